@@ -1,5 +1,6 @@
 import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
+import { homedir } from "node:os"
 import { isAbsolute, join, relative, resolve, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { Config, configNode } from "../config/config.ts"
@@ -7,6 +8,7 @@ import { errorMessage } from "../error.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
 import { explained } from "../system/disk-trouble.ts"
+import { contains } from "../system/path.ts"
 import { makePause } from "../system/pause.ts"
 import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
@@ -142,6 +144,8 @@ interface Window {
   readonly sessionID: string
   /** The part of the work tree that it is about. */
   readonly scope: string
+  /** Where it runs. */
+  readonly folder: string
   /** When it ended, in the log: what comes after that may already belong to the session's next step. */
   end?: number
   closing?: Fiber.Fiber<void>
@@ -183,12 +187,13 @@ const layer = Layer.effect(
     const scope = yield* Effect.scope
     const places = new Map<string, Place>()
 
-    const withStore = <A, E>(otherwise: A, task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
+    type Task<A, E> = (store: SnapshotStore, place: Place, folder: string) => Effect.Effect<A, E>
+    const withStore = <A, E>(otherwise: A, task: Task<A, E>) =>
       Effect.gen(function* () {
         const instance = yield* CurrentInstance
         if (!instance?.project.vcs || (yield* config.get()).snapshot === false) return otherwise
-        const { directory } = instance
-        const found = yield* git.discover(directory)
+        const folder = instance.directory
+        const found = yield* git.discover(folder)
         if (!found) return otherwise
         const place = places.get(found.worktree) ?? {
           log: new ChangeLog(),
@@ -197,22 +202,24 @@ const layer = Layer.effect(
           writers: new Set(),
         }
         places.set(found.worktree, place)
-        return yield* task(openStore(git, { project: found, directory, data }), place)
+        // what is done in a part of the project may change any other, such as the lock file of all its packages
+        const directory = contains(found.worktree, homedir()) ? folder : found.worktree
+        return yield* task(openStore(git, { project: found, directory, data }), place, folder)
       }).pipe(Effect.catchDefect(Effect.fail))
     /** A turn goes on without its snapshots. */
-    const looking = <A, E>(otherwise: A, task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
+    const looking = <A, E>(otherwise: A, task: Task<A, E>) =>
       withStore(otherwise, task).pipe(
         Effect.catch((error) =>
           Effect.as(Effect.logWarning("snapshot failed", { error: errorMessage(error) }), otherwise),
         ),
       )
-    const undoing = <A, E>(task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
+    const undoing = <A, E>(task: Task<A, E>) =>
       withStore(undefined, task).pipe(
         Effect.mapError((error) => (error instanceof SnapshotError ? error : failure(error))),
       )
 
     /** Logs what has changed since the last look as the window's. */
-    const look = (store: SnapshotStore, place: Place, window: Pick<Window, "sessionID" | "end"> | undefined) =>
+    const look = (store: SnapshotStore, place: Place, window: Omit<Window, "scope"> | undefined) =>
       Effect.suspend(() => {
         const log = place.log.open()
         const before = place.looks.get(store.scope)
@@ -241,8 +248,8 @@ const layer = Layer.effect(
 
       around: (sessionID, leftOver) => (work) =>
         Effect.gen(function* () {
-          const opened = yield* looking(undefined, (store, place) => {
-            const window: Window = { sessionID, scope: store.scope }
+          const opened = yield* looking(undefined, (store, place, folder) => {
+            const window: Window = { sessionID, scope: store.scope, folder }
             // until now it was the work of those that are open
             const others = Effect.suspend(() => {
               const open = [...place.windows].filter(({ scope }) => scope === store.scope)
@@ -377,7 +384,7 @@ export const snapshotNode = makeGlobalNode({
 const settle = Effect.fnUntraced(function* (
   store: SnapshotStore,
   place: Place,
-  { before, now, window }: { before: Look; now: Look; window: Pick<Window, "sessionID" | "end"> },
+  { before, now, window }: { before: Look; now: Look; window: Omit<Window, "scope"> },
 ) {
   const { scope } = store
   const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
@@ -391,11 +398,19 @@ const settle = Effect.fnUntraced(function* (
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
   const logged = before.log.changes().filter(({ foundIn }) => foundIn !== scope)
-  const { sessionID, end } = window // it may have ended meanwhile
+  /** What changes where another one runs, and this one doesn't, is that one's. */
+  const ownerOf = (file: string) => {
+    const path = join(store.worktree, file)
+    if (contains(window.folder, path)) return window
+    return [...place.windows].find(({ folder }) => contains(folder, path)) ?? window
+  }
   place.log.add(
     found
       .flatMap((change) => unlogged(change, logged))
-      .map((change) => ({ ...change, sessionID, byCommand: true, foundIn: scope, ...(end !== undefined && { end }) })),
+      .map((change) => {
+        const { sessionID, end } = ownerOf(change.file) // it may have ended meanwhile
+        return { ...change, sessionID, byCommand: true, foundIn: scope, ...(end !== undefined && { end }) }
+      }),
   )
 })
 

@@ -242,6 +242,24 @@ test("a new file that has gone already is not named as one that stays", async ()
   expect(["one.txt", "two.txt"].map((name) => existsSync(join(directory, name)))).toEqual([false, true])
 })
 
+test("what a command does beside its package goes back with the turn, and another package's stays with its session", async () => {
+  const root = repository().directory
+  writeFiles(root, { "packages/a/own.txt": "1\n", "packages/b/own.txt": "1\n", "lock.json": "1\n" })
+  git(root, "add", "--all")
+  git(root, "commit", "--quiet", "--message=Packages")
+  const [a, b] = await Promise.all(["a", "b"].map((name) => agent.open({ directory: join(root, "packages", name) })))
+  const write = "echo 2 | tee own.txt > ../../lock.json"
+  const turns = [a!.prompt("go", bash(`${write}; until [ -e ../../go ]; do sleep 0.1; done`), say("Done"))]
+  await until(() => read(root, "packages/a/own.txt") === "2\n")
+  turns.push(b!.prompt("go", bash("echo 2 > own.txt; touch ../../go; sleep 1"), say("Done")))
+  const [messageID, other] = (await Promise.all(turns)).map(({ parentID }) => parentID)
+  await a!.client.session.revert({ sessionID: a!.sessionID, messageID: messageID! })
+  const texts = () => ["packages/a/own.txt", "packages/b/own.txt", "lock.json"].map((name) => read(root, name))
+  expect(texts()).toEqual(["1\n", "2\n", "1\n"])
+  await b!.client.session.revert({ sessionID: b!.sessionID, messageID: other! })
+  expect(texts()).toEqual(["1\n", "1\n", "1\n"])
+})
+
 test("a file outside the project stays, and is named", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory, config: { permission: "allow" } })
