@@ -88,6 +88,8 @@ export const ProjectNotFoundError = tagged(404, "ProjectNotFoundError", { projec
 export const McpServerNotFoundError = tagged(404, "McpServerNotFoundError", { name: string, ...message })
 export const PtyNotFoundError = tagged(404, "PtyNotFoundError", { ptyID: string, ...message })
 export const ConflictError = tagged(409, "ConflictError", { ...message, resource: text })
+/** Another program has the user's file open: on Windows nobody else can replace it then. */
+export const FileInUseError = tagged(409, "FileInUseError", { file: string, ...message })
 export const SessionBusyError = tagged(409, "SessionBusyError", { sessionID: string, ...message })
 export const PayloadTooLargeError = tagged(413, "PayloadTooLargeError", message)
 /** `ref` finds the reason in the server's log. */

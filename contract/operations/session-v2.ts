@@ -12,6 +12,7 @@ import {
   PermissionNotFoundError,
   QuestionNotFoundError,
   ServiceUnavailableError,
+  FileInUseError,
   SessionBusyError,
   VcsApplyError,
   WorkspaceWarpError,
@@ -188,13 +189,13 @@ export const sessionV2Operations = {
   "v2.session.revert.stage": {
     request: { ...session, messageID: MessageID, files: flag, keep: Schema.optional(Schema.Array(Schema.String)) },
     answer: data(SessionRevert),
-    errors: [MessageNotFoundError, SessionBusyError],
+    errors: [MessageNotFoundError, SessionBusyError, FileInUseError],
     summary: "Stage revert",
   },
   "v2.session.revert.clear": {
     request: session,
     answer: Schema.Void,
-    errors: [SessionBusyError],
+    errors: [SessionBusyError, FileInUseError],
     summary: "Clear staged revert",
   },
   "v2.session.revert.commit": {

@@ -4,6 +4,7 @@ import {
   InvalidCursorError,
   PromptAbortedError,
   ProviderModelNotFoundError,
+  FileInUseError,
   SessionBusyError,
 } from "../errors.ts"
 import { NonNegativeInt, PositiveInt } from "../config.ts"
@@ -140,10 +141,15 @@ export const sessionOperations = {
       keep: Schema.optional(Schema.Array(Schema.String)),
     },
     answer: Session,
-    errors: [SessionBusyError],
+    errors: [SessionBusyError, FileInUseError],
     summary: "Revert to a message",
   },
-  "session.unrevert": { request: session, answer: Session, errors: [SessionBusyError], summary: "Undo revert" },
+  "session.unrevert": {
+    request: session,
+    answer: Session,
+    errors: [SessionBusyError, FileInUseError],
+    summary: "Undo revert",
+  },
   "session.todo": { request: session, answer: Schema.Array(Todo), summary: "Get todo list" },
   "session.children": { request: session, answer: Schema.Array(Session), summary: "List child sessions" },
   "session.diff": {

@@ -67,6 +67,18 @@ test.runIf(process.platform === "linux")("a filter has a name, and takes names i
   expect(said?.join()).toContain("--file-filter=Файлы | *.jpg *.JPG *.c *.C")
 })
 
+test.runIf(process.platform === "linux")("on Windows a dialog that can't be shown is no cancelled one", async () => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32")
+  process.env.PATH = [folder, PATH].join(delimiter)
+  const { open } = dialogs(() => Promise.reject(new Error("the system has its own")))
+  const answer = (script: string) => {
+    writeFileSync(join(folder, "powershell"), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    return open({ what: "directories", multiple: false, title: "" })
+  }
+  await expect(answer("echo 'Scripts are forbidden' >&2; exit 1")).rejects.toThrow("Scripts are forbidden")
+  expect(await answer("printf 'cancelled\\r\\n'")).toBeNull()
+})
+
 test.runIf(process.platform === "linux").for([
   ["darwin", "osascript"],
   ["win32", "powershell"],

@@ -80,7 +80,8 @@ const answers: Readonly<Record<string, Mapping>> = {
   FileMissingError: ({ path }) => Errors.NotFoundError.answer({ message: `File not found: ${path}` }),
   InvalidPatternError: inWords(Errors.UnknownError),
   FileNameError: () => Errors.InvalidRequestError.answer({ message: "No file can have this name" }),
-  SnapshotError: inWords(Errors.UnknownError),
+  SnapshotError: ({ message, inUse: file }) =>
+    file === undefined ? Errors.UnknownError.answer({ message }) : Errors.FileInUseError.answer({ file, message }),
   SummarizeError: inWords(Errors.UnknownError),
   VcsError: inWords(Errors.UnknownError),
   ConfigJsonError: ({ data }) => Errors.ConfigJsonError.answer(data),

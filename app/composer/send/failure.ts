@@ -8,6 +8,8 @@ export const failureText = (error: unknown, t: Language["t"]): string => {
   if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentGone", { name: error.filename })
   const inner = unwrapNamedError(error)
   if (isRecord(inner) && inner._tag === "SessionBusyError") return t("prompt.error.busy")
+  if (isRecord(inner) && inner._tag === "FileInUseError")
+    return t("prompt.error.fileInUse", { file: String(inner.file) })
   return formatServerError(error, t, t("common.requestFailed"))
 }
 

@@ -37,6 +37,7 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Создай изображение через {{id}} на MCP-сервере {{server}}:",
   "corvane.models.mcpPromptVideo": "Создай видео через {{id}} на MCP-сервере {{server}}:",
   "corvane.nav.settings": "Настройки",
+  "prompt.error.fileInUse": "{{file}} открыт в другой программе. Закрой его там и попробуй снова.",
   "prompt.error.busy": "Агент ещё отвечает. Дождись ответа или останови его.",
   "corvane.permissions.inherit": "Как в проекте",
   "corvane.permissions.quickManual": "По правилам",

@@ -40,6 +40,23 @@ const move = async (from: string, to: string) => {
   }
 }
 
+/** On Windows, where these codes mean that: elsewhere it is the rights that are missing. */
+export class FileInUse extends Error {
+  readonly file: string
+  constructor(file: string) {
+    super(`${file} is open in another program`)
+    this.file = file
+  }
+}
+const unlessInUse = async <T>(file: string, work: Promise<T>): Promise<T> => {
+  try {
+    return await work
+  } catch (error) {
+    if (process.platform !== "win32" || !["EBUSY", "EPERM", "EACCES"].includes(codeOf(error))) throw error
+    throw new FileInUse(file)
+  }
+}
+
 /** Another name for the same file, or where the disk has none, a copy. */
 const keep = async (from: string, to: string) => {
   try {
@@ -109,9 +126,10 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     )
   }
 
-  const remove = async (path: string, backup: string) => {
+  const remove = async (file: string, backup: string) => {
+    const path = join(worktree, file)
     await check(path)
-    await move(path, backup)
+    await unlessInUse(file, move(path, backup))
     steps.push(async () => {
       await mkdir(dirname(path), { recursive: true })
       await move(backup, path)
@@ -144,10 +162,10 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     if (present.isFile() && modeOf(after!) !== linkMode && !becomesAlike(fresh, present, before, after!)) {
       await copyFile(path, backup)
       steps.push(() => copyIntoUserFile(path, backup))
-      return await copyIntoUserFile(path, fresh)
+      return await unlessInUse(file, copyIntoUserFile(path, fresh))
     }
     await (present.isSymbolicLink() ? symlink(await readlink(path), backup) : keep(path, backup))
-    await move(fresh, path)
+    await unlessInUse(file, move(fresh, path))
     steps.push(() => move(backup, path))
   }
 
@@ -155,7 +173,7 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     const pause = makePause()
     // first, because a new folder may stand where a file has to come back
     for (const [index, { file, after }] of moves.entries()) {
-      if (!after) await remove(join(worktree, file), join(old, `${index}`))
+      if (!after) await remove(file, join(old, `${index}`))
       await pause()
     }
     for (const [index, move] of moves.entries()) {

@@ -20,7 +20,7 @@ import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
 import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
-import { exchange } from "./snapshot-restore.ts"
+import { exchange, FileInUse } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
 import { changesInSubmodules, openSubmodules } from "./submodules.ts"
@@ -66,6 +66,8 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
   message: Schema.String,
   /** Somebody has changed a file just now: plan anew. */
   isStale: Schema.optionalKey(Schema.Boolean),
+  /** The user's file that another program has open. */
+  inUse: Schema.optionalKey(Schema.String),
 }) {}
 
 /** For an undo that can no longer be taken back: the next try brings back the messages alone. */
@@ -73,7 +75,9 @@ export const lostText =
   "The files could not be restored: what they held is no longer stored. Once more restores only the messages."
 
 const failure = (cause: unknown) =>
-  new SnapshotError({ message: `The files could not be restored: ${explained(cause)}` })
+  cause instanceof FileInUse
+    ? new SnapshotError({ message: `The files could not be restored: ${cause.message}`, inUse: cause.file })
+    : new SnapshotError({ message: `The files could not be restored: ${explained(cause)}` })
 
 /**
  * Knows what each session has changed in the files of the instance's work tree, and takes that back, without touching

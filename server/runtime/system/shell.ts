@@ -37,6 +37,9 @@ const bareArgs = (shell: string, command: string, directory: string): string[] =
   return name === "fish" ? ["--no-config", "-c", command] : Shell.args(shell, command, directory)
 }
 
+/** For what it writes to other programs, which is ASCII otherwise, and for what it reads of them. */
+const powershellEncoding = `try { $OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}; try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}`
+
 export const Shell = {
   name: nameOf,
   class: classOf,
@@ -78,7 +81,7 @@ export const Shell = {
     const type = platform === "win32" ? classOf(shell) : "posix"
     const line = {
       posix: command,
-      powershell: `try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ${command}`,
+      powershell: `${powershellEncoding}; ${command}`,
       cmd: `"%SystemRoot%\\System32\\chcp.com 65001>nul & ${command}"`,
     }[type]
     const args = startFiles ? Shell.args(shell, line, directory) : bareArgs(shell, line, directory)

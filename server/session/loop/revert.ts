@@ -262,7 +262,7 @@ const layer = Layer.effect(
     })
 
     /** What sub-agents did for the calls: one that an earlier turn has begun may be called again. */
-    const forgetTasks = Effect.fnUntraced(function* (parts: ReadonlyArray<Part>) {
+    const forgetTasks: (parts: ReadonlyArray<Part>) => Effect.Effect<void> = Effect.fnUntraced(function* (parts) {
       const calls = parts.flatMap((part) => {
         if (part.type !== "tool" || part.state.status === "pending") return []
         const id = part.state.metadata?.sessionId

@@ -77,7 +77,9 @@ test("shells on Windows write UTF-8, and cmd gets its line with the quotes as th
   })
   const { argv, verbatim } = start("C:\\Program Files\\PowerShell\\7\\pwsh.exe", "win32")
   expect([argv.slice(1, -1), verbatim]).toEqual([["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"], false])
-  expect(argv.at(-1)).toMatch(/^try \{ \[Console\]::OutputEncoding = .*UTF8 \} catch \{\}; dir "a b"$/)
+  expect(argv.at(-1)).toMatch(
+    /^try \{ \$OutputEncoding = .*; try \{ \[Console\]::OutputEncoding = .*UTF8 \} catch \{\}; dir "a b"$/,
+  )
   expect(start("/usr/bin/pwsh", "linux").argv.at(-1)).toBe('dir "a b"')
 })
 
