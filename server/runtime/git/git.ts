@@ -134,6 +134,11 @@ export class Git extends Context.Service<
       options: ReadonlyArray<string>
     }) => Effect.Effect<Uint8Array, PatchError>
 
+    /** What these objects hold, without those that are missing. */
+    readonly readObjects: (
+      repository: Repository,
+      ids: ReadonlyArray<string>,
+    ) => Effect.Effect<ReadonlyMap<string, Uint8Array>, OperationError>
     /** Runs in the work tree's root. Any exit code is a result. */
     readonly run: (
       repository: Repository,
@@ -259,6 +264,30 @@ const layer = Layer.effect(
         ),
       )
     })
+
+    const readObjects: Git["Service"]["readObjects"] = Effect.fn("Git.readObjects")(
+      function* (repository, ids) {
+        const args = [...(yield* place(repository)), "cat-file", "--batch"]
+        const options = { stdin: `${ids.join("\n")}\n`, maxOutputBytes: largestPatch }
+        const { stdout } = yield* start(repository.worktree, args, options)
+        const found = new Map<string, Uint8Array>()
+        for (let at = 0; at < stdout.length;) {
+          const content = stdout.indexOf(0x0a, at) + 1
+          if (!content) break
+          const [id = "", , size] = text(stdout.subarray(at, content)).trim().split(" ")
+          at = content
+          if (size === undefined) continue // "ID missing"
+          at += Number(size) + 1
+          if (at <= stdout.length) found.set(id, stdout.subarray(content, at - 1))
+        }
+        return found
+      },
+      (effect, { worktree: directory }) =>
+        Effect.mapError(
+          effect,
+          (cause) => new OperationError({ operation: "read", directory, message: cause.message, cause }),
+        ),
+    )
 
     /** For steps that have to succeed. */
     const demand = Effect.fnUntraced(function* (
@@ -642,6 +671,7 @@ const layer = Layer.effect(
       createStorage,
       refreshStorage,
       diff,
+      readObjects,
       run,
     })
   }),

@@ -11,7 +11,15 @@ import { makePause } from "../system/pause.ts"
 import type { Repository } from "./git-repository.ts"
 import { items, OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
-import { executableMode, makeObjectWriter, plainMode, readEntry, readState, signatureOf } from "./git-objects.ts"
+import {
+  executableMode,
+  makeObjectWriter,
+  objectOf,
+  plainMode,
+  readEntry,
+  readState,
+  signatureOf,
+} from "./git-objects.ts"
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import type { Change } from "./change-log.ts"
 
@@ -233,6 +241,17 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
         return `${mode & 0o100 ? executableMode : plainMode} ${id}`
       }),
+    /** The project may drop what only its own history holds, as after a rewritten commit. */
+    keepStates: Effect.fnUntraced(function* (states: ReadonlyArray<FileState>) {
+      const isKept = (id: string) => existsSync(join(gitDirectory, "objects", id.slice(0, 2), id.slice(2)))
+      const ids = [...new Set(states.flatMap((state) => (state ? [objectOf(state)] : [])))].filter((id) => !isKept(id))
+      if (!ids.length) return
+      const found = yield* git.readObjects(repository, ids)
+      yield* attempt(async () => {
+        const { writeBlob } = await writer()
+        for (const content of found.values()) await writeBlob(content)
+      })
+    }),
     copyObjects,
     /** Takes over what the stores of other work trees know of these snapshots. */
     adopt: Effect.fnUntraced(function* (hashes: ReadonlyArray<string>) {

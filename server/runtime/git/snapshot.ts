@@ -347,6 +347,7 @@ const layer = Layer.effect(
             yield* Effect.forEach(writing, ({ done }) => Deferred.await(done))
             const own = yield* Effect.filter(log.workUntil(end), isMine)
             log.close()
+            yield* quietly(store.keepStates(own.map(({ before }) => before)))
             return yield* Effect.catchCause(patchesOf(store, own), (cause) =>
               Effect.as(Effect.logWarning("snapshot failed", cause), []),
             )

@@ -68,6 +68,7 @@ const prepareFile = (path: string) => {
     file.exec("pragma auto_vacuum = incremental; vacuum") // so that it can become smaller: later it can't be chosen
     file.close()
   }
+  if (process.platform === "win32") return // there the folder's rights count, and these say nothing
   for (const end of ["", "-wal", "-shm"]) if (existsSync(path + end)) chmodSync(path + end, 0o600)
 }
 

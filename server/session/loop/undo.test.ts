@@ -260,6 +260,22 @@ test("what a command does beside its package goes back with the turn, and anothe
   expect(texts()).toEqual(["1\n", "1\n", "1\n"])
 })
 
+test("a turn can still be taken back when the project has thrown its old history away", async () => {
+  const { client, directory, sessionID, prompt } = await agent.open()
+  const commit = (...args: string[]) => git(directory, "commit", "--quiet", "--all", "--message=First", ...args)
+  writeFiles(directory, { "old.txt": "old\n" })
+  git(directory, "init", "--quiet")
+  git(directory, "add", "--all")
+  commit()
+  await prompt("begin", say("Done"))
+  const { parentID: messageID } = await prompt("go", bash("echo new > old.txt"), say("Done"))
+  commit("--amend")
+  git(directory, "reflog", "expire", "--expire=now", "--all")
+  git(directory, "gc", "--quiet", "--prune=now")
+  await client.session.revert({ sessionID, messageID })
+  expect(read(directory, "old.txt")).toBe("old\n")
+})
+
 test("a file outside the project stays, and is named", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory, config: { permission: "allow" } })

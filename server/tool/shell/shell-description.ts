@@ -29,6 +29,7 @@ const windowsSection = (words: {
   readonly instead: readonly [glob: string, grep: string, read: string, edit: string, write: string, text: string]
   readonly chaining: string
   readonly ignoringFailures: string
+  readonly lines: string
   readonly goodWorkdir: string
   readonly badWorkdir: string
   readonly limits: Limits
@@ -60,7 +61,7 @@ Usage notes:
   - When commands don't depend on each other, make several calls in one message: they run in parallel.
   - ${words.chaining}
   - ${words.ignoringFailures}
-  - Do NOT separate commands with newlines (newlines inside quoted strings are fine).
+  - ${words.lines}
   - Use \`workdir\` instead of changing directories:
     <good-example>${words.goodWorkdir}</good-example>
     <bad-example>${words.badWorkdir}</bad-example>`
@@ -82,6 +83,7 @@ const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile =
     instead: ["`dir /s`", "`findstr`", "`type`", "`copy`", "`echo > file`", "`echo`"],
     chaining: "When a command needs the one before it to succeed, chain them with `&&` in one call.",
     ignoringFailures: "Use `&` only when earlier failures do not matter.",
+    lines: "Write everything in one line: the command ends at the first line break, also inside quotes.",
     goodWorkdir: `workdir="C:\\project", command="npm test"`,
     badWorkdir: `command="cd /d C:\\project && npm test"`,
     limits,
@@ -90,11 +92,7 @@ const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile =
   gitCommands: "git commands",
   gitCommandRestriction: "git commands",
   createPrInstruction: "Create PR using a temporary body file so cmd.exe quoting stays simple.",
-  createPrExample: `(
-  echo ## Summary
-  echo - ^<1-3 bullet points^>
-) > pr-body.txt
-gh pr create --title "the pr title" --body-file pr-body.txt`,
+  createPrExample: `(echo ## Summary& echo - ^<1-3 bullet points^>)> pr-body.txt&& gh pr create --title "the pr title" --body-file pr-body.txt`,
 })
 
 const powershell = (
@@ -132,6 +130,7 @@ const powershell = (
       ],
       chaining: `When a command needs the one before it to succeed, chain them with ${isOld ? "`; if ($?) { ... }`" : "`&&`"} in one call.`,
       ignoringFailures: "Use `;` only when earlier failures do not matter.",
+      lines: "Do NOT separate commands with newlines (newlines inside quoted strings are fine).",
       goodWorkdir: `workdir="${project}", command="npm test"`,
       badWorkdir: `command="Set-Location -LiteralPath '${project}'${isOld ? "; if ($?) { npm test }" : " && npm test"}"`,
       limits,
