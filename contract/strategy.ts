@@ -14,6 +14,9 @@ const strategyIDs: ReadonlyArray<StrategyID> = Object.values(strategyCategories)
 export const strategyDepths = ["quick", "balanced", "deep"] as const
 export const strategyModes = ["plan", "execute"] as const
 
+/** Works on each stage. */
+export const strategyAgent = "general"
+
 const checks: ReadonlyArray<StrategyID> = ["tests", "impact", "review", ...strategyCategories.audit]
 const longestPath = 1024
 

@@ -2,6 +2,7 @@ import { Context, Effect, Layer } from "effect"
 import { dirname } from "node:path"
 import type { Agent } from "../../../contract/agent.ts"
 import { PartID } from "../../../contract/identifier.ts"
+import { isCompletedSummary } from "../../../contract/message.ts"
 import type { TextPart, WithParts } from "../../../contract/message.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { build_switch_default, plan_default, plan_mode_default } from "../../llm/prompts/reminders.ts"
@@ -11,8 +12,9 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { planPath } from "./plan.ts"
 import { Session, sessionNode } from "../session.ts"
+import { SessionTodo, sessionTodoNode } from "../todo.ts"
 
-/** Tells the model about plan mode, in the last message of the user. */
+/** Tells the model what the conversation doesn't, in the last message of the user: plan mode, and its list of steps. */
 export class SessionReminders extends Context.Service<
   SessionReminders,
   {
@@ -28,6 +30,7 @@ const layer = Layer.effect(
   SessionReminders,
   Effect.gen(function* () {
     const sessions = yield* Session
+    const todos = yield* SessionTodo
     const files = yield* FSUtil
     const { experimentalPlanMode } = yield* RuntimeFlags
 
@@ -50,6 +53,17 @@ const layer = Layer.effect(
       return plan_mode_default.replace("${planInfo}", () => info)
     })
 
+    /** After a summary that has taken the call with it. */
+    const openSteps = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, { id }: Info) {
+      const summary = messages.findLastIndex(({ info }) => info.role === "assistant" && isCompletedSummary(info))
+      const seen = messages.slice(summary).flatMap(({ parts }) => parts)
+      if (summary < 0 || seen.some((part) => part.type === "tool" && part.tool === "todowrite")) return undefined
+      const steps = yield* todos.get(id)
+      if (!steps.some(({ status }) => status === "pending" || status === "in_progress")) return undefined
+      const lines = steps.map(({ status, content }) => `- [${status}] ${content}`)
+      return ["<system-reminder>", "Your list of steps, as it stands:", ...lines, "</system-reminder>"].join("\n")
+    })
+
     return SessionReminders.of({
       apply: Effect.fn("SessionReminders.apply")(function* ({ messages, agent, session }) {
         const index = messages.findLastIndex(({ info }) => info.role === "user")
@@ -62,14 +76,17 @@ const layer = Layer.effect(
           if (agent.name === "plan") texts.push(plan_default)
           if (agent.name === "build" && answeredBy.includes("plan")) texts.push(build_switch_default)
         }
-        const parts = texts
-          .filter((text) => text !== undefined)
-          .map((text): TextPart => {
-            const { id: messageID, sessionID } = target.info
-            return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
-          })
+        const partsOf = (texts: ReadonlyArray<string | undefined>) =>
+          texts
+            .filter((text) => text !== undefined)
+            .map((text): TextPart => {
+              const { id: messageID, sessionID } = target.info
+              return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
+            })
+        const parts = partsOf(texts)
         if (experimentalPlanMode) yield* Effect.forEach(parts, sessions.updatePart)
-        return messages.with(index, { info: target.info, parts: [...target.parts, ...parts] })
+        const steps = partsOf([yield* openSteps(messages, session)])
+        return messages.with(index, { info: target.info, parts: [...target.parts, ...parts, ...steps] })
       }),
     })
   }),
@@ -78,5 +95,5 @@ const layer = Layer.effect(
 export const sessionRemindersNode = makeGlobalNode({
   service: SessionReminders,
   implementation: layer,
-  dependencies: [sessionNode, fsUtilNode, runtimeFlagsNode],
+  dependencies: [sessionNode, sessionTodoNode, fsUtilNode, runtimeFlagsNode],
 })

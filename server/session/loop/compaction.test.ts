@@ -1,5 +1,5 @@
 import { afterAll, describe, expect, test } from "vitest"
-import { bash, say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import type { WithParts } from "../../../contract/message.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { until } from "../../../testkit/drivers/until.ts"
@@ -101,6 +101,17 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   await prompt("third", say("Three"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*second.*Two.*third/)
   expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
+})
+
+test("after a summary the agent still has its list of steps", async () => {
+  const { client, sessionID, prompt, requests, script } = await agent.open()
+  const todos = [{ content: "Paint the door", status: "in_progress", priority: "high" }]
+  await prompt("go", call("todowrite", { todos }), say("One"))
+  await prompt("many words ".repeat(500), say("Two"))
+  script.push(say("In short"))
+  await client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  await prompt("on", say("Three"))
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*\[in_progress\] Paint the door/)
 })
 
 test.each([

@@ -7,6 +7,7 @@ import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../
 import type { ProviderModel } from "../../../contract/model.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { SessionDiff, SessionError } from "../../../contract/session.ts"
+import { strategyAgent } from "../../../contract/strategy.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
@@ -416,7 +417,7 @@ const layer = Layer.effect(
       const { description, policy, prompt } = strategyStage(request, stage, directory, strategyUserText(user.parts))
       const conversation = strategyConversation(history, user.info.id)
       const task = {
-        agent: "general",
+        agent: strategyAgent,
         description,
         prompt: conversation ? `${prompt}\n\nКонтекст диалога:\n${conversation}` : prompt,
       }

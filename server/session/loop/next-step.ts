@@ -52,8 +52,8 @@ export const overtakenStrategy = (history: ReadonlyArray<WithParts>, since: numb
     .toSorted((a, b) => byCreation(a.info, b.info))
   for (const [index, user] of users.entries()) {
     const later = users[index + 1]
-    // after a compaction the turn goes on by a message of its own
-    if (!later || compactionOf(later) || !nextStrategyStep(history, user)) continue
+    // one that was due belongs to the turn, which goes on by a message of its own
+    if (!later || compactionOf(later)?.auto || !nextStrategyStep(history, user)) continue
     const own = history.filter(({ info }) => byCreation(info, later.info) < 0)
     if (nextStep(own)?.type !== "done") return { history: own, created: later.info.time.created - 1 }
   }

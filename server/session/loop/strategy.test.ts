@@ -178,18 +178,57 @@ test("a folder holds every call", async () => {
   expect(readFileSync(join(directory, "src/deep/a.txt"), "utf8")).toBe("new\n")
 })
 
-test("with a file as its scope a search shows no neighbour", async () => {
+test("with a file as its scope a stage looks for who uses it, and changes nothing else", async () => {
   const { directory, run, results } = await open()
   writeFiles(directory, { "src/other.ts": "first line of the neighbour\n" })
-  await run({ scope: { kind: "file", path: "src/main.ts" } }, [
-    call("grep", { pattern: "first" }),
+  const scope = { kind: "file", path: "src/main.ts" }
+  await run({ scope }, [
+    call("grep", { pattern: "of the neighbour" }),
+    call("read", { filePath: "src/other.ts" }),
+    write("src/other.ts"),
     call("corvane_scan_secrets", {}),
     say("Report"),
     say("Done"),
   ])
-  const [found, scan] = await results()
-  expect(found).toBe(`Found 1 matches\n${directory}/src/main.ts:\n  Line 1: first line`)
+  const [found, read, written, scan] = await results()
+  for (const seen of [found, read]) expect(seen).toContain("first line of the neighbour")
+  expect(written).toBe(outside)
   expect(JSON.parse(scan!).scanned).toBe(1)
+  await run({ ids: ["tests"], scope }, [write("src/main.test.ts"), say("Report"), say("Done")])
+  expect(existsSync(join(directory, "src/main.test.ts"))).toBe(true)
+})
+
+test("a plan of many steps reaches the stages whole", async () => {
+  const { run, requests } = await open()
+  const plan = Array.from(
+    { length: 100 },
+    (_, at) => `${at + 1}. A step of the plan, with what it is to bring about and how that is checked.`,
+  ).join("\n")
+  await run({ mode: "plan" }, [say(plan)])
+  await run({}, [say("Report"), say("Done")], { text: "Выполняй" })
+  expect(requests[1].messages[1].content).toContain(plan)
+})
+
+test("a call that the user refuses ends the chain; a summary that he asks for waits for its end", async () => {
+  const { client, sessionID, directory, run, stages, requests, messages } = await open()
+  const refused = run({ ids: ["fix", "tests"] }, [call("read", { filePath: ".env" }), say("It was refused")])
+  const [asked] = await until(async () => {
+    const { data } = await client.permission.list()
+    return data.length ? data : undefined
+  })
+  await client.permission.reply({ requestID: asked!.id, reply: "reject" })
+  expect(said(await refused)).toBe("It was refused")
+  expect((await stages()).map(({ status }) => status)).toEqual(["error"])
+
+  const wait = bash("while [ ! -e go ]; do sleep 0.02; done")
+  const turn = run({ ids: ["fix", "review"] }, [wait, say("First"), say("Second"), say("Closing"), say("The summary")])
+  await until(() => requests.length === 3)
+  const summary = client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  await until(async () => (await messages()).some(({ parts }) => parts.some(({ type }) => type === "compaction")))
+  writeFiles(directory, { go: "" })
+  await Promise.all([turn, summary])
+  expect((await stages()).map(({ status }) => status)).toEqual(["error", "completed", "completed"])
+  expect((await messages()).flatMap((message) => said(message) ?? []).slice(-2)).toEqual(["Closing", "The summary"])
 })
 
 test("a review reads no file that needs a permission", async () => {

@@ -96,7 +96,7 @@ export const strategyStage = (
     access: procedure?.access ?? "read",
     directory,
     depth,
-    scope,
+    scope: stage === "tests" ? { kind: "project" } : scope, // they stand beside what they are for
     preview: stage === "page",
   }
   const order = ids.map((id) => procedures[id].name).join(" → ")
@@ -111,7 +111,10 @@ export const strategyStage = (
   return { description, policy, prompt }
 }
 
-const excerpt = { messages: 6, message: 2400, reports: 5, report: 6000, whole: 24_000 }
+/** Characters, but for the counts of messages and reports. A plan of many steps has room. */
+const excerpt = { messages: 6, message: 20_000, reports: 5, report: 12_000, whole: 60_000 }
+const cut = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length)}\n[сокращено: ещё ${text.length - length} символов]` : text
 
 /** What a stage learns of the conversation before the prompt, and of the stages before itself. */
 export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMessageID: MessageID): string => {
@@ -119,14 +122,15 @@ export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMes
   if (at < 0) return ""
   const before = messages.slice(Math.max(0, at - excerpt.messages), at).flatMap(({ info, parts }) => {
     const text = ownWords(parts)
-    return text ? [`${info.role === "user" ? "Пользователь" : "Агент"}: ${text.slice(0, excerpt.message)}`] : []
+    return text ? [`${info.role === "user" ? "Пользователь" : "Агент"}: ${cut(text, excerpt.message)}`] : []
   })
   // a run that was stopped has no answer that sums it up, and this one may go on from there
   const last = messages[at - 1]
   const isStopped = last?.info.role === "assistant" && last.parts.some((part) => stageStateOf(part))
   const earlier = isStopped ? stageStates(messages.slice(0, at), last.info.parentID) : []
   const reports = [...earlier, ...stageStates(messages.slice(at + 1), userMessageID)].flatMap((state) =>
-    state.status === "completed" ? [`${state.title}: ${state.output.slice(0, excerpt.report)}`] : [],
+    state.status === "completed" ? [`${state.title}: ${cut(state.output, excerpt.report)}`] : [],
   )
-  return [...before, ...reports.slice(-excerpt.reports)].join("\n\n").slice(-excerpt.whole)
+  const whole = [...before, ...reports.slice(-excerpt.reports)].join("\n\n")
+  return whole.length > excerpt.whole ? `[начало сокращено]\n${whole.slice(-excerpt.whole)}` : whole
 }

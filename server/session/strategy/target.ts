@@ -1,7 +1,7 @@
-// Holds the calls of a stage to its scope. The errors are for the model and the user.
+// Holds the calls of a stage to its project, and its changes to its scope. The errors are for the model and the user.
 import { lstat } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
-import { toolNature } from "../../../contract/tools.ts"
+import { mayChangeFiles, toolNature } from "../../../contract/tools.ts"
 import { contains as insideStrategyPath, pathFrom, realPath } from "../../runtime/system/path.ts"
 import { strategyRoot } from "./scope.ts"
 import type { StrategyScope } from "./scope.ts"
@@ -33,12 +33,13 @@ export const assertStrategyTarget = async (
   const key = toolNature(tool)?.target ?? "filePath"
   const project = realPath(policy.directory)
   const scope = await strategyRoot(policy)
-  const root = tool === "bash" && kind !== "folder" ? project : scope
+  const isFree = !mayChangeFiles(tool) || (tool === "bash" && kind !== "folder")
+  const root = isFree ? project : scope
   const given = args[key]
-  const usual = key === "path" || key === "workdir" ? root : project
+  const usual = key === "workdir" ? root : project
   const target = await canonicalTarget(typeof given === "string" ? pathFrom(policy.directory, given) : usual)
   if (!insideStrategyPath(project, target)) throw new Error("Инструмент запрошен за пределами проекта.")
-  const isInScope = kind === "file" && tool !== "bash" ? target === root : insideStrategyPath(root, target)
+  const isInScope = insideStrategyPath(root, target)
   const isInGit = relative(project, target).toLowerCase().split(sep).includes(".git")
   if (!isInScope || isInGit) throw new Error("Инструмент запрошен за пределами выбранной области стратегии.")
   return isPreview ? args : { ...args, [key]: target }

@@ -157,7 +157,7 @@ export const taskTool = define(
       return { model: { providerID: info.providerID, modelID: info.modelID }, variant: info.variant }
     })
 
-    const work = (ops: PromptOps, request: PromptRequest) =>
+    const work = (ops: PromptOps, request: PromptRequest, stage: StageCall | undefined) =>
       Effect.gen(function* () {
         const { info, parts } = yield* ops.prompt(request)
         if (info.role === "user" || info.error?.name === "MessageAbortedError") return yield* Effect.interrupt
@@ -167,6 +167,8 @@ export const taskTool = define(
           .slice(parts.findLastIndex(({ type }) => type === "text") + 1)
           .flatMap((part) => (part.type === "tool" && part.state.status === "error" ? [part.state.error] : []))[0]
         const end = refusal && `The sub-agent ended here: ${refusal}`
+        // the next stage would build on what the user has just stopped
+        if (end && stage) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
         return [textOf(parts), end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer."
       }).pipe(
         Effect.onInterrupt(() => ops.cancel(request.sessionID)),
@@ -202,6 +204,17 @@ export const taskTool = define(
       },
       Effect.catch((error) => Effect.logWarning("the end of a task was not announced", { error: errorMessage(error) })),
     )
+
+    /** What the session has offered last: its user looks at the caller's. */
+    const previewOf = Effect.fnUntraced(function* (id: SessionID) {
+      const parts = (yield* sessions.history(id)).flatMap(({ parts }) => parts)
+      const offers = parts.flatMap((part) =>
+        part.type === "tool" && part.tool === "preview_open" && part.state.status === "completed"
+          ? [part.state.metadata.preview]
+          : [],
+      )
+      return offers.findLast(Boolean)
+    })
 
     const execute = Effect.fnUntraced(function* (args: Arguments, context: ToolContext) {
       const { description: title, subagent_type } = args
@@ -246,20 +259,22 @@ export const taskTool = define(
           parentSessionId: context.sessionID,
           ...(args.background && { background: true }),
         },
-        work: work(ops, request),
+        work: work(ops, request, stageOf(context)),
         announce: (end) => announce(ops, context, { id, title }, end),
       })
       const { end, isExtended } = yield* Effect.uninterruptibleMask((restore) =>
         Effect.gen(function* () {
-          const extended = isRunning ? yield* jobs.extend(id, work(ops, request)) : undefined
+          const extended = isRunning ? yield* jobs.extend(id, work(ops, request, stageOf(context))) : undefined
           const end = yield* Effect.onInterrupt(restore(extended ?? (yield* start)), () => jobs.cancel(id))
           return { end, isExtended: extended !== undefined }
         }),
       )
       if (!end) return inBackground(isExtended ? updated : started)
       if (end.status === "completed") {
-        const report = stageOf(context)?.stage === "plan" && { corvaneStrategyReport: end.output }
-        return { title, metadata: { ...metadata, ...report }, output: taskOutput(id, end.output) }
+        const stage = stageOf(context)
+        const report = stage?.stage === "plan" && { corvaneStrategyReport: end.output }
+        const offer = stage?.policy.preview && { preview: yield* previewOf(id) }
+        return { title, metadata: { ...metadata, ...report, ...offer }, output: taskOutput(id, end.output) }
       }
       return yield* new ToolError({
         message: end.status === "cancelled" ? taskCancelled : taskFailure(id, errorMessage(end.error)),

@@ -65,6 +65,14 @@ test.each([
   [`token = "short"`, false],
   [`token = ${value}(user)`, false],
   [`tokens = "${value}"`, false],
+  ["SECRET_KEY = 'django-insecure-8&f)v(x!#2k$e*p@q'", true],
+  [`AWS_SECRET_ACCESS_KEY=${value}/${value}`, true],
+  ["DB_PASSWORD=hunter2hunter2", true],
+  ["  POSTGRES_PASSWORD: s3cr3t-Pa55", true],
+  ["'PASSWORD': 'Tr0ub4dor&3xy',", true],
+  ["apiKey = process.env.SERVICE_API_KEY", false],
+  [`"password": "Не меньше 8 символов"`, false],
+  ["password: string", false],
 ])("an assignment: %s", (line, isSecret) => expect(secretIn(line) !== undefined).toBe(isSecret))
 
 test("no line keeps the expressions busy", () => {

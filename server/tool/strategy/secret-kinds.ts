@@ -4,14 +4,18 @@
 const matches = (pattern: RegExp) => (line: string) => pattern.test(line)
 
 const assignment =
-  /(?:(?:api|private)[_-]?key|secret|token|password|passwd)["']?[ \t]{0,64}[:=][ \t]{0,64}(["'`]?)([\w./+!@#$%=-]+)/gi
-const placeholder = /^(?:\$|example|placeholder|your[_-]|test[_-]|changeme|dummy|redacted)/i
+  /(?:(?:api|private|secret|access|encryption|account|signing)[_-]?key|secret|token|(password|passwd))["']?[ \t]{0,64}[:=][ \t]{0,64}(?:(["'`])([^\s"'`]{1,500})|([\w./+!@#$%=-]+))/gi
+const placeholder = /^(?:[$<*]|example|placeholder|your[_-]|test[_-]|changeme|dummy|redacted)/i
+/** "process.env.API_KEY" names a secret, and is none. */
+const expression = /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i
 
 const assignsSecret = (line: string) =>
-  line.matchAll(assignment).some(({ 0: whole, 1: quote, 2: value = "", index }) => {
+  line.matchAll(assignment).some(({ 0: whole, 1: password, 2: quote, 3: quoted, 4: plain = "", index }) => {
     const rest = line.slice(index + whole.length)
-    if (placeholder.test(value)) return false
-    return quote ? value.length >= 16 && rest.startsWith(quote) : value.length >= 20 && /^\s*(?:#|$)/.test(rest)
+    const value = quoted ?? plain
+    const isWhole = quote ? rest.startsWith(quote) : /^\s*(?:#|$)/.test(rest)
+    if (!isWhole || placeholder.test(value) || (!quote && expression.test(value))) return false
+    return value.length >= (quote ? 16 : 20) || (password !== undefined && value.length >= 6 && /\d/.test(value))
   })
 
 const detectors: ReadonlyArray<readonly [label: string, (line: string) => boolean]> = [
