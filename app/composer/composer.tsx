@@ -166,7 +166,9 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   const { t } = useLanguage()
   const label = () => {
     const mode = props.controller.agents.current === "plan" ? "plan" : props.strategy.mode
-    return `${strategyName(props.strategy.ids, t)} · ${t(`corvane.strategy.mode.${mode}`)}`
+    const { ids, scope } = props.strategy
+    const place = scope.kind === "project" ? [] : [scope.path]
+    return [strategyName(ids, t), t(`corvane.strategy.mode.${mode}`), ...place].join(" · ")
   }
   const disable = () => {
     props.controller.strategy.set(undefined)

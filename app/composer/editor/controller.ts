@@ -59,7 +59,7 @@ interface EditorView {
     blocked?(): boolean
     /** There is something to send without a text. */
     hasPayload?(): boolean
-    onSubmit(): void
+    onSubmit(byKey: boolean): void
     onStop(): void
   }
   onKeyDown?(event: KeyboardEvent): void
@@ -281,7 +281,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     }
     if (key === "Enter" && shiftKey) return false // a new line, also while something is offered
     const isChoice = key === "Enter" || key === "Tab"
-    waiting = isChoice && isSearching() ? () => void (press() || (key === "Enter" && submit())) : undefined
+    waiting = isChoice && isSearching() ? () => void (press() || (key === "Enter" && submitByKey())) : undefined
     if (waiting) return true
     if (press()) {
       const { activeID } = state.popover
@@ -296,11 +296,12 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     return navigateHistory(key === "ArrowUp" ? "up" : "down")
   }
 
-  const submit = () => {
+  const send = (byKey: boolean) => {
     if (isBlocked()) return
-    view.submit.onSubmit()
+    view.submit.onSubmit(byKey)
     dispatch({ type: "popover.close" })
   }
+  const submitByKey = () => send(true)
 
   return {
     state,
@@ -356,7 +357,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     openShell: () => void dispatch({ type: "mode.shell" }),
     closeShell: () => void dispatch({ type: "mode.normal" }),
     setQuery: (value: string) => void dispatch({ type: "popover.query", value }),
-    submit,
+    submit: () => send(false),
+    submitByKey,
     stop: () => view.submit.onStop(),
     addHistory(prompt: Prompt, mode: PromptMode) {
       endBrowsing()

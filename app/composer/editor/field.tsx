@@ -66,7 +66,7 @@ export const PromptField = (props: FieldProps) => {
   const onKeyDown = (event: KeyboardEvent) => {
     if (props.controller.onKeyDown(event) || event.key !== "Enter" || event.shiftKey || isComposing(event)) return
     event.preventDefault()
-    if (!event.repeat) props.controller.submit()
+    if (!event.repeat) props.controller.submitByKey()
   }
   const noteCaret = () => {
     if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputV2Cursor(editor))

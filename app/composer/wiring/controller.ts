@@ -73,7 +73,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   }
 
   const permissions = usePermissionMode(sessionID)
-  const { beforeStrategy, ...strategies } = useStrategy({
+  const { beforeStrategy, hasRun, ...strategies } = useStrategy({
     sessionID,
     worktree: () => input.newSessionWorktree,
     prompt,
@@ -129,7 +129,11 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
         stopping: () => pipeline.isLoading() || (working() && controller.isBlank()),
         blocked: () => pipeline.creating(),
         hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
-        onSubmit: () => void ((isNormal() && runExactCommand(prompt())) || pipeline.handleSubmit()),
+        onSubmit(byKey) {
+          // a stray Enter repeats no strategy: that takes a word, or a press on the button
+          if (byKey && isNormal() && controller.isBlank() && hasRun()) return
+          void ((isNormal() && runExactCommand(prompt())) || pipeline.handleSubmit())
+        },
         onStop: () => void pipeline.abort(),
       },
     },

@@ -1,7 +1,7 @@
 // The strategy that is chosen for a conversation, and the folder in which it may run.
 import { useSearchParams } from "@solidjs/router"
 import { createMemo, untrack } from "solid-js"
-import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import { parseStrategyRequest, strategyAgent } from "../../../contract/strategy.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
@@ -13,7 +13,7 @@ import { homeProjectDirectories } from "../../state/projects.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { absolute } from "../send/request-parts.ts"
-import { isDefaultStrategyWorkspace, strategyProjectMismatch } from "../send/strategy-workspace.ts"
+import { isDefaultStrategyWorkspace, strategyProjectMismatch, workspaceKey } from "../send/strategy-workspace.ts"
 
 export interface StrategyWorkspace {
   readonly directory: string
@@ -44,31 +44,41 @@ export const useStrategy = (input: {
   )
   const set = (request: StrategyRequest | undefined) => input.prompt().strategy.set(request)
 
-  /** The stages that are left of it, when the last prompt ran it and was stopped. */
-  const strategyRest = createMemo((): StrategyRequest | undefined => {
+  /** How many of its stages the last prompt has run to their end. Nothing when that ran no strategy, or another one. */
+  const stagesDone = createMemo((): number | undefined => {
     const chosen = current()
     const { data, session } = sync()
     const id = input.sessionID()
     // what the user has taken back leaves nothing to go on from
-    if (!id || chosen?.mode !== "execute" || data.session_working(id) || session.get(id)?.revert) return undefined
+    if (!id || !chosen || data.session_working(id) || session.get(id)?.revert) return undefined
     const messages = data.message[id] ?? []
     const prompt = messages.findLast(({ role }) => role === "user")
     const sent = data.part[prompt?.id ?? ""]?.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
     const ran = parseStrategyRequest(sent?.type === "text" && sent.metadata?.corvaneStrategy)
     if (JSON.stringify(ran) !== JSON.stringify(chosen)) return undefined
-    const done = messages
+    return messages
       .filter((message) => message.role === "assistant" && message.parentID === prompt?.id)
       .flatMap((message) => data.part[message.id] ?? [])
       .filter((part) => part.type === "tool" && part.state.status === "completed")
       .filter((part) => part.type === "tool" && part.state.input.corvaneStrategyStage).length
-    return done && done < chosen.ids.length ? { ...chosen, ids: chosen.ids.slice(done) } : undefined
   })
+  /** The stages that are left of it, when it was stopped. */
+  const strategyRest = (): StrategyRequest | undefined => {
+    const [chosen, done] = [current(), stagesDone()]
+    if (chosen?.mode !== "execute" || !done || done >= chosen.ids.length) return undefined
+    return { ...chosen, ids: chosen.ids.slice(done) }
+  }
+  const hasRun = () => {
+    const chosen = current()
+    return chosen !== undefined && (stagesDone() ?? 0) >= (chosen.mode === "plan" ? 1 : chosen.ids.length)
+  }
 
   const strategyWorkspace = (): StrategyWorkspace => {
     const id = input.sessionID()
     const worktree = input.worktree()
     const directory = !id && worktree && worktree !== "main" && worktree !== "create" ? worktree : sdk().directory
-    const place = { directory, confirmDirectory: isDefaultStrategyWorkspace(directory) }
+    const isHome = workspaceKey(directory) === workspaceKey(sync().data.path.home)
+    const place = { directory, confirmDirectory: isHome || isDefaultStrategyWorkspace(directory) }
     if (!id || !navigation.organization.ready()) return place
     const { server } = serverSDK()
     const assignment = navigation.organization.assignment(ServerConnection.key(server), id)
@@ -100,10 +110,17 @@ export const useStrategy = (input: {
     strategy: { current, set },
     strategyAvailable,
     strategyRest,
+    /** It has nothing left to do for the last prompt. */
+    hasRun,
     strategyWorkspace,
     openStrategyProject,
     /** False when it may not run; the user has been told why. */
     beforeStrategy(): boolean {
+      const agents = sync().data.agent
+      if (agents.length && !agents.some(({ name }) => name === strategyAgent)) {
+        showToast({ title: t("corvane.strategy.noAgent", { agent: strategyAgent }) })
+        return false
+      }
       if (input.sessionID() && !navigation.organization.ready()) {
         showToast({ title: t("corvane.strategy.workspaceLoading") })
         return false

@@ -106,6 +106,8 @@ export const dict = {
   "corvane.branches.shortcut": "branches",
   "corvane.branches.title": "Other sessions",
   "corvane.strategy.runsAll": "The next message runs all stages",
+  "corvane.strategy.noAgent":
+    "The agent “{{agent}}” works on the stages, and this project’s configuration has switched it off",
   "corvane.strategy.goOn": "Go on from “{{title}}”",
   "corvane.models.cannotSee.own":
     "This model can't see pictures. If it can, tick that in the settings under “Providers”",

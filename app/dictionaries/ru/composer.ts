@@ -106,6 +106,7 @@ export const dict = {
   "corvane.branches.shortcut": "ветки",
   "corvane.branches.title": "Другие сессии",
   "corvane.strategy.runsAll": "Следующее сообщение запустит все этапы",
+  "corvane.strategy.noAgent": "Этапы выполняет агент «{{agent}}», а он выключен в настройках проекта",
   "corvane.strategy.goOn": "Продолжить с «{{title}}»",
   "corvane.models.cannotSee.own":
     "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",

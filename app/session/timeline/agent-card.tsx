@@ -9,6 +9,7 @@ import { backgroundOutcome, taskOutcome, type AgentOutcome, type AgentStatus } f
 import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
 import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { SessionRetry } from "./retry.tsx"
 import { STAGE_ACTIONS } from "./settings.ts"
 import { getToolInfo, type ToolInfo } from "./tool-info.ts"
 import "./agent-card.css"
@@ -55,6 +56,10 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   const report = () => outcome().report
   const isActive = () => status() === "pending" || status() === "running"
   const isAtWork = () => isActive() || status() === "background"
+  const retry = () => {
+    const status = isAtWork() ? data.store.session_status[props.sessionID ?? ""] : undefined
+    return status?.type === "retry" && status
+  }
 
   /** Exists only while the card is open: a closed one loads nothing and keeps nothing in memory. */
   const Details = () => {
@@ -117,6 +122,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
       >
         <Details />
       </BasicTool>
+      <Show when={retry()}>{(status) => <SessionRetry status={status()} />}</Show>
     </div>
   )
 }

@@ -7,7 +7,14 @@ import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
 import { isToolPart, wasRejected } from "./tool-call.ts"
-import { completedPreview, taskChecks, turnSummaryDiffs, type ResultPreview, type TaskCheck } from "./turn-result.ts"
+import {
+  completedPreview,
+  stagePreview,
+  taskChecks,
+  turnSummaryDiffs,
+  type ResultPreview,
+  type TaskCheck,
+} from "./turn-result.ts"
 
 /** How an answer has broken off: by a stop, or because its server ended. */
 type Break = "interrupted" | "abandoned"
@@ -143,7 +150,8 @@ const compactionOf = (turn: Turn, userParts: ReadonlyArray<Part>): { divider?: D
 const resultOf = (turn: Turn, parts: ReadonlyArray<Part>, opened: ReadonlyArray<Part>): Content | undefined => {
   const diffs = turnSummaryDiffs(turn.user.summary?.diffs, parts, turn.directory)
   const checks = taskChecks(parts)
-  const sources = opened.flatMap((part) => completedPreview(part) ?? [])
+  const fromStages = turn.previewEnabled ? parts.flatMap((part) => stagePreview(part) ?? []) : []
+  const sources = [...fromStages, ...opened.flatMap((part) => completedPreview(part) ?? [])]
   const previews = [...new Map(sources.map((source) => ["url" in source ? source.url : source.file, source])).values()]
   return diffs.length || checks.length || previews.length ? { _tag: "DiffSummary", diffs, checks, previews } : undefined
 }

@@ -88,13 +88,16 @@ export const taskChecks = (parts: ReadonlyArray<Part>): TaskCheck[] => {
   return [...latest.values()].filter((check) => check !== undefined)
 }
 
-export const completedPreview = (part: Part): ResultPreview | undefined => {
-  const preview = fieldsOf(completedMetadata(part, "preview_open").preview)
+const previewFrom = (tool: string) => (part: Part) => {
+  const preview = fieldsOf(completedMetadata(part, tool).preview)
   const url = preview.verified === true ? localPreviewUrl(preview.url) : undefined
   if (url) return { url }
   const file = previewHtmlPath(preview.file)
   return file ? { file } : undefined
 }
+export const completedPreview: (part: Part) => ResultPreview | undefined = previewFrom("preview_open")
+/** What a stage of a strategy offers from its own session. */
+export const stagePreview: typeof completedPreview = previewFrom("task")
 
 /** Of several for one file the last one stays, in its place. */
 export const uniqueSummaryDiffs = (diffs: ReadonlyArray<FileDiff> = []): FileDiff[] => {
