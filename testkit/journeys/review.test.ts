@@ -42,7 +42,7 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   })
   const { page, project, model, script } = app
   const directory = join(project, "web")
-  await page.setViewportSize({ width: 1800, height: 900 })
+  await page.setViewportSize({ width: 2600, height: 900 }) // room for both sides of a diff
   await openSession(page, (await storeSession(app, { title: "Афиша", directory })).id)
   writeFiles(directory, {
     "src/schedule.ts": after,

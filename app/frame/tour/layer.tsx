@@ -11,11 +11,12 @@ import { setTourOpen, setTourStep, tourStep } from "../../state/tour.ts"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { tourRefreshes } from "../settings.ts"
 import { TourDemo } from "./demos.tsx"
 import { computeCardPosition, findVisibleElement, measureSpotlight } from "./geometry.ts"
 import type { Position, Size, Spotlight } from "./geometry.ts"
-import { steps, type TourStep } from "./steps.ts"
+import { tourSteps, type TourStep } from "./steps.ts"
 import "./layer.css"
 
 const inPixels = (values: Partial<Size & Position>) =>
@@ -24,10 +25,12 @@ const inPixels = (values: Partial<Size & Position>) =>
 export const TourLayer = () => {
   const { t } = useLanguage()
   const settings = useSettings()
-  const index = () => Math.min(tourStep(), steps.length - 1)
-  const step = createMemo(() => steps[index()]!)
-  const isLast = () => index() === steps.length - 1
-  const counter = (at: number) => t("corvane.tour.stepCounter", { current: at + 1, total: steps.length })
+  const pages = usePelkPages()
+  const steps = createMemo(() => tourSteps.filter(({ ofService }) => !ofService || pages()))
+  const index = () => Math.min(tourStep(), steps().length - 1)
+  const step = createMemo(() => steps()[index()]!)
+  const isLast = () => index() === steps().length - 1
+  const counter = (at: number) => t("corvane.tour.stepCounter", { current: at + 1, total: steps().length })
   const text = (part: "title" | "body" | "tip") => t(`corvane.tour.step.${step().text}.${part}`)
   let root!: HTMLDivElement
   let card!: HTMLDivElement
@@ -114,7 +117,7 @@ export const TourLayer = () => {
             </Show>
           </div>
           <div data-slot="dots" role="group" aria-label={t("corvane.tour.stepsAria")}>
-            <For each={steps}>
+            <For each={steps()}>
               {(_, at) => (
                 <button
                   type="button"

@@ -18,9 +18,11 @@ export interface TourStep {
   /** What has to be on the screen for it. */
   readonly needs?: "sidebar" | "composer"
   readonly demo?: "mcp-chat" | "side-panel"
+  /** Only in a build that has an address for the maker's service. */
+  readonly ofService?: true
 }
 
-export const steps: ReadonlyArray<TourStep> = [
+export const tourSteps: ReadonlyArray<TourStep> = [
   { id: "welcome", text: "welcome" },
   { id: "new-chat", text: "newChat", selector: marks.tourNewSession, needs: "sidebar" },
   { id: "projects", text: "projects", selector: marks.tourProjects, needs: "sidebar" },
@@ -28,7 +30,14 @@ export const steps: ReadonlyArray<TourStep> = [
   { id: "strategies", text: "strategies", selector: marks.tourMenu, needs: "composer" },
   { id: "model", text: "model", selector: marks.modelControls, needs: "composer" },
   { id: "permissions", text: "permissions", selector: marks.executionTrigger, needs: "composer" },
-  { id: "studio-chip", text: "studioChip", selector: marks.studioChip, needs: "composer", demo: "mcp-chat" },
+  {
+    id: "studio-chip",
+    text: "studioChip",
+    selector: marks.studioChip,
+    needs: "composer",
+    demo: "mcp-chat",
+    ofService: true,
+  },
   { id: "side-panel", text: "sidePanel", selector: marks.tourPanel, demo: "side-panel" },
   { id: "footer", text: "footer", selector: marks.tourFooter, needs: "sidebar" },
 ]
