@@ -422,9 +422,9 @@ export const PluginOrigin = Schema.Struct({
 })
 export type PluginOrigin = typeof PluginOrigin.Type
 
-/** Something of the user's own that is missing until its file is right. */
+/** Something of the user's own that is missing, or has no effect, until its file is right. */
 export const ConfigFault = Schema.Struct({
-  kind: Schema.Literals(["agent", "command", "plugin"]),
+  kind: Schema.Literals(["agent", "command", "plugin", "setting"]),
   name: Schema.String,
   path: Schema.String,
   message: Schema.String,

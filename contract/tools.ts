@@ -22,20 +22,22 @@ interface ToolNature {
   readonly again?: true
   /** A stage of a strategy may have it: it can be held to a part of the project. */
   readonly staged?: true
+  /** Only old conversations have it. */
+  readonly gone?: true
 }
 
 const tools = {
   read: { does: "look", target: "filePath", again: true, staged: true },
-  list: { does: "look", target: "path" },
+  list: { does: "look", target: "path", gone: true },
   glob: { does: "look", target: "path", again: true, staged: true },
   grep: { does: "look", target: "path", again: true, staged: true },
   lsp: { does: "analyse", target: "filePath", again: true, staged: true },
   edit: { does: "change", target: "filePath", staged: true },
   write: { does: "change", target: "filePath", staged: true },
   apply_patch: { does: "change", staged: true },
-  patch: { does: "change" },
+  patch: { does: "change", gone: true },
   bash: { does: "run", target: "workdir", again: true, staged: true },
-  shell: { does: "run", target: "workdir" },
+  shell: { does: "run", target: "workdir", gone: true },
   webfetch: { does: "web", again: true, staged: true },
   websearch: { does: "web", again: true, staged: true },
   question: { does: "ask" },
@@ -52,12 +54,13 @@ const tools = {
   desktop_act: { does: "operate" },
   desktop_calculator: { does: "operate" },
 } as const satisfies Readonly<Record<string, ToolNature>>
-/** Those of the server itself, and of older versions. */
-export type BuiltInTool = keyof typeof tools
+type Known = typeof tools
+/** Those that the server has. */
+export type BuiltInTool = { [Name in keyof Known]: Known[Name] extends { gone: true } ? never : Name }[keyof Known]
 
 /** Nothing for the tools of plug-ins and MCP servers. */
 export const toolNature = (name: string): ToolNature | undefined =>
-  Object.hasOwn(tools, name) ? tools[name as BuiltInTool] : undefined
+  Object.hasOwn(tools, name) ? tools[name as keyof Known] : undefined
 
 export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boolean => {
   const nature = toolNature(name)
@@ -67,3 +70,16 @@ export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boole
 /** Those of plug-ins and MCP servers may, too. */
 export const mayChangeFiles = (name: string): boolean =>
   !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show")
+
+/** What is asked for beside the tools' own names. */
+const otherPermissions = ["external_directory", "plan_enter", "desktop_control", "doom_loop", "workflow_tool_approval"]
+/** Whether a rule for the name, which is no pattern, can ever hold: connected tools begin with their server's name. */
+export const isPermission = (name: string, servers: ReadonlyArray<string>): boolean => {
+  const nature = toolNature(name)
+  return (
+    (nature !== undefined && (!nature.gone || nature.does === "change")) ||
+    otherPermissions.includes(name) ||
+    /_mcp_resource/.test(name) ||
+    servers.some((server) => name.startsWith(`${server.replace(/[^A-Za-z0-9_-]/g, "_")}_`))
+  )
+}

@@ -1,3 +1,4 @@
+import { visibleCode } from "../ui/visible-text.ts"
 import { createCopyButton, disposeCopyButtons, type CopyLabels } from "./copy-button.tsx"
 import { preClasses } from "./parser.ts"
 import type { HighlightToken } from "./protocol.ts"
@@ -79,7 +80,7 @@ const sameToken = (one: HighlightToken | undefined, other: HighlightToken | unde
 
 const tokenSpan = ([text, style]: HighlightToken) => {
   const span = document.createElement("span")
-  span.textContent = text
+  span.textContent = visibleCode(text)
   if (style) span.setAttribute("style", style)
   return span
 }

@@ -1,3 +1,4 @@
+import { visibleCode } from "../ui/visible-text.ts"
 import type { Tokens } from "marked"
 import type { createHighlighter } from "./highlighter.ts"
 import { createLatestWorkerQueue } from "./latest-queue.ts"
@@ -14,8 +15,10 @@ interface CodeStream {
 
 const unstyled = (text: string): HighlightToken[] => (text ? [[text, ""]] : [])
 
-const tokenHtml = ([text, style]: HighlightToken) =>
-  style ? `<span style="${escapeHtml(style)}">${escapeHtml(text)}</span>` : escapeHtml(text)
+const tokenHtml = ([code, style]: HighlightToken) => {
+  const text = escapeHtml(visibleCode(code))
+  return style ? `<span style="${escapeHtml(style)}">${text}</span>` : text
+}
 
 /** All that the markdown worker does: gives the function that takes the page's messages, and answers through `post`. */
 export const createMarkdownService = (post: (message: FromWorker) => void): ((message: ToWorker) => void) => {

@@ -5,3 +5,7 @@ const hidden =
 /** What will be run or changed, as it is: no character in it can make it look like something else. */
 export const visibleText = (text: string): string =>
   text.replace(hidden, (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`)
+
+/** The same for whole files and changes: many begin with a byte-order mark, which does neither. */
+export const visibleCode = (text: string): string =>
+  text.replace(hidden, (character) => (character === "\ufeff" ? character : visibleText(character)))

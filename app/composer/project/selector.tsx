@@ -234,7 +234,8 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
   const { t } = useLanguage()
   const place = () => props.controller.placeName()
   const server = () => props.controller.serverName()
-  const name = () => place() ?? t("corvane.project.none")
+  // the agent works in the home folder then
+  const name = () => place() ?? `${t("corvane.project.none")} · ~`
   const label = () => [name(), server()].filter(Boolean).join(" · ")
   const keepArrows = (event: KeyboardEvent) => {
     if (props.controller.open() || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return

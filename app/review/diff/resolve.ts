@@ -3,6 +3,7 @@ import { parseDiffFromFile, processFile, trimPatchContext, type FileDiffMetadata
 import { checksum } from "../../../contract/encode.ts"
 import { CONTEXT_LINES, diffCacheLimit } from "../settings.ts"
 import { completePatchContents, hunksOf, patchInput, withoutFarEnd } from "./patch.ts"
+import { visibleCode } from "../../ui/visible-text.ts"
 import type { FileDiff } from "./record.ts"
 
 interface DiffView extends Pick<FileDiff, "file" | "additions" | "deletions" | "status"> {
@@ -21,7 +22,7 @@ export const resolveFileDiff = ({ file, patch, before, after }: Omit<FileDiff, "
 }
 
 export const fileDiffFromContent = (name: string, before: string, after: string): FileDiffMetadata =>
-  parseDiffFromFile({ name, contents: before }, { name, contents: after })
+  parseDiffFromFile({ name, contents: visibleCode(before) }, { name, contents: visibleCode(after) })
 
 export const emptyFileDiff = (file: string): FileDiffMetadata => fileDiffFromContent(file, "", "")
 
@@ -40,9 +41,9 @@ export const fileDiffFromPatch = (file: string, patch: string): FileDiffMetadata
 
 /** The patch's own hunks are kept: comparing the texts anew takes seconds, and may disagree with the counts. */
 const parse = (name: string, patch: string, cacheKey: string): FileDiffMetadata | undefined => {
-  const hunks = hunksOf(patch)
+  const hunks = hunksOf(visibleCode(patch))
   if (!hunks.length) return undefined
-  const whole = completePatchContents(patch, hunks)
+  const whole = completePatchContents(visibleCode(patch), hunks)
   const input = whole
     ? trimPatchContext(patchInput([withoutFarEnd(hunks[0]!, CONTEXT_LINES)]), CONTEXT_LINES)
     : patchInput(hunks)

@@ -2,6 +2,7 @@
 import { parseDiffFromFile, type FileContents, type FileDiffMetadata } from "@pierre/diffs"
 import { createMemo, type Accessor } from "solid-js"
 import { checksum } from "../../../contract/encode.ts"
+import { visibleCode } from "../../ui/visible-text.ts"
 import type { FileProps, ShownFile } from "../../ui/file-component.tsx"
 import { lineThreshold, VIRTUALIZE_BYTES } from "../settings.ts"
 import { diffRows, textOf, textRows, type Rows } from "./rows.ts"
@@ -18,7 +19,7 @@ const sameFile = (a: FileContents | undefined, b: FileContents | undefined) =>
 
 /** The widget takes two files with one key for the same, so the key is made here, of all that it holds. */
 const prepared = (file: ShownFile | undefined, contents: string): FileContents | undefined =>
-  file && { name: file.name, contents, ...(file.lang && { lang: file.lang }) }
+  file && { name: file.name, contents: visibleCode(contents), ...(file.lang && { lang: file.lang }) }
 const keyed = (file: FileContents): FileContents => ({
   ...file,
   cacheKey: checksum(`${file.name}\0${file.lang}\0${file.contents}`),

@@ -32,10 +32,10 @@ export const useSendImage = () => {
     if (!connection) throw new Error("No server")
     const context = home.server.context(connection)
     // the source's directory means nothing on another server
-    const directory =
-      (own && source?.directory) ?? home.project.newSession()?.worktree ?? (await homeDirectoryOf(context))
+    const project = (own && source?.directory) ?? home.project.newSession()?.worktree
+    const directory = project ?? (await homeDirectoryOf(context))
     if (!directory) throw new Error("No directory")
-    const fields = { server: ServerConnection.key(connection), directory, withoutProject: true } as const
+    const fields = { server: ServerConnection.key(connection), directory, ...(!project && { withoutProject: true as const }) }
     const tab = await tabs.newDraft(fields, t("corvane.studio.describePrompt"))
     await attach(createTabPromptState(tabs, tab, context.sdk.scope, { draftID: tab.draftID }), image)
     studio.close()

@@ -91,6 +91,21 @@ layer(compile(configNode))("configuration", (it) => {
         "agent plan",
         "command task",
       ])
+      const misspelt = {
+        permision: {},
+        permission: { Bash: "deny", shell: "deny", bash: "ask", "x*": "ask", mail_send: "ask" },
+      }
+      const document = join(directory, "kestrune.json")
+      yield* Effect.promise(() =>
+        writeFile(document, JSON.stringify({ ...misspelt, mcp: { mail: { type: "local", command: ["x"] } } })),
+      )
+      yield* config.refresh().pipe(nowhere)
+      const settings = (yield* config.get().pipe(nowhere)).faults.filter(({ kind }) => kind === "setting")
+      assert.deepStrictEqual(
+        settings.map(({ name }) => name),
+        ["permision", "Bash, shell"],
+      )
+      yield* Effect.promise(() => writeFile(document, "{}"))
       const file = join(directory, "agent/build.md")
       const [fault] = yield* config.check([file, join(directory, "agent/fine.md")]).pipe(nowhere)
       assert.containSubset(fault, { name: "build", path: file })

@@ -4,7 +4,9 @@ import { statSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { Config as Document } from "../../../contract/config.ts"
 import type { ConfigFault, PluginOrigin, PluginSpec } from "../../../contract/config.ts"
+import { browserMcpName, studioMcpName } from "../../../contract/mcp.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { isPermission } from "../../../contract/tools.ts"
 import { whenFree } from "../../../contract/when-free.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
 import { resolvePluginSpec } from "../packages/specifier.ts"
@@ -17,6 +19,7 @@ import type { InstanceContext } from "../project/instance.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
+import { DocumentV2 } from "./document-v2.ts"
 import { edit, remove } from "./edit.ts"
 import { ConfigInvalidError } from "./errors.ts"
 import type { ConfigError } from "./errors.ts"
@@ -254,19 +257,43 @@ const readDirectory = Effect.fnUntraced(function* (path: string) {
   }
 })
 
-const readSource = Effect.fnUntraced(function* (source: Source) {
+interface ReadSource {
+  readonly document: ConfigDocument
+  readonly origins: ReadonlyArray<PluginOrigin>
+  readonly faults: ReadonlyArray<ConfigFault>
+}
+const readSource = Effect.fnUntraced(function* (
+  source: Source,
+): Effect.fn.Return<ReadSource, ConfigError, FSUtil | AppProcess> {
   if (source.type === "directory") return yield* readDirectory(source.path)
   const read = yield* readText(source)
   if (!read) return { document: {}, origins: [], faults: [] }
-  const document = yield* readDocument(yield* readValue(read.text, read.origin), read.origin)
+  const value = yield* readValue(read.text, read.origin)
+  const document = yield* readDocument(value, read.origin)
   const name = nameOf(read.origin)
+  const unknown = Object.keys(isRecord(value) ? value : {}).filter((key) => !settingNames.has(key))
   const origins = (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder))
-  return { document, origins, faults: [] }
+  return { document, origins, faults: withoutEffect(name, unknown, "There is no such setting") }
 })
+
+const settingNames: ReadonlySet<string> = new Set(Object.keys({ ...Document.fields, ...DocumentV2.fields }))
+/** Passed over, and told: who has misspelt a rule believes himself protected. */
+const withoutEffect = (path: string, names: ReadonlyArray<string>, why: string): ConfigFault[] =>
+  names.length ? [{ kind: "setting", name: names.join(", "), path, message: `${why}: ${names.join(", ")}` }] : []
 
 const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
   const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
-  const faults = read.flatMap((source) => source.faults)
+  const configured = read.flatMap(({ document }) => Object.keys(document.mcp ?? {}))
+  const servers = [browserMcpName, studioMcpName, ...configured]
+  const misspelt = read.flatMap(({ document }, at) => {
+    const source = sources[at]!
+    const rules = [document.permission, ...Object.values(document.agent ?? {}).map((agent) => agent?.permission)]
+    const names = rules.flatMap((rules) => (isRecord(rules) ? Object.keys(rules) : []))
+    const unknown = [...new Set(names)].filter((name) => !/[*?]/.test(name) && !isPermission(name, servers))
+    const path = source.type === "text" ? source.source : source.path
+    return withoutEffect(path, unknown, "No tool asks for such a permission")
+  })
+  const faults = [...read.flatMap((source) => source.faults), ...misspelt]
   // without its rules an agent, also one of ours, could do what they forbid
   const disabled = faults.flatMap(({ kind, name }) =>
     kind === "agent" ? [{ agent: { [name]: { disable: true } } }] : [],
