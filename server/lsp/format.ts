@@ -1,7 +1,9 @@
 import { Context, Effect, Layer } from "effect"
 import { ChildProcess } from "effect/process"
+import { readFile, writeFile } from "node:fs/promises"
 import { extname } from "node:path"
 import type { FormatterStatus } from "../../contract/lsp.ts"
+import { sameBytes } from "../runtime/bytes.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -58,7 +60,7 @@ const layer = Layer.effect(
       command: Command,
       file: string,
       cwd: string,
-      environment: Formatter["environment"],
+      { environment, isFilter }: Formatter,
     ) {
       yield* Effect.logInfo("running", { command })
       const [program = "", ...args] = command.map((word) => word.replace("$FILE", () => file))
@@ -66,12 +68,22 @@ const layer = Layer.effect(
         cwd,
         env: withOurNode(environment),
         extendEnv: true,
-        stdin: "ignore",
-        stdout: "ignore",
-        stderr: "ignore",
+        ...(!isFilter && { stdin: "ignore", stdout: "ignore", stderr: "ignore" }),
         forceKillAfter: settings.stopGrace,
       })
-      yield* processes.exitCode(child).pipe(
+      const filtered = Effect.gen(function* () {
+        const text = yield* Effect.promise(() => readFile(file))
+        const { exitCode, stdout } = yield* processes.run(child, {
+          stdin: text,
+          maxOutputBytes: settings.largestFormatted,
+        })
+        // the user may have saved it meanwhile
+        const isSame = sameBytes(text, yield* Effect.promise(() => readFile(file)))
+        if (exitCode === 0 && stdout.length && isSame) yield* Effect.promise(() => writeFile(file, stdout))
+        return exitCode
+      })
+      const ended: Effect.Effect<number, Error> = isFilter ? filtered : processes.exitCode(child)
+      yield* ended.pipe(
         Effect.matchEffect({
           onSuccess: (code) => (code === 0 ? Effect.void : Effect.logError("failed", { command })),
           onFailure: (cause) =>
@@ -100,7 +112,7 @@ const layer = Layer.effect(
         if (!table.length) return false
         yield* Effect.logInfo("formatting", { file })
         const found = yield* withCommands(table.filter(({ extensions }) => extensions.includes(extname(file))))
-        for (const { command, environment } of found) if (command) yield* run(command, file, directory, environment)
+        for (const { command, ...formatter } of found) if (command) yield* run(command, file, directory, formatter)
         return found.some(({ command }) => command)
       }),
     })

@@ -17,13 +17,15 @@ export interface Formatter {
   readonly extensions: ReadonlyArray<string>
   readonly environment?: Readonly<Record<string, string>>
   readonly enabled: (context: Context) => Promise<Command | false>
+  /** It reads the text and writes the new one: given a file by its name it would also format those that this one names. */
+  readonly isFilter?: boolean | undefined
 }
 
 const onPath =
   (name: string, ...args: string[]): Formatter["enabled"] =>
   async () => {
     const program = which(name)
-    return program ? [program, ...args, "$FILE"] : false
+    return program ? [program, ...args] : false
   }
 
 /** For formatters with a style of their own, which only a project that has chosen them wants. */
@@ -86,10 +88,11 @@ const builtIn: ReadonlyArray<Formatter> = [
       return code === 0 && [program, "format", "--offline", "--", "$FILE"]
     },
   },
-  { name: "gofmt", extensions: extensionsOf("go"), enabled: onPath("gofmt", "-w") },
+  { name: "gofmt", extensions: extensionsOf("go"), enabled: onPath("gofmt", "-w", "$FILE") },
   {
     name: "rustfmt",
     extensions: extensionsOf("rust"),
+    isFilter: true,
     enabled: (context) => {
       // by itself it reads the oldest edition
       const manifests = foldersUp(context.directory, context).map((folder) => textOf(join(folder, "Cargo.toml")))
@@ -102,7 +105,7 @@ const builtIn: ReadonlyArray<Formatter> = [
     extensions: extensionsOf("c", "cpp"),
     enabled: chosen("clang-format", "clang-format", [".clang-format", "_clang-format"], "-i"),
   },
-  { name: "shfmt", extensions: extensionsOf("shellscript"), enabled: onPath("shfmt", "-w") },
+  { name: "shfmt", extensions: extensionsOf("shellscript"), enabled: onPath("shfmt", "-w", "$FILE") },
 ]
 
 export const configuredFormatters = (
@@ -120,6 +123,7 @@ export const configuredFormatters = (
         name,
         extensions: extensions ?? known?.extensions ?? [],
         environment,
+        isFilter: command ? undefined : known?.isFilter,
         enabled: known && !command ? known.enabled : async () => (command?.length ? command : false),
       })
   }

@@ -15,6 +15,8 @@ export const settings = {
   /** For a server to answer "shutdown", and then to end. */
   shutdownTimeout: 500,
   stopGrace: 1000,
+  /** Bytes that a formatter may answer with. */
+  largestFormatted: 50 * 1024 * 1024,
   /** Files and folders, beyond which a folder isn't compared with what it was. */
   mostProjectFiles: 200_000,
   /** What an edit waits for that. */

@@ -30,7 +30,15 @@ export const createClient = (): Client => {
 export const connectWithin = async (client: Client, transport: Transport, timeout: number, signal: AbortSignal) => {
   signal.throwIfAborted()
   const late = Promise.withResolvers<never>()
-  const timer = setTimeout(() => late.reject(new Error(`Operation timed out after ${timeout}ms`)), timeout)
+  const timer = setTimeout(
+    () =>
+      late.reject(
+        new Error(
+          `No answer within ${timeout / 1000} s. A longer "timeout" of the server in the configuration allows more.`,
+        ),
+      ),
+    timeout,
+  )
   const abort = () => late.reject(signal.reason)
   signal.addEventListener("abort", abort)
   try {

@@ -14,6 +14,7 @@ import { failureText } from "./entry.ts"
 import type { LocalEntry, RemoteEntry, Target } from "./entry.ts"
 import type { CredentialStore } from "./oauth/credentials.ts"
 import { authenticationStatus, connectionClosed, remoteTransports, statusAfterError } from "./remote.ts"
+import { settings } from "./settings.ts"
 import { StdioTransport } from "./stdio.ts"
 
 export interface Connection extends Target {
@@ -92,7 +93,8 @@ const open = async (target: Target, transport: Transport, { watcher, signal }: S
     close: () => transport.close().catch(() => {}),
   }
   client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(target, params))
-  await connectWithin(client, transport, timeout, signal)
+  const start = entry.type === "local" ? Math.max(timeout, settings.localStart) : timeout
+  await connectWithin(client, transport, start, signal)
 
   const abort = () => void connection.close()
   signal.addEventListener("abort", abort)

@@ -12,6 +12,7 @@ import { localStub, readStubLog, startMcpStub } from "../../testkit/fakes/mcp-st
 import { AppRuntime } from "../app.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { Command } from "../tool/skill/commands.ts"
+import { settings } from "./settings.ts"
 
 const agent = await startAgent()
 afterAll(agent.stop)
@@ -99,6 +100,9 @@ test("a call that reports progress outlives its time-out, and Stop ends it", asy
 test("a server that hangs, is missing or talks nonsense costs only its own tools", async () => {
   const tools = [{ name: "a" }, { name: "b", outputSchema: { type: "object", $ref: "#/nowhere" } }, { name: "c" }]
   const good = await remoteStub({ tools, pageSize: 2 })
+  const { localStart } = settings
+  Object.assign(settings, { localStart: 0 })
+  onTestFinished(() => void Object.assign(settings, { localStart }))
   const place = await open({
     good: good.entry,
     silent: { type: "local", command: ["sh", "-c", "echo $$ > pid; exec sleep 600"], timeout: 3000 },
@@ -114,7 +118,7 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
   const failed = (error: string) => ({ status: "failed", error: expect.stringContaining(error) })
   expect(await place.status()).toEqual({
     good: connected,
-    silent: failed("timed out after 3000ms"),
+    silent: failed('No answer within 3 s. A longer "timeout"'),
     missing: failed("no-such-program ENOENT"),
     banner: connected,
     circle: failed("MCP list returned duplicate cursor: again"),
@@ -187,14 +191,16 @@ test("a server that was switched by hand stays so when its folder is loaded anew
   expect(await place.status()).toEqual({ on: connected, off: connected })
 })
 
-test("a remote server that was restarted counts as closed, and the call isn't repeated", async () => {
+test("a server that was restarted is connected anew, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })
   await place.status()
   stub.forgetSessions()
   await place.prompt("go", call("bank_pay", {}), say("done"))
   expect(await states(place)).toMatchObject([{ status: "error", error: expect.stringContaining("Connection closed") }])
-  expect([await place.status(), stub.calls()]).toEqual([{ bank: closed }, []])
+  expect([await place.status(), stub.calls()]).toEqual([{ bank: connected }, []])
+  await place.prompt("again", call("bank_pay", {}), say("done"))
+  expect(stub.calls()).toHaveLength(1)
 })
 
 test("a server's prompt is a command", async () => {

@@ -190,6 +190,7 @@ const layer = Layer.effect(
       disconnect: Effect.fn("MCP.disconnect")((name) => switchServer(name, false)),
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
+        ;(yield* state.get).revive()
         const { connections, names } = yield* mostlySettled
         const tools = connections.flatMap(({ name: server, client, defs, callTimeout: timeout }) =>
           defs.map((def) => ({ server, client, def, timeout })),

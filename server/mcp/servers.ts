@@ -40,6 +40,8 @@ export class McpServers {
   readonly #attempts = new Map<string, Attempt>()
   /** Whatever may still hold a process. */
   readonly #unfinished = new Set<Promise<void>>()
+  /** Whose connection has ended by itself, with the last attempt at a new one. */
+  readonly #lost = new Map<string, number>()
   #isClosed = false
 
   constructor(options: Options) {
@@ -86,6 +88,17 @@ export class McpServers {
     })
     if (!this.#isClosed) this.#setStatus(name, { status: "pending" })
     return done
+  }
+
+  /** Connects anew what was connected and has ended, as a server does that is restarted. */
+  revive(): void {
+    const now = performance.now()
+    for (const [name, tried] of this.#lost)
+      if (this.statusOf(name)?.status !== "failed") this.#lost.delete(name)
+      else if (now - tried >= settings.revivalInterval) {
+        this.#lost.set(name, now)
+        void this.connect(name)
+      }
   }
 
   /** For a server that is there or not, as `find` will say. */
@@ -180,6 +193,7 @@ export class McpServers {
         if (!isCurrent(connection)) return
         this.#connections.delete(connection.name)
         this.#setStatus(connection.name, status)
+        if (!this.#lost.has(connection.name)) this.#lost.set(connection.name, -Infinity)
         listener.closed(connection.name)
         this.#offerChanged(connection)
         // not at once: the call that found it out fails with its own reason

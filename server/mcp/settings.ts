@@ -12,8 +12,12 @@ export const CALLBACK_TIMEOUT_MS = 5 * 60 * 1000
 
 /** Limits, time-outs and sizes of this room. Times are milliseconds. */
 export const settings = {
+  /** For connecting to a local server, at least: its package may have to be loaded first. No prompt waits for it. */
+  localStart: 60_000,
   /** For how long after its connecting began a server holds up a round of the agent. */
   roundPatience: 2000,
+  /** Between two attempts to connect anew to a server whose connection has ended. */
+  revivalInterval: 30_000,
   /** Until a local server that was asked to end is killed. */
   stopGrace: 2000,
   /** In which the last words of a local server arrive, when something that it started keeps its pipes open. */

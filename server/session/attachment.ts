@@ -32,6 +32,10 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
   if (!broken || count(/[^\0-\x7f\ufffd]/g) > broken) return { text }
   // Cyrillic words are made of such letters; in Western ones they stand alone
   const isCyrillic = /[\xc0-\xff]{3}/.test(Buffer.from(bytes).toString("latin1"))
-  const guess = isCyrillic ? "windows-1251" : "windows-1252"
-  return { text: new TextDecoder(guess).decode(bytes), guess }
+  const inEncoding = (guess: string) => ({ text: new TextDecoder(guess).decode(bytes), guess })
+  if (!isCyrillic) return inEncoding("windows-1252")
+  // capitals and small letters have each other's places in the two
+  const windows = inEncoding("windows-1251")
+  const letters = (range: RegExp) => windows.text.match(range)?.length ?? 0
+  return letters(/[А-Я]/g) > letters(/[а-я]/g) ? inEncoding("koi8-r") : windows
 }

@@ -15,6 +15,8 @@ export const settings = {
   messagesCopied: 100,
   /** Milliseconds for the instructions that stand on the web. */
   instructionTimeout: 5000,
+  /** Between two looks at an address with instructions. */
+  instructionRenewal: 60_000,
   /** Milliseconds in which running tool calls may still end when an answer is closed. */
   lastResults: 250,
   /** Milliseconds in which plug-ins may still finish with a prompt that was stopped. */

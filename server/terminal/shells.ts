@@ -20,9 +20,6 @@ const thisMachine: Machine = {
   registered: () => (existsSync("/etc/shells") ? readFileSync("/etc/shells", "utf8") : ""),
 }
 
-/** The shell tool can't read command lines in their languages. */
-const unreadable = ["fish", "nu"]
-
 export const installedShells = (machine = thisMachine): ShellEntry[] => {
   const candidates =
     machine.platform === "win32"
@@ -31,7 +28,7 @@ export const installedShells = (machine = thisMachine): ShellEntry[] => {
   const paths = candidates.flatMap((name) => (name && machine.which(name)) || [])
   return [...new Set(paths)].map((path) => {
     const name = Shell.name(path)
-    return { path, name, acceptable: !unreadable.includes(name) }
+    return { path, name, acceptable: Shell.isAcceptable(path) }
   })
 }
 

@@ -19,6 +19,8 @@ export const settings = {
   largestChangedFile: 50 * 1024 * 1024,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
+  /** Bytes of a text that is read whole to know its encoding. */
+  wholeSample: 1024 * 1024,
   /** Characters that a model sees of one line. */
   longestLine: 2000,
   /** Bytes of a picture that is read at all. */

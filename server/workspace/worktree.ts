@@ -160,7 +160,7 @@ const layer = Layer.effect(
       Effect.gen(function* () {
         const script = (yield* projects.get(projectID))?.commands?.start?.trim()
         if (!script) return
-        const message = yield* runStartScript(Shell.preferred((yield* config.get()).shell), script, directory)
+        const message = yield* runStartScript(Shell.forScripts((yield* config.get()).shell), script, directory)
         if (message !== undefined) {
           yield* Effect.logError("worktree start task failed", { directory })
           yield* events.publish(WorktreeStartFailed, { directory, message })

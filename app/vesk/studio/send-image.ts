@@ -35,7 +35,11 @@ export const useSendImage = () => {
     const project = (own && source?.directory) ?? home.project.newSession()?.worktree
     const directory = project ?? (await homeDirectoryOf(context))
     if (!directory) throw new Error("No directory")
-    const fields = { server: ServerConnection.key(connection), directory, ...(!project && { withoutProject: true as const }) }
+    const fields = {
+      server: ServerConnection.key(connection),
+      directory,
+      ...(!project && { withoutProject: true as const }),
+    }
     const tab = await tabs.newDraft(fields, t("corvane.studio.describePrompt"))
     await attach(createTabPromptState(tabs, tab, context.sdk.scope, { draftID: tab.draftID }), image)
     studio.close()

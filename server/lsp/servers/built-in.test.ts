@@ -235,11 +235,11 @@ test("Java's server needs Java 21, and leaves no data behind", async () => {
   host.put(`${file}.sha256`, host.put(file, archiveOf(file, { [jar]: "" })).sha256)
   sources.jdtls = host.origin
   const java = (version: string) => recording("java", `[ "$1" = -version ] && echo 'version "${version}"' >&2`)
-  for (const version of ["17.0.9", "21"]) {
+  for (const version of ["17.0.9", "1.8.0_392"]) {
     java(version)
     await expect(launch("jdtls")).rejects.toThrow("Install Java 21")
   }
-  java("21.0.2")
+  java("25")
   const client = new LspClient({
     serverID: "jdtls",
     server: await spawn(definition("jdtls"), context()),

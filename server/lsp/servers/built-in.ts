@@ -7,7 +7,7 @@ import { foldersUp, holds } from "../project-files.ts"
 import { javaRoot, JDTLS } from "./java.ts"
 import { Astro, Biome, Oxlint, Pyright, Ty, TypeScript } from "./packaged.ts"
 import { fromPackage, onPath } from "./provide.ts"
-import { Clangd, KotlinLS, LuaLS, TerraformLS, TexLab, Tinymist, Zls } from "./releases.ts"
+import { Clangd, clangdRoot, KotlinLS, LuaLS, TerraformLS, TexLab, Tinymist, Zls } from "./releases.ts"
 import { CSharp, ElixirLS, ESLint, FSharp, Gopls, Razor, Rubocop } from "./toolchains.ts"
 
 type Root = ServerDefinition["root"]
@@ -63,7 +63,7 @@ export const builtInServers: ReadonlyArray<ServerDefinition> = [
   server("fsharp", ["fsharp"], dotnet, FSharp),
   server("sourcekit-lsp", ["swift"], nearest("Package.swift *.xcodeproj *.xcworkspace"), onPath("sourcekit-lsp")),
   server("rust", ["rust"], nearest("Cargo.lock", "Cargo.toml"), onPath("rust-analyzer")),
-  server("clangd", ["c", "cpp"], nearest("compile_commands.json compile_flags.txt .clangd"), Clangd),
+  server("clangd", ["c", "cpp"], clangdRoot, Clangd),
   server("svelte", ["svelte"], node, fromPackage("svelte-language-server", "svelteserver", "--stdio")),
   server("astro", ["astro"], node, Astro),
   server("jdtls", ["java"], javaRoot, JDTLS),

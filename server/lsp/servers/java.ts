@@ -13,7 +13,7 @@ const configurations: Partial<Record<NodeJS.Platform, string>> = { darwin: "conf
 
 export const JDTLS: Launcher = async (context) => {
   const java = required("java")
-  const [, major = 0] = /"(\d+)\.\d+\.\d+"/.exec(await answerOf(context, [java, "-version"])) ?? []
+  const [, major = 0] = /"(\d+)[."]/.exec(await answerOf(context, [java, "-version"])) ?? []
   if (Number(major) < oldestJava) unavailable(`Install Java ${oldestJava} or newer.`)
 
   const folder = inBin("jdtls")

@@ -66,10 +66,21 @@ test.each<[string, Tool[], unknown[], object[]]>([
     ],
   ],
   [
-    "a tool without values, in Russian",
-    [tool("do-it", {}, "Сгенерировать изображение"), tool("read_image"), tool("list_models", {}, "Generates images")],
+    "a tool without values: its name says what it makes",
+    [
+      tool("make-image", {}, "Сгенерировать изображение"),
+      tool("write", {}, "Creates notes in active voice"),
+      tool("read_image"),
+      tool("list_models", {}, "Generates images"),
+    ],
     [],
-    [model("s:do-it:image", "image", { name: "do it", tool: "do-it", description: "Сгенерировать изображение" })],
+    [
+      model("s:make-image:image", "image", {
+        name: "make image",
+        tool: "make-image",
+        description: "Сгенерировать изображение",
+      }),
+    ],
   ],
 ])("media models: %s", (_, tools, payloads, expected) => {
   expect(extractMcpMediaModels("s", tools, payloads)).toStrictEqual(expected)

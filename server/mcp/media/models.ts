@@ -78,7 +78,8 @@ const guessedModels = (server: string, tools: ReadonlyArray<Tool>): McpMediaMode
         sound: kind === "video" && has("sound", "with_audio", "audio"),
         acceptsReference: has("reference", "image_url", "image", "input_image"),
       })
-    const kinds = kindsOfTool(text)
+    // "an active voice" in a description makes no sounds
+    const kinds = kindsOfTool(spaced(tool))
     for (const { id, label = id } of values)
       for (const kind of kinds) add(kind, id, label, adultWords.test(`${id} ${label}`))
     if (!values.length) for (const kind of kinds) add(kind, `${server}:${tool}:${kind}`, spaced(tool))

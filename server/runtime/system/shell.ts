@@ -18,6 +18,9 @@ const classOf = (shell: string): ShellClass => {
   return name === "powershell" || name.startsWith("pwsh") ? "powershell" : "posix"
 }
 
+/** Nobody here can read command lines in their languages, and models don't write them. */
+const forTerminals = ["fish", "nu", "elvish", "xonsh", "tcsh", "csh"]
+
 // The command line comes as an argument of its own: the wrapper must not read any of it.
 const zsh = `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
@@ -51,6 +54,14 @@ export const Shell = {
     if (process.platform === "win32")
       return Flag.KESTRUNE_GIT_BASH_PATH ?? which("pwsh") ?? which("powershell") ?? process.env.ComSpec ?? "cmd.exe"
     return process.env.SHELL || (which("bash") ?? "/bin/sh")
+  },
+
+  isAcceptable: (shell: string): boolean => !forTerminals.includes(nameOf(shell)),
+
+  /** For command lines that aren't written for the user's own shell: the agent's, and those of scripts and templates. */
+  forScripts(configured?: string): string {
+    const preferred = Shell.preferred(configured)
+    return Shell.isAcceptable(preferred) ? preferred : (which("bash") ?? "/bin/sh")
   },
 
   /** The arguments with which the shell runs the command line as in the user's own terminal, aliases and all. */

@@ -4,7 +4,9 @@ import { basename, dirname, isAbsolute, join } from "node:path"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
-import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
+import { FSUtil, fsUtilNode, writeTextAtomic } from "../../runtime/system/file-system.ts"
+import { errorMessage } from "../../runtime/error.ts"
+import { fastHash } from "../../runtime/hash.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { httpClientNode } from "../../runtime/system/http-client.ts"
@@ -100,12 +102,27 @@ const layer = Layer.effect(
       return new Set(yield* Effect.forEach(found, files.resolve))
     })
     const http = yield* HttpClient.HttpClient
-    const fetchText = (url: string) =>
-      http.get(url).pipe(
+    /** When each address was last asked. */
+    const asked = new Map<string, number>()
+    /** What the address last said. Only its first prompt waits for it: later ones renew the text beside them. */
+    const fetchText = Effect.fnUntraced(function* (url: string) {
+      const file = join(directories.cache, "instructions", fastHash(url))
+      const kept = yield* Effect.orElseSucceed(files.readFileStringSafe(file), () => undefined)
+      const renewed = http.get(url).pipe(
         Effect.flatMap(({ text }) => text),
         Effect.timeout(settings.instructionTimeout),
-        Effect.orElseSucceed(() => ""),
+        Effect.tap((text) => Effect.ignore(writeTextAtomic(file, text))),
+        Effect.tapError((error) =>
+          Effect.logWarning("instructions are not reached", { url, error: errorMessage(error) }),
+        ),
+        Effect.orElseSucceed(() => kept ?? ""),
       )
+      const isRecent = Date.now() - (asked.get(url) ?? -Infinity) < settings.instructionRenewal
+      if (!isRecent) asked.set(url, Date.now())
+      if (kept === undefined && !isRecent) return yield* renewed
+      if (!isRecent) yield* Effect.forkDetach(renewed)
+      return kept ?? ""
+    })
     const read = (path: string) =>
       files.readFileStringSafe(path).pipe(
         Effect.orElseSucceed(() => undefined),

@@ -34,7 +34,8 @@ const make = Effect.gen(function* () {
     { line, variables, sessionID, callID, ...caller }: Omit<Line, "command"> & EmbeddedCommand,
     user: "line" | "embedded",
   ) {
-    const shell = Shell.preferred((yield* Effect.orDie(config.get())).shell)
+    const { shell: configured } = yield* Effect.orDie(config.get())
+    const shell = user === "line" ? Shell.preferred(configured) : Shell.forScripts(configured)
     return yield* core.run(
       { command: line(Shell.class(shell)) },
       {

@@ -407,18 +407,36 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("files of older encodings keep them", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const windows = (text: string) =>
+        Buffer.from(Array.from(text, (letter) => (letter >= "А" ? letter.charCodeAt(0) - 0x350 : letter.charCodeAt(0))))
+      const file = join(directory, "old.txt")
+      writeFileSync(file, windows("Первая строка\nВторая строка\n"))
+      const edit = (newString: string) =>
+        tryTool("edit", { filePath: "old.txt", oldString: "Вторая", newString }, { directory })
+      assert.include((yield* edit("第二")).error?.message, 'The file is written in windows-1251, which has no "第"')
+      assert.isUndefined((yield* edit("Новая")).error)
+      assert.deepEqual(readFileSync(file), windows("Первая строка\nНовая строка\n"))
+      const patch = patchText("*** Update File: old.txt", "*** Move to: new.txt", "@@", "-Новая строка", "+Конец")
+      assert.isUndefined((yield* tryTool("apply_patch", { patchText: patch }, { directory })).error)
+      assert.deepEqual(readFileSync(join(directory, "new.txt")), windows("Первая строка\nКонец\n"))
+    }),
+  )
+
   it.effect("refuses what it can't do without damage", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
-      writeFileSync(join(directory, "old.txt"), Buffer.from([0xcf, 0xf0, 0x0a])) // Cyrillic of another age
+      writeFileSync(join(directory, "old.txt"), Buffer.from([0xcf, 0x00, 0x0a]))
       const edit = (filePath: string, oldString: string) =>
         Effect.map(
           tryTool("edit", { filePath, oldString, newString: "x" }, { directory }),
           ({ error }) => error?.message,
         )
       assert.match((yield* edit("old.txt", "\n"))!, /is not UTF-8 text/)
-      const { asks } = yield* tryTool("write", { filePath: "old.txt", content: "new\n" }, { directory })
-      assert.match(asks[0]!.metadata.diff as string, /\n-\uFFFD+\n\+new\n/) // what is lost is shown
+      const written = yield* tryTool("write", { filePath: "old.txt", content: "new\n" }, { directory })
+      assert.match(written.error!.message, /is no text that can be read/)
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)
       assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)

@@ -20,16 +20,24 @@ import { SeenFiles } from "./seen-files.ts"
 import type { Content } from "./seen-files.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 import { settings } from "../settings.ts"
-import { decodeText } from "./text-file.ts"
+import { decodeText, encodeText } from "./text-file.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
 /** A file as it stands on disk. */
 export interface Found {
   readonly bytes: Uint8Array
-  /** Without the byte-order mark. Nothing for a file that isn't UTF-8 text. */
+  /** Without the byte-order mark. Nothing for a file that is no text. */
   readonly text: string | undefined
   readonly bom: boolean
+  readonly encoding?: string | undefined
+}
+
+/** Whoever replaces all of a file must have been able to read it. */
+export const replacedText = (found: Found | undefined, path: string): string | undefined => {
+  if (found && found.text === undefined)
+    throw new ToolError({ message: `${path} is no text that can be read. Delete it first if it is to be replaced.` })
+  return found?.text
 }
 
 /** What is to become of one file. Paths are absolute. */
@@ -182,10 +190,15 @@ export const makeChangeFiles = Effect.gen(function* () {
       for (const [path, now] of yield* readAll)
         if (isStale(path, now)) return yield* new ToolError({ message: staleText })
       const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
-      const put = (path: string, text: string, bom: boolean) => {
+      const put = (path: string, text: string, source: Found | undefined) => {
         const found = before.get(path)
-        const content = joinBom(text, bom || (found?.bom ?? false) || splitBom(text).bom)
+        const encoding = (source ?? found)?.encoding
         return Effect.gen(function* () {
+          const content = yield* attempt(() =>
+            encoding === undefined
+              ? joinBom(text, (source?.bom ?? false) || (found?.bom ?? false) || splitBom(text).bom)
+              : encodeText(text, encoding),
+          )
           if (found) yield* files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
           else yield* files.create({ target: target(path), content })
           return content
@@ -200,15 +213,15 @@ export const makeChangeFiles = Effect.gen(function* () {
       })
 
       const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
-        const bom = before.get(path)?.bom ?? false
+        const source = before.get(path)
         if (text === undefined) return yield* remove(path)
         // a file that moves onto itself must not be removed afterwards
         if (movePath === undefined || isSameFile(path, movePath)) {
-          const content = yield* put(path, text, bom)
+          const content = yield* put(path, text, source)
           if (movePath !== undefined && isOneEntry(path, movePath)) yield* attempt(() => renameSync(path, movePath))
           return content
         }
-        const content = yield* put(movePath, text, bom)
+        const content = yield* put(movePath, text, source)
         const leave = Effect.gen(function* () {
           if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
           yield* remove(path)

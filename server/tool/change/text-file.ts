@@ -1,15 +1,38 @@
 // The text of a file without what its bytes only carry along: the byte-order mark and the style of its line ends.
+import { isUtf8 } from "node:buffer"
 import { splitBom } from "../../runtime/bytes.ts"
+import { decodeText as decodeAttachment } from "../../session/attachment.ts"
+import { ToolError } from "../tool.ts"
 
 type LineEnd = "\n" | "\r\n"
 
-/** Nothing when the bytes aren't UTF-8: writing such a file back would destroy it. */
-export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly bom: boolean } | undefined => {
-  try {
-    return splitBom(new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes))
-  } catch {
-    return undefined
-  }
+export interface DecodedText {
+  readonly text: string
+  readonly bom: boolean
+  /** An older one, in which the file has to be written, too. */
+  readonly encoding?: string | undefined
+}
+
+/** The older encoding that a text seems to have: each of its bytes is a character. */
+export const olderEncoding = (bytes: Uint8Array): string | undefined =>
+  isUtf8(bytes) ? undefined : decodeAttachment(bytes)?.guess
+
+/** Nothing for what is no text, or a damaged one: writing such a file back would destroy it. */
+export const decodeText = (bytes: Uint8Array): DecodedText | undefined => {
+  if (isUtf8(bytes)) return splitBom(new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes))
+  const encoding = olderEncoding(bytes)
+  return encoding === undefined ? undefined : { text: new TextDecoder(encoding).decode(bytes), bom: false, encoding }
+}
+
+/** Throws when the encoding lacks a character. */
+export const encodeText = (text: string, encoding: string): Uint8Array => {
+  const decoder = new TextDecoder(encoding)
+  const bytes = new Map(Array.from({ length: 256 }, (_, byte) => [decoder.decode(Uint8Array.of(byte)), byte]))
+  return Uint8Array.from(text, (character) => {
+    const byte = bytes.get(character)
+    if (byte !== undefined) return byte
+    throw new ToolError({ message: `The file is written in ${encoding}, which has no "${character}"` })
+  })
 }
 
 /** The one that most lines have. */

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
-import { makeChangeFile } from "./change-files.ts"
+import { makeChangeFile, replacedText } from "./change-files.ts"
 import { makeConfigurationErrors } from "./language-errors.ts"
 import { settings } from "../settings.ts"
 import { inStyleOf } from "./text-file.ts"
@@ -34,7 +34,7 @@ export const writeTool = define(
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof Parameters.Type, context: ToolContext) {
         const { path, name, type, patch, additions, deletions } = yield* changeFile(filePath, context, (found) =>
-          inStyleOf(found?.text, content),
+          inStyleOf(replacedText(found, filePath), content),
         )
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()

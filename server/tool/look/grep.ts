@@ -46,6 +46,8 @@ export const grepTool = define(
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
         const given = pathFrom((yield* requireInstance).directory, path ?? ".")
         const isDirectory = yield* files.isDir(given)
+        if (!isDirectory && !(yield* files.existsSafe(given)))
+          return yield* new ToolError({ message: `No such file or directory: ${given}` })
         const real = yield* context.files.reach(given, "search")
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown

@@ -99,9 +99,10 @@ layer(toolLayer)("tools that look", (it) => {
       assert.equal(long.length, 6)
       assert.match(long[2]!, /^ {2}Line 1: …ж+needley+…$/)
       assert.isBelow(long[2]!.length, 600)
-      assert.match(long[5]!, /^ {2}Line 1: needle \uFFFD+$/)
+      assert.equal(long[5], "  Line 1: needle привет")
       const old = yield* call("read", { filePath: "texts/old.txt" })
-      assert.match(old.result!.output, /^1\tneedle \uFFFD+\n\n\(The file is not UTF-8: /)
+      assert.equal(old.result!.output, "1\tneedle привет")
+      assert.include((yield* grep({ pattern: "ПРИВЕТ|привет" })).result!.output, "old.txt:\n  Line 1: needle привет")
       const option = (yield* grep({ pattern: "--pre=touch" })).result!.output
       assert.include(option, "Line 1: a --pre=touch b")
       assert.include((yield* grep({ pattern: "-l" })).result!.output, "Line 2: -l")
@@ -114,6 +115,12 @@ layer(toolLayer)("tools that look", (it) => {
       assert.equal(yield* names(join(directory, "src/*.ts")), join(directory, "src/main.ts"))
       const ignored = yield* call("grep", { pattern: "ignored", include: "output.txt" })
       assert.equal(ignored.result?.output, "No files found")
+      const named = yield* call("grep", { pattern: "ignored", path: "ignored/output.txt" })
+      assert.include(named.result?.output, "Line 1: ignored")
+      assert.include(
+        (yield* call("grep", { pattern: "x", path: "nowhere" })).error?.message,
+        "No such file or directory",
+      )
       const included = yield* call("grep", { pattern: "line", include: "src/**/*.ts" })
       assert.equal(included.result?.metadata.matches, 2)
     }),

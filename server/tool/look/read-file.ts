@@ -7,6 +7,7 @@ import { errorMessage } from "../../runtime/error.ts"
 import { sniffAttachmentMime } from "../../session/attachment.ts"
 import { imageTypes } from "./image.ts"
 import type { ImageData } from "./image.ts"
+import { olderEncoding } from "../change/text-file.ts"
 import type { Limits } from "../output/lines.ts"
 import { isSavedOutput } from "../output/output-directory.ts"
 import { settings } from "../settings.ts"
@@ -56,7 +57,10 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
   const head = await firstBytes(path)
   if (head.includes(0) || sniffAttachmentMime(head, "") === "application/pdf")
     throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
-  return page(linesFrom(path, paging.offset, signal), paging)
+  // of a long file the beginning has to do; its last line may be cut within a letter
+  const sample =
+    (await stat(path)).size > settings.wholeSample ? head.subarray(0, head.lastIndexOf(10) + 1) : await readFile(path)
+  return page(linesFrom(path, paging.offset, signal, olderEncoding(sample)), paging)
 }
 
 /** Folders end with "/". */
@@ -107,7 +111,12 @@ export const lineForModel = (line: string) => {
  * Long lines are cut, in outputs that were saved for reading them page by page into several. What isn't UTF-8 is
  * replaced. Reads no further than it is asked.
  */
-async function* linesFrom(path: string, offset: number, signal: AbortSignal): AsyncGenerator<string> {
+async function* linesFrom(
+  path: string,
+  offset: number,
+  signal: AbortSignal,
+  encoding = "utf-8",
+): AsyncGenerator<string> {
   const isBroken = isSavedOutput(path)
   const most = settings.longestLine * (isBroken ? 1 : 4) // bytes of that many characters
   let number = 1
@@ -117,7 +126,7 @@ async function* linesFrom(path: string, offset: number, signal: AbortSignal): As
     const bytes = Buffer.concat(parts)
     parts = []
     length = 0
-    return lineForModel(new TextDecoder().decode(bytes)) // without a byte-order mark
+    return lineForModel(new TextDecoder(encoding).decode(bytes)) // without a byte-order mark
   }
   for await (const chunk of createReadStream(path, { signal, highWaterMark: 256 * 1024 }) as AsyncIterable<Buffer>)
     for (let from = 0; from < chunk.length;) {

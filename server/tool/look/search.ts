@@ -13,6 +13,7 @@ import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
+import { olderEncoding } from "../change/text-file.ts"
 import { settings } from "../settings.ts"
 
 class SearchError extends Schema.TaggedError<SearchError>()("SearchError", {
@@ -99,16 +100,25 @@ export const searchNode = makeGlobalNode({
         }),
         grep: Effect.fn("Search.grep")(({ cwd, pattern, file, include, limit }) =>
           run(cwd, async (start) => {
-            // the file isn't named to ripgrep: it would search that also when it is ignored
-            const isIncluded = file ? (path: string) => path === file : include ? matcher(include, cwd) : () => true
-            const fewer = file ? ["--max-depth=1"] : include ? narrowing(include) : []
+            // a file that is named is searched, ignored or not
+            const isIncluded = include && !file ? matcher(include, cwd) : () => true
+            const fewer = include && !file ? narrowing(include) : []
+            const place = file ? `./${file}` : "./"
             // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
-            const first = (count: number, ...order: string[]) =>
+            const inEncoding = (count: number, ...order: string[]) =>
               matches(
-                start([...order, "--json", "--crlf", `--max-count=${count}`, ...fewer, "-e", pattern, "--", "./"]),
+                start([...order, "--json", "--crlf", `--max-count=${count}`, ...fewer, "-e", pattern, "--", place]),
                 isIncluded,
                 count,
               )
+            const first = async (count: number, ...order: string[]) => {
+              const found = await inEncoding(count, ...order)
+              if (found.length === count || !/[а-яё]/i.test(pattern)) return found
+              // a word of an old file is no word in UTF-8, and the other way round
+              const known = new Set(found.map(({ entry, line }) => `${line} ${entry.path}`))
+              const older = await inEncoding(count - found.length, ...order, "--encoding=windows-1251")
+              return [...found, ...older.filter(({ entry, line }) => !known.has(`${line} ${entry.path}`))]
+            }
             const most = Math.max(limit, settings.matchesOrdered)
             const found = await first(most + 1)
             // it answers in the order in which its threads end: what is cut off would differ each time
@@ -271,10 +281,12 @@ const bestPaths = (query: string, paths: ReadonlyArray<string>, limit: number) =
   return best
 }
 
-/** Fails with what ripgrep says about the question. */
+/** Fails with what ripgrep says about the question, and when it hasn't come to its end. 1: there is nothing. */
 const ended = async (child: Child) => {
   const [code, errors] = await Promise.all([child.exited, buffer(child.stderr!)])
-  if (code === 2 && errors.length) throw new Error(errors.toString().trim())
+  const isWhole = code === 0 || code === 1 || (code === 2 && !errors.length) // one folder may be unreadable
+  if (isWhole && !child.signalCode) return
+  throw new Error(errors.toString().trim() || `The search broke off (${child.signalCode ?? code})`)
 }
 
 const matches = async (child: Child, isIncluded: (path: string) => boolean, limit: number): Promise<FileMatch[]> => {
@@ -328,8 +340,15 @@ interface Found {
 const toMatch = (record: Buffer): FileMatch => {
   const { path, lines, line_number, absolute_offset, submatches } = (JSON.parse(record.toString()) as { data: Found })
     .data
-  const line = bytesOf(lines)
-  const [from, to] = window(line, submatches[0]?.start ?? 0)
+  const bytes = bytesOf(lines)
+  const encoding = "bytes" in lines ? olderEncoding(bytes) : undefined
+  const recode = (bytes: Buffer) => (encoding ? Buffer.from(new TextDecoder(encoding).decode(bytes)) : bytes)
+  const line = recode(bytes)
+  const found = submatches.map(({ start, end }) => ({
+    start: recode(bytes.subarray(0, start)).length,
+    end: recode(bytes.subarray(0, end)).length,
+  }))
+  const [from, to] = window(line, found[0]?.start ?? 0)
   const lead = from ? "…" : ""
   const shift = Buffer.byteLength(lead) - from
   return {
@@ -337,7 +356,7 @@ const toMatch = (record: Buffer): FileMatch => {
     line: line_number,
     offset: absolute_offset,
     text: lead + line.toString("utf8", from, to).replace(/\r?\n$/, "") + (to < line.length ? "…" : ""),
-    submatches: submatches
+    submatches: found
       .filter(({ start }) => start < to)
       .slice(0, 100)
       .map(({ start, end }) => ({

@@ -5,7 +5,7 @@ export interface Limits {
   readonly maxBytes: number
 }
 
-/** As many whole lines from one end as the limits allow, in their order. */
+/** As many lines from one end as the limits allow, in their order. What is left of the bytes goes to a part of the next. */
 export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: Limits, end: "head" | "tail") => {
   let count = 0
   let bytes = 0
@@ -19,7 +19,16 @@ export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: 
     count++
   }
   const kept = end === "head" ? lines.slice(0, count) : lines.slice(lines.length - count)
-  return { text: kept.join("\n"), count, bytes, /** Whether the bytes, not the lines, ended it. */ full }
+  const next = full ? (end === "head" ? lines[count]! : lines[lines.length - 1 - count]!) : ""
+  const part = endOf(next, maxBytes - bytes - (count ? 1 : 0), end)
+  const all = !part ? kept : end === "head" ? [...kept, part] : [part, ...kept]
+  const text = all.join("\n")
+  return {
+    text,
+    count: all.length,
+    bytes: Buffer.byteLength(text),
+    /** Whether the bytes, not the lines, ended it. */ full,
+  }
 }
 
 /** So much of one end of a line as fits. No character is cut. */
@@ -31,13 +40,11 @@ export const endOf = (line: string, maxBytes: number, end: "head" | "tail"): str
   return end === "head" ? bytes.toString("utf8", 0, at) : bytes.toString("utf8", at)
 }
 
-/** The end of a text. Of a last line that is too long alone, its end. */
+/** The end of a text. */
 export const tail = (text: string, maxLines: number, maxBytes: number): { text: string; cut: boolean } => {
   const lines = text.split("\n")
   if (lines.length <= maxLines && Buffer.byteLength(text) <= maxBytes) return { text, cut: false }
-  const kept = keepLines(lines, { maxLines, maxBytes }, "tail")
-  if (kept.count || maxLines < 1) return { text: kept.text, cut: true }
-  return { text: endOf(lines.at(-1)!, maxBytes, "tail"), cut: true }
+  return { text: keepLines(lines, { maxLines, maxBytes }, "tail").text, cut: true }
 }
 
 /**

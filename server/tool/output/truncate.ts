@@ -5,7 +5,7 @@ import { whollyDisabled } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { endOf, keepLines } from "./lines.ts"
+import { keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { cleanOutputDirectory, newOutputPath } from "./output-directory.ts"
 import { settings } from "../settings.ts"
@@ -70,10 +70,7 @@ const layer = Layer.effect(
         const lines = text.split("\n")
         const bytes = Buffer.byteLength(text)
         if (lines.length <= maxLines && bytes <= maxBytes) return { content: text, truncated: false }
-        const whole = keepLines(lines, { maxLines, maxBytes }, direction)
-        // of an answer that is all one line, a part says more than nothing
-        const part = whole.count ? "" : endOf(lines.at(direction === "head" ? 0 : -1)!, maxBytes, direction)
-        const kept = part ? { text: part, bytes: Buffer.byteLength(part), count: 1, full: true } : whole
+        const kept = keepLines(lines, { maxLines, maxBytes }, direction)
         const removed = kept.full ? `${bytes - kept.bytes} bytes` : `${lines.length - kept.count} lines`
         const outputPath = yield* write(text)
         const notice = truncationNotice(outputPath, rules)

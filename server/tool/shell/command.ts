@@ -30,6 +30,8 @@ export class OutputLog {
     this.#bytes += Buffer.byteLength(text)
     for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) this.#lines++
     this.#end += text
+    // what a bar has drawn over is gone for the user, too
+    if (/\r[^\n]/.test(text)) this.#end = this.#end.replace(/[^\n]*\r(?=[^\r\n])/g, "")
     if (!this.#file && this.#lines <= maxLines && this.#bytes <= maxBytes) return true
     const goesOn = this.#save(this.#file ? text : this.#end)
     // a byte is at least a third of a character; half a character at the start goes

@@ -16,7 +16,7 @@ export const bashTool = define(
     const truncate = yield* Truncate
     const plugins = yield* Plugin
     const { run, describe } = yield* makeRunShell
-    const preferredShell = Effect.map(Effect.orDie(config.get()), ({ shell }) => Shell.preferred(shell))
+    const preferredShell = Effect.map(Effect.orDie(config.get()), ({ shell }) => Shell.forScripts(shell))
 
     const execute = Effect.fnUntraced(function* (args: typeof ShellParameters.Type, context: ToolContext) {
       const { shown, output, ...metadata } = yield* run(args, {

@@ -53,7 +53,7 @@ export const bashToolV2Node = makeLocationNode({
       const store = yield* ToolOutputStore
       const { run, describe } = yield* makeRunShell
       const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
-      const shell = Shell.preferred(latestConfigValue(entries, "shell"))
+      const shell = Shell.forScripts(latestConfigValue(entries, "shell"))
       const limits = yield* store.limits()
       const bash = ToolV2.make({
         description: describe(shell, limits),

@@ -133,7 +133,8 @@ it.live("it looks at files in the same way", () =>
       assert.equal(yield* call("glob", { pattern: "*.ts", path: "src" }), main)
       const grep = { pattern: "src", path: "src/main.ts" }
       assert.equal(yield* call("grep", grep), `${main}:2: src/main.ts`)
-      assert.equal(yield* call("grep", { pattern: "SECRET", path: ".env" }), "No matches found") // it is ignored
+      // ignored, and named
+      assert.include(String(yield* call("grep", { pattern: "SECRET", path: ".env" })), `${join(directory, ".env")}:1: `)
       Object.assign(settings, { matchesKept: 1 })
       assert.match(String(yield* call("grep", { pattern: "src" })), /^\(There are more than these 1 matches.\)\n\n.+$/)
       assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET", "grep src"])
