@@ -191,7 +191,7 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await expect.poll(async () => sharp(await snapshot()).metadata()).toMatchObject({ format: "jpeg", width: 300 })
   await api.previewView("tab", null)
   await expect(canvas).toBeHidden()
-  expect(await colourAt(await snapshot(), 250, 200)).toBe("teal")
+  expect(await colourAt(await snapshot(), 250, 280)).toBe("teal")
 
   await place()
   const [port, path] = readFileSync(join(userData(home), "partitions/preview/DevToolsActivePort"), "utf8").split("\n")
