@@ -93,6 +93,8 @@ export const settings = {
   highlight: 950,
 
   previewInspection: 2_500,
+  /** After the last page its browser stays for so long. */
+  previewRest: 3 * 60_000,
   /** How often the files of a previewed page are looked at, and how many of them. */
   previewLook: 1_000,
   previewFiles: 100,

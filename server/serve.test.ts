@@ -46,6 +46,15 @@ test("corvane serve, from its first line to SIGTERM", async () => {
   expect(output()).not.toContain(password)
 })
 
+test("a second server on the same conversations ends with the first one's address", async () => {
+  const env = { KESTRUNE_SERVER_PASSWORD: "p" }
+  const first = corvane(["serve"], env)
+  await expect.poll(first.output).toContain("Corvane listens on")
+  const second = corvane(["serve"], env)
+  expect(await once(second.child, "exit")).toEqual([1, null])
+  expect(second.output()).toContain(/http:\S+/.exec(first.output())![0])
+})
+
 test("a word that isn't understood ends it with a line that says so", async () => {
   const { child, output } = corvane(["--log-level", "loud", "serve"])
   expect(await once(child, "exit")).toEqual([1, null])

@@ -1,5 +1,7 @@
 // "corvane serve": the agent server on its own, until a signal ends it.
+import { networkInterfaces } from "node:os"
 import { parseArgs } from "node:util"
+import { Flag } from "./runtime/flag.ts"
 import { keepHeapSmall } from "./runtime/heap.ts"
 import { useSystemNetwork } from "./runtime/system/network.ts"
 
@@ -19,6 +21,14 @@ export default async (args: string[]): Promise<void> => {
   if (values.help) return console.log(usage)
   if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`This is no port: ${values.port}`)
   useSystemNetwork()
+  const { holdDatabase } = await import("./runtime/store/only-server.ts")
+  const database = await holdDatabase()
+  if ("holder" in database)
+    throw new Error(
+      database.holder
+        ? `Another server works with these conversations already: ${database.holder.url}`
+        : "A window of Corvane is open, and has a server of its own. Close it first: it joins this one when it opens again.",
+    )
   const [{ Server }, { AppRuntime }] = await Promise.all([import("./http/listen.ts"), import("./app.ts")])
   keepHeapSmall()
   const listener = await Server.listen({
@@ -34,7 +44,15 @@ export default async (args: string[]): Promise<void> => {
     process.exit(0)
   }
   process.once("SIGTERM", end).once("SIGINT", end)
+  database.announce({
+    url: listener.url.origin,
+    username: Flag.KESTRUNE_SERVER_USERNAME || "kestrune",
+    password: listener.generatedPassword ?? Flag.KESTRUNE_SERVER_PASSWORD ?? "",
+  })
   console.log(`Corvane listens on ${listener.url.origin}`)
+  if (["0.0.0.0", "::"].includes(values.hostname))
+    for (const { address, family, internal } of Object.values(networkInterfaces()).flatMap((list) => list ?? []))
+      if (family === "IPv4" && !internal) console.log(`From other computers: http://${address}:${listener.url.port}`)
   if (!listener.generatedPassword && !process.env.KESTRUNE_SERVER_PASSWORD)
     console.log(
       "Every user of this computer can run commands through it, as you. KESTRUNE_SERVER_PASSWORD prevents that.",

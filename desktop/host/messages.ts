@@ -19,6 +19,14 @@ export interface ServerFailure {
   stack?: string
   /** The file of the server's database, when that is what is damaged. */
   damagedDatabase?: string
+  /** It works with the same database already. */
+  running?: RunningServer
+}
+
+export interface RunningServer {
+  url: string
+  username: string
+  password: string
 }
 
 export interface MacDesktopProbe {
@@ -45,6 +53,11 @@ export const parseCommand = (message: unknown): SidecarCommand | undefined => {
 
 export const serializeError = (error: unknown): ServerFailure => {
   if (!(error instanceof Error)) return { message: String(error) }
-  const { message, stack, damagedDatabase } = error as ServerFailure
-  return { message, ...(stack !== undefined && { stack }), ...(damagedDatabase !== undefined && { damagedDatabase }) }
+  const { message, stack, damagedDatabase, running } = error as ServerFailure
+  return {
+    message,
+    ...(stack !== undefined && { stack }),
+    ...(damagedDatabase !== undefined && { damagedDatabase }),
+    ...(running && { running }),
+  }
 }

@@ -6,7 +6,7 @@ import { build } from "../../contract/build.ts"
 import { parseDesktopTarget } from "../../contract/desktop-target.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
 import { probeMacDesktop } from "./mac-probe.ts"
-import { parseCommand, serializeError, type SidecarCommand, type SidecarEvent } from "./messages.ts"
+import { parseCommand, serializeError, type RunningServer, type SidecarCommand, type SidecarEvent } from "./messages.ts"
 import { parentPort } from "../platform/parent-port.ts"
 
 if (!parentPort) throw new Error("Sidecar parent port unavailable")
@@ -32,6 +32,7 @@ interface AgentServer {
   }
   GlobalBus: { on(name: "event", f: (event: BusEvent) => void): void; off(name: "event", f: unknown): void }
   AppRuntime: { dispose(): Promise<void> }
+  holdDatabase(): Promise<{ announce(address: null): void } | { holder: RunningServer | null }>
 }
 
 let server: AgentServer | undefined
@@ -49,6 +50,9 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     env.KESTRUNE_SERVER_PASSWORD = password
     if (build.channel !== "dev") env.KESTRUNE_DISABLE_CHANNEL_DB ??= "1"
     server = (await import(pathToFileURL(join(import.meta.dirname, "server.js")).href)) as AgentServer
+    const database = await server.holdDatabase()
+    if ("announce" in database) database.announce(null)
+    else if (database.holder) throw Object.assign(new Error("Another server works here"), { running: database.holder })
     // it knows its directories by now; the programs that it runs keep theirs where they do without us
     if (env.XDG_STATE_HOME === userDataPath) delete env.XDG_STATE_HOME
     server.GlobalBus.on("event", onEvent)

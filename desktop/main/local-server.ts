@@ -117,6 +117,12 @@ export const createLocalServer = (
           await launch(port)
         })
       } catch (reason) {
+        const { running } = reason as ServerFailure
+        if (running) {
+          desktopLog.hide(running.password)
+          log("joins a server that runs already", { url: running.url })
+          return running
+        }
         error("server could not be started", { reason })
         const { bavail, bsize } = await statfs(platform.app.dir("userData"))
         // the database only tells of an "I/O error", as of a broken disk

@@ -16,6 +16,8 @@ export class BrowserPartition implements Partition {
   #cleared = Promise.resolve()
   #redirect: ((request: { url: string; method: string; page: Page }) => string | undefined) | undefined
   readonly #downloads: Decide
+  #restAfter: number | undefined
+  #resting: NodeJS.Timeout | undefined
 
   constructor(userData: string, name: string, downloads: Decide) {
     this.#downloads = downloads
@@ -37,7 +39,12 @@ export class BrowserPartition implements Partition {
     return answer
   }
 
+  restAfter(time: number) {
+    this.#restAfter = time
+  }
+
   page(): BrowserPage {
+    clearTimeout(this.#resting)
     const page: BrowserPage = new BrowserPage({
       patterns: this.#redirect ? [{ urlPattern: "*" }] : [],
       answer: ({ request: { url, method } }) => this.#redirect?.({ url, method, page }),
@@ -54,6 +61,17 @@ export class BrowserPartition implements Partition {
     await cleared
   }
 
+  /** A browser costs 150 MB also where it shows nothing. */
+  #rest() {
+    clearTimeout(this.#resting)
+    if (this.#restAfter === undefined || this.#pages.size) return
+    this.#resting = setTimeout(() => {
+      const ended = this.end()
+      this.#browser = this.#jar = undefined // who comes from now on waits for the next one
+      this.#cleared = ended.catch(() => {})
+    }, this.#restAfter).unref()
+  }
+
   async end() {
     const browser = await this.#browser?.catch(() => undefined)
     await browser?.end()
@@ -66,6 +84,7 @@ export class BrowserPartition implements Partition {
     this.#pages.set(targetId, page)
     page.onEnd(() => {
       this.#pages.delete(targetId)
+      this.#rest()
       browser.root.tell("Target.closeTarget", { targetId }) // it may have been closed before it was there
     })
     // before the page takes its first address

@@ -77,7 +77,7 @@ export const settings = {
     timeout: "25 seconds",
   },
   /** Milliseconds in which a development server has to answer. */
-  previewTimeout: 1600,
+  previewTimeout: 15_000,
   /** Files of a skill's folder that a model is told of. */
   FILE_LIMIT: 10,
   /** Milliseconds: `timeout` for each file, `wait` for all indexes before the cache serves. */

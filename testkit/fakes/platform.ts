@@ -260,6 +260,7 @@ class FakePartition implements Partition {
   answer: Partition["fetch"] = async () => new Response("Not found", { status: 404 })
   fetch: Partition["fetch"] = (url, init) => this.answer(url, init)
   redirect: Partition["redirect"] = (f) => void (this.redirects = f)
+  restAfter = () => {}
   clear = async () => {}
 }
 

@@ -1,6 +1,7 @@
 // The preview tabs of all windows. A window shows at most one.
 import type { PreviewBounds, PreviewState } from "../../../contract/bridge.ts"
 import type { AppWindow, Platform } from "../../platform/types.ts"
+import { settings } from "../../settings.ts"
 import { previewViewBounds, type Size } from "../placement.ts"
 import { emptyState, PreviewTab } from "./tab.ts"
 
@@ -15,6 +16,7 @@ export const createPreviews = (platform: Platform) => {
   const tabsOf = (window: AppWindow) => [...(windows.get(window)?.values() ?? [])]
   const find = (window: AppWindow, id: string) => windows.get(window)?.get(id)
 
+  platform.partition(partition).restAfter(settings.previewRest)
   platform.partition(partition).redirect((request) =>
     [...windows.keys()]
       .flatMap(tabsOf)
