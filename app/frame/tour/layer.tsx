@@ -6,6 +6,7 @@ import { Portal } from "solid-js/web"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout.ts"
 import { setTourOpen, setTourStep, tourStep } from "../../state/tour.ts"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
@@ -177,6 +178,7 @@ const useStillWindow = (root: () => HTMLElement) => {
 /** Brings the step's target onto the screen, and keeps looking where it is. */
 const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: () => HTMLElement) => {
   const command = useCommand()
+  const { studio } = useCorvaneNavigation()
   const { sidebar } = useLayout()
   const [target, setTarget] = createSignal<Spotlight>()
   const [size, setSize] = createSignal<Size>({ width: 372, height: 260 })
@@ -187,6 +189,7 @@ const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: (
   // it takes a moment to show: who steps on quickly must not get a draft for each step
   let hasAskedForDraft = false
   const prepare = ({ needs }: TourStep) => {
+    if (needs) studio.close()
     if (needs === "sidebar" && sidebar.corvaneCompact()) sidebar.setCorvaneCompact(false)
     if (needs !== "composer" || hasAskedForDraft || findVisibleElement(marks.tourComposer)) return
     hasAskedForDraft = true
