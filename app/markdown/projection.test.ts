@@ -12,6 +12,8 @@ it.each([
       ["live", "some **bo**", undefined],
     ],
   ],
+  ["a\n| b | c |\n|--", [["live", "a", undefined]]],
+  ["| b |\n|---|\n| d", [["live", "| b |\n|---|\n| d", undefined]]],
   ["see [the do", [["live", "see the do", undefined]]],
   ["\n\n", [["live", "\n\n", undefined]]],
   ["```", [["code", "", undefined]]],

@@ -68,7 +68,11 @@ export const closesFence = (raw: string, suffix: string): boolean => {
 
 const fullBlock = (raw: string): MarkdownProjectionBlock => ({ raw, src: raw, mode: "full" })
 
-const liveBlock = (raw: string): MarkdownProjectionBlock => ({ raw, src: heal(raw), mode: "live" })
+const liveBlock = (raw: string): MarkdownProjectionBlock => ({ raw, src: heal(withoutHead(raw)), mode: "live" })
+
+/** A table's first line is one only by its second: until that is there, both are held back. */
+const withoutHead = (text: string) =>
+  /^ *\|?[ :-]*-[ :|-]*\n/m.test(text) ? text : text.replace(/(?:^|\n)\|[^\n]*(?:\n[ |:-]*)?$/, "")
 
 const finalise = (block: MarkdownProjectionBlock): MarkdownProjectionBlock => {
   if (block.mode === "live") return fullBlock(block.raw)
