@@ -29,7 +29,7 @@ const locked: Record<string, Locked> = JSON.parse(readFileSync(join(repository, 
 const grammars = "@vscode/tree-sitter-wasm"
 /** A worker loads it by its path, so no bundle has it. */
 const inWorker = "turndown"
-const onlyOnLinux = "ffi-rs"
+const notOnMac = "ffi-rs"
 const isUnused = (name: string, file: string) =>
   name === grammars
     ? /^wasm\/(?!tree-sitter-(bash|powershell)\.wasm$)/.test(file)
@@ -56,7 +56,7 @@ export const addRuntime = (folder: string, target: Target, downloads: string): s
     Object.keys(optionalDependencies).flatMap(find).filter(isForTarget).forEach(take)
   }
   for (const name of [...external, grammars, inWorker])
-    if (name !== onlyOnLinux || os === "linux") take(`node_modules/${name}`)
+    if (name !== notOnMac || os !== "darwin") take(`node_modules/${name}`)
 
   const node = sourceOf(`node_modules/${targets[target]}`, downloads)
   const name = os === "win32" ? "node.exe" : "node"

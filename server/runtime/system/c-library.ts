@@ -1,4 +1,4 @@
-// Functions of the system's own C library, for the few things that Node has no call for.
+// Functions of the system's own libraries, for the few things that Node has no call for.
 
 type Value = number | Buffer
 
@@ -9,14 +9,15 @@ export interface CLibrary {
   readonly addressOf: (buffer: Buffer) => number
 }
 
-/** Throws where the package has no build for the system. */
-export const loadCLibrary = async (): Promise<CLibrary> => {
+/** The C library unless told otherwise. Throws where the package has no build for the system. */
+export const loadCLibrary = async (path = ""): Promise<CLibrary> => {
   // the package tells glibc from musl by a report, which would look up the name of every open socket's peer
   Object.assign(process.report, { excludeNetwork: true })
   const { DataType, load, open } = await import("ffi-rs")
-  open({ library: "own", path: "" })
+  const library = path || "own"
+  open({ library, path })
   const given = (values: ReadonlyArray<Value>) => ({
-    library: "own",
+    library,
     paramsType: values.map((value) => (typeof value === "number" ? DataType.I64 : DataType.U8Array)),
     paramsValue: [...values],
   })

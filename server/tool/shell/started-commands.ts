@@ -2,6 +2,8 @@
 import { Context, Effect, Layer } from "effect"
 import type { Socket } from "node:net"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { openJob, prepareJobs } from "../../runtime/system/job.ts"
+import type { Job } from "../../runtime/system/job.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { groupExists, Process, stopGroup } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
@@ -20,10 +22,7 @@ stop TERM
 sleep ${settings.commandGrace / 1000}
 stop KILL`
 let guard: Socket | undefined
-/**
- * A server that is killed can't end them itself. On Windows the system ends the programs, though not what they have
- * started.
- */
+/** A server that is killed can't end them itself. On Windows they go with their jobs. */
 const tellGuard = () => {
   if (process.platform === "win32") return
   if (!guard) {
@@ -45,19 +44,27 @@ export const stopCommand = async (group: number | undefined): Promise<void> => {
 
 const makeCommands = () => {
   const groups = new Set<number>()
+  const jobs = new Set<Job>()
   all.add(groups)
   let timer: NodeJS.Timeout | undefined
   // the system gives the number of a group that has ended to somebody else
   const forget = () => {
     for (const group of groups) if (!groupExists(group)) groups.delete(group)
+    for (const job of jobs)
+      if (job.isEmpty()) {
+        job.end()
+        jobs.delete(job)
+      }
     tellGuard()
-    if (groups.size) return
+    if (groups.size || jobs.size) return
     clearInterval(timer)
     timer = undefined
   }
   return {
     started: (group: number | undefined, exited: Promise<unknown>) => {
       if (group === undefined) return
+      const job = openJob(group)
+      if (job) jobs.add(job)
       groups.add(group)
       tellGuard()
       // there the number is only the program's own, and soon somebody else's
@@ -67,6 +74,7 @@ const makeCommands = () => {
     end: async () => {
       clearInterval(timer)
       await Promise.all([...groups].map((group) => stopGroup(group, settings.commandGrace)))
+      for (const job of jobs) job.end()
       all.delete(groups)
       tellGuard()
     },
@@ -95,6 +103,7 @@ export const startedCommandsNode = makeGlobalNode({
   implementation: Layer.effect(
     StartedCommands,
     Effect.gen(function* () {
+      yield* Effect.promise(prepareJobs)
       const places = new Map<string, Commands>()
       const end = (isMeant: (directory: string) => boolean) =>
         Effect.promise(async () => {
