@@ -172,6 +172,31 @@ export const createWslServersController = async (
   }
   /** The state tells how it went. */
   const startInBackground = (id: string) => void startServer(id).catch(() => {})
+  const installKestrune = (distro: string) =>
+    job({ kind: "install-kestrune", distro }, async () => {
+      // what the sources build for Linux runs on this system's own Node
+      if (process.platform === "win32" && !options.packaged)
+        throw new Error(nativeText("desktop.wsl.error.packagedOnly"))
+      demand(await installProgram(commands, distro, options.shipped, signal), "desktop.wsl.error.installKestrune")
+      const { matchesDesktop, version: found } = await checkProgram(distro)
+      const installed = found ?? nativeText("desktop.wsl.error.noVersion")
+      if (!matchesDesktop)
+        throw new Error(nativeText("desktop.wsl.error.updateVersion", { distro, installed, expected: version }))
+      const id = state.servers.find(({ config }) => config.distro === distro)?.config.id
+      if (id === undefined) return
+      await stopServer(id) // it is the old program
+      startInBackground(id)
+    })
+  /** After an update of the application the program in the distribution is an old one. */
+  const bringUp = async ({ id, distro }: ServerConfig) => {
+    try {
+      const { resolvedPath, matchesDesktop, error } = await checkProgram(distro)
+      if (resolvedPath !== null && !matchesDesktop && !error) await installKestrune(distro)
+    } catch (error) {
+      logError("WSL program is not brought up to date", { distro, error })
+    }
+    startInBackground(id)
+  }
 
   return {
     getState: () => state,
@@ -206,21 +231,7 @@ export const createWslServersController = async (
       }),
     probeAddable: (distros: string[]) =>
       job({ kind: "probe-addable", distros }, async () => void (await Promise.all(distros.map(probe)))),
-    installKestrune: (distro: string) =>
-      job({ kind: "install-kestrune", distro }, async () => {
-        // what the sources build for Linux runs on this system's own Node
-        if (process.platform === "win32" && !options.packaged)
-          throw new Error(nativeText("desktop.wsl.error.packagedOnly"))
-        demand(await installProgram(commands, distro, options.shipped, signal), "desktop.wsl.error.installKestrune")
-        const { matchesDesktop, version: found } = await checkProgram(distro)
-        const installed = found ?? nativeText("desktop.wsl.error.noVersion")
-        if (!matchesDesktop)
-          throw new Error(nativeText("desktop.wsl.error.updateVersion", { distro, installed, expected: version }))
-        const id = state.servers.find(({ config }) => config.distro === distro)?.config.id
-        if (id === undefined) return
-        await stopServer(id) // it is the old program
-        startInBackground(id)
-      }),
+    installKestrune,
     async openTerminal(distro: string) {
       const args = [wsl, "--distribution", distro, "--cd", "~"]
       const child = spawn(resolveSystem32Command("conhost.exe"), args, { detached: true, stdio: "ignore" })
@@ -241,10 +252,7 @@ export const createWslServersController = async (
     startServer,
     /** The stored ones, without waiting for them. */
     startAll() {
-      for (const { config } of state.servers) {
-        startInBackground(config.id)
-        checkProgram(config.distro).catch((error: unknown) => logError("WSL program is not checked", { error }))
-      }
+      for (const { config } of state.servers) void bringUp(config)
     },
     /** For good. */
     async stopAll() {

@@ -86,6 +86,20 @@ test("a silent server is ended by its time-out, by its removal and by our end; t
   expect((await again()).getState().servers).toEqual([])
 })
 
+test("after an update of the application its program in a distribution is brought up to date, too", async () => {
+  const { controller, again, folder } = await make("exec sleep 600")
+  await controller.installKestrune("Ubuntu")
+  await controller.addServer("Ubuntu")
+  await controller.stopAll()
+  writeFileSync(join(folder, "kestrune-cli"), '#!/bin/sh\n[ "$1" = --version ] && exec echo 99.0.0\nexec sleep 600\n')
+  const next = await again({ version: "99.0.0" })
+  onTestFinished(() => next.stopAll())
+  next.startAll()
+  await expect
+    .poll(() => next.getState().kestruneChecks.Ubuntu)
+    .toMatchObject({ version: "99.0.0", matchesDesktop: true })
+})
+
 test("a command that never ends is ended, and named", async () => {
   const { runCommand } = createWslCommands("wsl", (_, values) => Object.values(values!).join("|"))
   await expect(runCommand("sleep", ["600", "1"], { timeoutMs: 50 })).rejects.toThrow("sleep|600 1|50")
