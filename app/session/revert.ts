@@ -190,13 +190,14 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     return hidden.filter((message) => !visible.has(message)).map(({ id }) => ({ id: id as string, text: line(id) }))
   })
 
-  const note = () => {
-    if (!page.info()?.revert?.unsure) return undefined
+  const fileNotes = () => {
+    if (!page.info()?.revert?.unsure) return []
     const { project } = sync()
     // only git keeps what files were like before a turn
-    return t(project && project.vcs !== "git" ? "session.revertDock.filesStay" : "session.revertDock.unsure")
+    return project && project.vcs !== "git"
+      ? [t("session.revertDock.filesStay"), t("session.revertDock.useGit")]
+      : [t("session.revertDock.unsure")]
   }
-
   const gitNote = () => {
     const head = page.info()?.revert?.head
     const place = head && [head.branch, head.commit.slice(0, 7)].filter(Boolean).join(" · ")
@@ -216,7 +217,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
         ? {
             items: rolled(),
             kept: page.info()?.revert?.kept ?? [],
-            notes: [note(), gitNote()].filter((text) => text !== undefined),
+            notes: [...fileNotes(), gitNote()].filter((text) => text !== undefined),
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),

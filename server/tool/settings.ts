@@ -41,6 +41,8 @@ export const settings = {
   /** From this many files on, a folder's list serves the next searches for so many milliseconds. */
   manyFiles: 20_000,
   listKept: 5000,
+  /** A search that has not ended after so many milliseconds fails. */
+  searchLimit: 120_000,
   /** Up to this many matches are put in order by us; more are searched for again in order, on one thread. */
   matchesOrdered: 2000,
   /** Characters of a line that matched, around its first match. */

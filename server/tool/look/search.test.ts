@@ -39,6 +39,13 @@ test("globs mean what people write, and never bring ignored files back", async (
   )
 })
 
+test("a search that doesn't end fails", async () => {
+  const { searchLimit } = settings
+  settings.searchLimit = 0
+  const failure = run((search) => Effect.flip(search.grep({ cwd, pattern: "x", limit: 1 })))
+  expect((await failure.finally(() => Object.assign(settings, { searchLimit }))).message).toContain("takes too long")
+})
+
 test("a pasted path is found in every spelling, and an ignored file under its exact name", async () => {
   const cwd = mkdtempSync(join(tmpdir(), "search-"))
   writeFiles(cwd, { "src/a.ts": "", "src/ab.ts": "", "logs/app.log": "", ".gitignore": "logs\n" })

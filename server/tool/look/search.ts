@@ -77,7 +77,15 @@ export const searchNode = makeGlobalNode({
               if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) throw new Error(`No such directory: ${cwd}`)
               // outside a repository nobody knows how far up ignore files count: only those below do
               const reach = (await findRepository(cwd)) ? [] : ["--no-require-git", "--no-ignore-parent"]
-              return await work((args) => start([program, ...common, ...reach, ...args], cwd, signal))
+              // a name that Windows takes for a device never ends
+              const limit = AbortSignal.timeout(settings.searchLimit)
+              const either = AbortSignal.any([signal, limit])
+              const [result] = await Promise.allSettled([
+                work((args) => start([program, ...common, ...reach, ...args], cwd, either)),
+              ])
+              if (limit.aborted) throw new Error("The search takes too long. Search in a smaller folder.")
+              if (result.status === "rejected") throw result.reason
+              return result.value
             },
             catch: failureOf,
           }),
