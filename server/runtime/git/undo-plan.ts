@@ -36,7 +36,9 @@ export const planUndo = (
     const original = isBack ? earlier.before : before
     let after = original
     const ways = own.get(file) ?? []
-    const isDone = ways.length > 0 && isSameFile(original, ways[0]!.before) // by another undo, or by the user
+    // by another undo, or by the user; behind a link it may be there all the same
+    const isDone =
+      ways.length > 0 && isSameFile(original, ways[0]!.before) && !foldersOf(file).some((folder) => now.get(folder))
     for (const change of isDone ? [] : ways.toReversed()) {
       if (!isSameFile(after, change.after)) {
         kept.add(file)

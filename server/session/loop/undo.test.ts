@@ -428,6 +428,7 @@ test.each(["false", "true"])(
     commit("Other")
     git(directory, "switch", "--quiet", "main")
     const { client, sessionID, prompt } = await agent.open({ directory })
+    await new Promise((resolve) => setTimeout(resolve, 1000)) // git's log has whole seconds
     const line = "git switch --quiet other; echo agent > made.txt; echo agent >> i.tsx; echo mine > notes.txt"
     const { parentID: messageID } = await prompt("go", bash(line), say("Done"))
     const { data: diffs } = await client.session.diff({ sessionID, messageID })

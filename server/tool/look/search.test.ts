@@ -41,7 +41,7 @@ test("globs mean what people write, and never bring ignored files back", async (
 
 test("a search that doesn't end fails", async () => {
   const { searchLimit } = settings
-  settings.searchLimit = 0
+  Object.assign(settings, { searchLimit: 0 })
   const failure = run((search) => Effect.flip(search.grep({ cwd, pattern: "x", limit: 1 })))
   expect((await failure.finally(() => Object.assign(settings, { searchLimit }))).message).toContain("takes too long")
 })
