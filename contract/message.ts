@@ -41,7 +41,8 @@ export const MessageError = Schema.Union([
   failure("ProviderAuthError", { providerID: Schema.String, message: Schema.String }),
   ApiError,
   failure("ContextOverflowError", { message: Schema.String, responseBody: Schema.optional(Schema.String) }),
-  failure("OutputLengthError", { message: Schema.String }),
+  /** "credits": the user's balance with the maker allows no longer answer. */
+  failure("OutputLengthError", { message: Schema.String, reason: Schema.optional(Schema.Literal("credits")) }),
   failure("ProviderModelNotFoundError", {
     ...ModelRef.fields,
     suggestions: Schema.Array(Schema.String),

@@ -27,6 +27,8 @@ export const pelkPages = (web: string) => ({
 })
 
 /** The maker's own provider of models. */
+/** The code that a user types in on another device. */
+export const userCodePattern = /^[A-Za-z0-9]{2,12}(?:-[A-Za-z0-9]{2,12}){0,3}$/
 export const CORVANE_PROVIDER_ID = "pelk"
 
 export const pelkClient = {

@@ -98,6 +98,7 @@ interface Takes {
     parts?: PromptPart[]
   }
   "v2.session.command": {
+    system?: string
     /** In place of files and agents. */
     parts?: PromptPart[]
   }

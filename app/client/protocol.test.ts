@@ -104,6 +104,7 @@ test("prompts and commands as a first-generation server wants them", async () =>
       {
         messageID: "msg_1",
         model: { providerID: "p", modelID: "m" },
+        variant: "default",
         parts: [
           { type: "text", text: "@a.ts @plan" },
           {

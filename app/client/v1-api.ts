@@ -182,7 +182,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
           messageID: id(value.id),
           agent: value.agent,
           model: value.model && modelOf(value.model),
-          variant: value.variant,
+          variant: value.model ? (value.variant ?? "default") : undefined,
           system: value.system,
           parts: value.parts ?? promptParts(value),
         })
@@ -195,7 +195,8 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
           arguments: value.arguments ?? "",
           agent: value.agent,
           model: model && `${model.providerID}/${model.id}`,
-          variant: model?.variant,
+          variant: model ? (model.variant ?? "default") : undefined,
+          system: value.system,
           parts: value.parts ?? files?.map(fileOf),
         }
         await delivered(value, (message, options) => here().session.command({ ...message, ...body }, options))

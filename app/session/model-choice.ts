@@ -28,10 +28,7 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
   const model = local.model.current()
   if (model?.provider.id === providerID && model.id === modelID && local.model.variant.current() === variant)
     return true
-  untrack(() => {
-    local.model.set({ providerID, modelID })
-    local.model.variant.set(variant)
-  })
+  untrack(() => local.model.restore({ providerID, modelID }, variant))
   return true
 }
 

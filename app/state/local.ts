@@ -13,12 +13,14 @@ import {
   resolveAgent,
   step,
   STUDIO_OFF,
+  type ModelChoice,
   type ModelRef,
   type ModelSelection,
   type StudioChoice,
   type StudioModel,
 } from "./model-choice.ts"
 import { createModelSelection } from "./model-selection.ts"
+import type { PromptSession } from "./prompt-session.ts"
 import { useDraftPrompts } from "./prompt.ts"
 
 const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
@@ -26,6 +28,15 @@ const migrateSelections = (value: unknown): { session: Record<string, ModelSelec
   if (isRecord(value.session)) return { session: value.session as Record<string, ModelSelection> }
   const { __workspace__: _workspace, ...session } = isRecord(value.pick) ? value.pick : {}
   return { session: session as Record<string, ModelSelection> }
+}
+
+/** A draft may begin with the model of the chat beside which it was opened. */
+export const draftChoice = (prompt: Pick<PromptSession, "model" | "choice"> | undefined): ModelSelection => {
+  const { variant, ...model } = prompt?.model.current() ?? {}
+  return {
+    ...("modelID" in model && { model: model as ModelRef, ...(variant !== undefined && { variant }) }),
+    ...prompt?.choice.current(),
+  }
 }
 
 const clone = (selection: ModelSelection): ModelSelection => structuredClone(unwrap(selection))
@@ -58,7 +69,7 @@ const createLocal = () => {
   const draft = createMemo(() => (!params.id && search.draftId ? draftPrompts(search.draftId) : undefined))
 
   const selectionOf = (sessionID: string | undefined): ModelSelection | undefined =>
-    sessionID ? (stored.session[sessionID] ?? handoff.get(handoffKey(sessionID))) : draft()?.choice.current()
+    sessionID ? (stored.session[sessionID] ?? handoff.get(handoffKey(sessionID))) : draftChoice(draft())
   const selection = createMemo(() => selectionOf(params.id))
   const store = (sessionID: string, selection: ModelSelection) =>
     setStored(
@@ -83,11 +94,26 @@ const createLocal = () => {
   const setAgent = (name: string | undefined, sessionID = params.id) => {
     const chosen = resolveAgent(agents(), name)
     if (!chosen) return
-    const { model, variant } = chosen
-    write({ agent: chosen.name, ...(model && { model }), ...(variant && { variant }) }, sessionID)
+    write({ agent: chosen.name }, sessionID)
   }
 
-  const model = createModelSelection({ selection, write, agent })
+  /** What the user has chosen for the agent where it has a model of its own; else it is the chat's. */
+  const ofAgent = (name: string | undefined, choice: ModelChoice, before = selection()): ModelSelection =>
+    name !== undefined && agents().find((agent) => agent.name === name)?.model
+      ? { ofAgent: { ...before?.ofAgent, [name]: { ...before?.ofAgent?.[name], ...choice } } }
+      : choice
+  const model = createModelSelection({
+    selection: () => (agent()?.model ? selection()?.ofAgent?.[agent()!.name] : selection()),
+    chat: selection,
+    write: (choice) => write(ofAgent(agent()?.name, choice)),
+    agent,
+  })
+  // what is remembered of other chats fills a choice once: from the first word on the draft has its own
+  createEffect(() => {
+    const current = model.reference()
+    if (!draft()?.dirty() || !current || selection()?.variant !== undefined || agent()?.model) return
+    untrack(() => write({ model: current, variant: model.variant.current() ?? null }))
+  })
 
   // ---- studio ----
 
@@ -129,13 +155,24 @@ const createLocal = () => {
       ready: isRead,
       /** Hands the draft's choice over to its new session. */
       promote(path: string, sessionID: string, given?: ModelSelection) {
-        const current = {
+        const {
+          agent: name,
+          model: reference,
+          variant = null,
+          ...rest
+        } = given ?? {
           agent: agent()?.name,
           model: model.reference(),
-          variant: selection()?.variant,
+          variant: model.variant.selected(),
           studio: studio(),
         }
-        const copy = clone(given ?? current)
+        const chat = { model: selection()?.model, variant: selection()?.variant }
+        const copy = clone({
+          ...chat,
+          agent: name,
+          ...rest,
+          ...ofAgent(name, { model: reference, variant }),
+        } as ModelSelection)
         handoff.set(handoffKey(sessionID, path), copy)
         if (path === directory) store(sessionID, copy)
       },
@@ -146,7 +183,7 @@ const createLocal = () => {
         const { id } = params
         if (!id || message.sessionID !== id || stored.session[id] || handoff.has(handoffKey(id))) return
         const { providerID, modelID, variant = null } = message.model
-        store(id, { agent: message.agent, model: { providerID, modelID }, variant })
+        store(id, { agent: message.agent, ...ofAgent(message.agent, { model: { providerID, modelID }, variant }) })
       },
     },
   }

@@ -17,12 +17,16 @@ export interface StudioChoice {
 export const STUDIO_OFF: StudioChoice = { active: false }
 
 /** What was chosen for a session or a draft; what is absent was not chosen. */
-export interface ModelSelection {
-  readonly agent?: string
+export interface ModelChoice {
   readonly model?: ModelRef
   /** null: no variant, whatever the agent says. */
   readonly variant?: string | null
+}
+export interface ModelSelection extends ModelChoice {
+  readonly agent?: string
   readonly studio?: StudioChoice
+  /** By agent, for those that are configured with a model of their own: the others share the chat's. */
+  readonly ofAgent?: Readonly<Record<string, ModelChoice>>
 }
 
 export const modelKey = ({ providerID, modelID }: ModelRef) => `${providerID}:${modelID}`

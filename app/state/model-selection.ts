@@ -6,26 +6,24 @@ import {
   resolveDefaultModel,
   resolveModelVariant,
   step,
+  type ModelChoice,
   type ModelRef,
 } from "./model-choice.ts"
 import { useModels } from "./models.ts"
 import { useProviders } from "./providers.ts"
 
-/** What is absent was not chosen; a variant of null is the choice of none. */
-interface Chosen {
-  readonly model?: ModelRef
-  readonly variant?: string | null
-}
-
 interface SelectionInput {
-  readonly selection: Accessor<Chosen | undefined>
+  /** What is absent was not chosen. */
+  readonly selection: Accessor<ModelChoice | undefined>
+  /** The chat's choice, for an agent whose own model isn't there. */
+  readonly chat: Accessor<ModelChoice | undefined>
   /** Keeps what a change names, and leaves the rest. */
-  readonly write: (change: Chosen) => void
-  readonly agent: Accessor<(Chosen & { readonly variant?: string }) | undefined>
+  readonly write: (change: ModelChoice) => void
+  readonly agent: Accessor<(ModelChoice & { readonly variant?: string }) | undefined>
 }
 
 /** The model and variant of the next prompt in this directory, wherever the user's choice is kept. */
-export const createModelSelection = ({ selection, write, agent }: SelectionInput) => {
+export const createModelSelection = ({ selection, chat, write, agent }: SelectionInput) => {
   const sdk = useSDK()
   const sync = useSync()
   const models = useModels()
@@ -46,6 +44,7 @@ export const createModelSelection = ({ selection, write, agent }: SelectionInput
     const candidates = [
       selection()?.model,
       agent()?.model,
+      chat()?.model,
       resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
       ...models.recent.list(),
       firstModel(),
@@ -66,6 +65,9 @@ export const createModelSelection = ({ selection, write, agent }: SelectionInput
       if (options.recent) models.recent.push(chosen)
     })
 
+  /** As the prompt was left: nobody has chosen anything now, and no other chat learns of it. */
+  const restore = (model: ModelRef, variant: string | undefined) => write({ model, variant: variant ?? null })
+
   const variants = () => Object.keys(model()?.variants ?? {})
   const configured = () => {
     const current = reference()
@@ -78,7 +80,7 @@ export const createModelSelection = ({ selection, write, agent }: SelectionInput
   const variantChoice = () => ({ variants: variants(), selected: selection()?.variant, configured: configured() })
   const variant = createMemo(() => {
     const chosen = resolveModelVariant(variantChoice())
-    if (chosen) return chosen
+    if (chosen || selection()?.variant === null) return chosen
     const current = reference()
     const remembered = current && models.variant.get(current)
     return remembered !== undefined && variants().includes(remembered) ? remembered : undefined
@@ -103,6 +105,7 @@ export const createModelSelection = ({ selection, write, agent }: SelectionInput
     },
     /** Without a reference the choice is taken back: the agent's model or a default applies. */
     set: setModel,
+    restore,
     visible: models.visible,
     setVisibility: models.setVisibility,
     variant: {

@@ -283,6 +283,32 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     return statuses
   }
 
+  /** By folder and name: the servers whose sign-in the user has been told of. */
+  const told = new Set<string>()
+  /** Its tools are missing until then, and nobody else says so. */
+  const tellSignIn = async (directory: string, server: string) => {
+    const statuses = await refreshMcp(directory).catch(() => ({}) as Record<string, McpStatus>)
+    const key = JSON.stringify([pathKey(directory), server])
+    const isMissing = statuses[server]?.status === "needs_auth"
+    if (isMissing === told.has(key)) return
+    if (!isMissing) return void told.delete(key)
+    told.add(key)
+    const signIn = () =>
+      void toggleMcp(directory, server).catch((error: unknown) =>
+        showToast({
+          variant: "error",
+          title: language.t("corvane.integrations.connectFailed"),
+          description: formatServerError(error, language.t),
+        }),
+      )
+    showToast({
+      title: language.t("toast.mcp.signIn.title", { server }),
+      description: language.t("toast.mcp.signIn.description"),
+      persistent: true,
+      actions: [{ label: language.t("corvane.integrations.signIn"), onClick: signIn }],
+    })
+  }
+
   // ---- what happens on the server ----
 
   const [connections, setConnections] = createSignal(0)
@@ -380,7 +406,11 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (isMoved || isForked || directoryEvents.has(type)) queue.push(name)
     // the agent, too, may have written a command or a rule
     if (type === "session.idle" && !session.get(properties.sessionID)?.parentID) lookForChanges(name)
-    if (type === "mcp.status.changed") invalidate(queryOptions.mcp(name))
+    if (type === "mcp.status.changed") void tellSignIn(name, properties.server)
+    if (type === "tui.toast.show") {
+      const { title, message: description, variant, duration } = properties
+      showToast({ title, description, variant, duration })
+    }
     if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
     applyTo(child, event, before)
   }

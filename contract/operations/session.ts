@@ -100,6 +100,8 @@ export const sessionOperations = {
       /** "provider/model" */
       model: text,
       variant: text,
+      /** As with a prompt. */
+      system: text,
       /** What goes along with the command: files, and remarks on them. */
       parts: Schema.optional(Schema.Array(PromptPart)),
     },

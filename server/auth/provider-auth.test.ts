@@ -108,7 +108,7 @@ test("a refused sign-in says why", async () => {
   expect(await fake.approveSignIn(started)).toBe(false)
   expect(await callback).toEqual({
     status: 400,
-    body: { name: "ProviderAuthOauthCallbackFailed", data: { message: "Вход отклонён" } },
+    body: { name: "ProviderAuthOauthCallbackFailed", data: { message: "Вход отклонён", kind: "access_denied" } },
   })
 })
 

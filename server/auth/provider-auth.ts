@@ -12,6 +12,7 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { PelkAuthError } from "./pelk/auth-error.ts"
 import { Auth, authNode } from "./store/auth.ts"
 import type { AuthError } from "./store/auth.ts"
 
@@ -26,7 +27,7 @@ export class ProviderAuthOauthCodeMissing extends Schema.TaggedError<ProviderAut
 ) {}
 export class ProviderAuthOauthCallbackFailed extends Schema.TaggedError<ProviderAuthOauthCallbackFailed>()(
   "ProviderAuthOauthCallbackFailed",
-  { message: Schema.optionalKey(Schema.String) },
+  { message: Schema.optionalKey(Schema.String), kind: Schema.optionalKey(Schema.String) },
 ) {}
 export class ProviderAuthValidationFailed extends Schema.TaggedError<ProviderAuthValidationFailed>()(
   "ProviderAuthValidationFailed",
@@ -104,7 +105,11 @@ const layer = Layer.effect(
         if (started.method === "code" && !code) return yield* new ProviderAuthOauthCodeMissing({ providerID })
         const result = yield* Effect.tryPromise({
           try: async () => (started.method === "code" ? started.callback(code) : started.callback()),
-          catch: (cause) => new ProviderAuthOauthCallbackFailed({ message: errorMessage(cause) }),
+          catch: (cause) =>
+            new ProviderAuthOauthCallbackFailed({
+              message: errorMessage(cause),
+              ...(cause instanceof PelkAuthError && { kind: cause.code }),
+            }),
         })
         if (result?.type !== "success") return yield* new ProviderAuthOauthCallbackFailed({})
         const credential = credentialOf(result)

@@ -93,9 +93,14 @@ const answers: Readonly<Record<string, Mapping>> = {
 /** A sign-in fails with one of five names, whatever went wrong, and with the reason if there is one to tell. */
 export const signInFailed = (cause: Cause.Cause<unknown>): Effect.Effect<never, RequestError> => {
   if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
-  const { _tag, providerID, field, message } = Cause.squash(cause) as Partial<Record<string, string>>
+  const { _tag, providerID, field, message, kind } = Cause.squash(cause) as Partial<Record<string, string>>
   const name = Errors.signInFailures.find((name) => name === _tag) ?? "BadRequest"
-  const data = { ...(providerID && { providerID }), ...(field && { field }), ...(message && { message }) }
+  const data = {
+    ...(providerID && { providerID }),
+    ...(field && { field }),
+    ...(message && { message }),
+    ...(kind && { kind }),
+  }
   return Effect.fail(refuse(Errors.ProviderAuthApiError, { name, data }))
 }
 

@@ -59,8 +59,12 @@ export class MissingAttachmentError extends Error {
   }
 }
 
-const languageInstruction =
-  "Reply in the language of the latest user request unless the user explicitly asks for another language. For code, quoted text and attached material, follow the user's requested output language."
+/** The same with prompts and commands: what a request begins with costs little the second time. */
+const languageInstruction = () => {
+  const names = new Intl.DisplayNames(["en"], { type: "language" })
+  const language = names.of((typeof document !== "undefined" && document.documentElement.lang) || "en")
+  return `Reply in the language of the latest user request unless the user explicitly asks for another language. Where the request has no words of the user's own, reply in ${language}. For code, quoted text and attached material, follow the user's requested output language.`
+}
 
 /** The server command that the draft leaves as. */
 export const commandOf = (
@@ -125,8 +129,9 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
     const parts = buildRequestParts({ ...draft, text: "", images })
     const { files, agents } = promptInputOf(parts)
     const reference = { id: model.modelID, providerID: model.providerID, variant }
+    const system = languageInstruction()
     return deliver(() =>
-      api.command({ sessionID, id: messageID, ...command, agent, model: reference, parts, files, agents }),
+      api.command({ sessionID, id: messageID, ...command, agent, model: reference, system, parts, files, agents }),
     )
   }
 
@@ -143,7 +148,7 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
       id: messageID,
       ...(delivery !== "steer" && { agent, model, variant }),
       delivery,
-      system: languageInstruction,
+      system: languageInstruction(),
       parts,
       ...promptInputOf(parts),
     }),

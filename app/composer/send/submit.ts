@@ -8,6 +8,7 @@ import { Identifier } from "../../../contract/new-identifier.ts"
 import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import { messageIDOf } from "../../client/until-stored.ts"
+import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLocal, type Local } from "../../state/local.ts"
@@ -89,6 +90,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const navigation = useCorvaneNavigation()
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
+  const connection = useCorvaneModelConnection(() => sdk().directory)
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
   const [stage, setStage] = createSignal<"loading" | "starting">()
@@ -259,7 +261,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!model || !agent)
       return void showToast({
         title: t("prompt.toast.modelAgentRequired.title"),
-        description: t("prompt.toast.modelAgentRequired.description"),
+        // who is signed in to the maker's service learns what it says
+        description: (!model && connection.message()) || t("prompt.toast.modelAgentRequired.description"),
       })
     return {
       agent: agent.name,

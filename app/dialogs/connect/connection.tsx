@@ -69,10 +69,16 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
         </Match>
         <Match when={at("error")}>
           {(step) => (
-            <p data-slot="status" data-state="error" role="alert">
-              <Icon$1 name="circle-ban-sign" />
-              {t("provider.connect.status.failed", { error: step().error })}
-            </p>
+            <>
+              <p data-slot="status" data-state="error" role="alert">
+                <Icon$1 name="circle-ban-sign" />
+                {t("provider.connect.status.failed", { error: step().error })}
+              </p>
+              <Choices
+                options={flow.methods().map((method) => methodDetails(id, method, t))}
+                onSelect={(index) => flow.selectMethod(index)}
+              />
+            </>
           )}
         </Match>
         <Match when={at("key")}>

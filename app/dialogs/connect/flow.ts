@@ -10,7 +10,7 @@ import { retry } from "../../sync/retry.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useConnectedToast } from "./connected.ts"
-import { formatError, nextPrompt, type SignInPrompt } from "./methods.ts"
+import { formatError, nextPrompt, signInText, type SignInPrompt } from "./methods.ts"
 import { signInPoll } from "./settings.ts"
 
 export type Step =
@@ -58,7 +58,9 @@ export const createSignIn = (
     try {
       await task(isCurrent)
     } catch (error) {
-      if (isCurrent()) setStep({ type: "error", error: formatError(error, t("common.requestFailed")) })
+      if (!isCurrent()) return
+      const text = signInText(error)
+      setStep({ type: "error", error: text ? t(text) : formatError(error, t("common.requestFailed")) })
     }
   }
 

@@ -1,5 +1,5 @@
 // What the page makes of a provider's ways to sign in.
-import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { CORVANE_PROVIDER_ID, userCodePattern } from "../../../contract/pelk.ts"
 import type { SelectPrompt, TextPrompt } from "../../../contract/provider-auth.ts"
 import type { IntegrationMethod } from "../../client/records.ts"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -39,7 +39,22 @@ export const nextPrompt = (
 /** What the user has to type on the provider's page. The maker's sign-in by browser has none. */
 export const confirmationCode = (provider: string, instructions: string): string | undefined => {
   const code = instructions.includes(":") ? instructions.split(":").at(-1)!.trim() : instructions
-  return provider !== CORVANE_PROVIDER_ID || /^[A-Z0-9]{2,12}(?:-[A-Z0-9]{2,12}){0,3}$/.test(code) ? code : undefined
+  return provider !== CORVANE_PROVIDER_ID || userCodePattern.test(code) ? code : undefined
+}
+
+const signInTexts: Readonly<Record<string, TextKey>> = {
+  timeout: "corvane.signIn.timeout",
+  loopback: "corvane.signIn.timeout",
+  expired_token: "corvane.signIn.expired",
+  access_denied: "corvane.signIn.denied",
+  paid_plan_required: "corvane.models.accessDenied",
+  network: "prompt.error.noAnswer",
+}
+
+/** What the maker's sign-in says with a code of its own; its words are for a terminal. */
+export const signInText = (failure: unknown): TextKey | undefined => {
+  const { cause } = (failure ?? {}) as { cause?: { body?: { data?: { kind?: string } } } }
+  return signInTexts[cause?.body?.data?.kind ?? ""]
 }
 
 /** What a failure says in words. Our client's errors name only the kind of one that says nothing. */

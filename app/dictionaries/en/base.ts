@@ -134,6 +134,8 @@ export const dict = {
   "theme.scheme.light": "Light",
   "theme.scheme.system": "System",
 
+  "toast.mcp.signIn.title": "Sign in to {{server}}",
+  "toast.mcp.signIn.description": "Until then the agent doesn't see this MCP server's tools.",
   "toast.fault.title": "Not working: {{name}}",
   "toast.project.reloadFailed.title": "Could not load {{project}}",
   "toast.damaged.title": "Saved settings were damaged",

@@ -249,6 +249,8 @@ export const dict = {
   "theme.scheme.light": "Светлая",
   "theme.scheme.system": "Как в системе",
 
+  "toast.mcp.signIn.title": "Нужен вход: {{server}}",
+  "toast.mcp.signIn.description": "Без входа агент не видит инструментов этого сервера MCP.",
   "toast.fault.title": "Не работает: {{name}}",
   "toast.project.reloadFailed.title": "Не удалось загрузить проект {{project}}",
   "toast.damaged.title": "Сохранённые настройки повреждены",

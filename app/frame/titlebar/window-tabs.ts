@@ -7,6 +7,7 @@ import type { Assignment } from "../../navigation/organization/organization.ts"
 import { useOpenWithoutProject } from "../../navigation/without-project.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useLayout } from "../../state/layout.ts"
+import { draftChoice } from "../../state/local.ts"
 import type { PromptSession } from "../../state/prompt-session.ts"
 import type { DraftTab, Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
@@ -63,8 +64,8 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
 
   /** `like` is the tab whose model the draft starts with. */
   const openDraft = (place: Place, like?: Tab) => {
-    const model = like && tabs.stateValue<PromptSession>(like, "prompt")?.model.current()
-    void tabs.newDraft(place, "", model && { ...model })
+    const { model, variant } = draftChoice(like && tabs.stateValue<PromptSession>(like, "prompt"))
+    void tabs.newDraft(place, "", model && { ...model, ...(variant !== undefined && { variant }) })
   }
   const projectsOf = (connection: ServerConnection) => global.ensureServerCtx(connection).projects.list()
 

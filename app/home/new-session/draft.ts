@@ -6,31 +6,10 @@ import { createPromptInputController, createPromptProjectControls } from "../../
 import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
-import { useLocal, type Local } from "../../state/local.ts"
-import { createModelSelection } from "../../state/model-selection.ts"
+import { useLocal } from "../../state/local.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
-
-/** A draft's model. The choice lies in its prompt's state, so each draft has its own until its session takes it over. */
-export const createPromptModelSelection = ({ agent }: { agent: Local["agent"]["current"] }): Local["model"] => {
-  const prompt = usePrompt()
-  const choice = createModelSelection({
-    agent,
-    selection() {
-      const stored = prompt.model.current()
-      return stored && { model: stored, variant: stored.variant }
-    },
-    write(change) {
-      // a variant is kept with the model that it was chosen for
-      const model = "model" in change ? change.model : choice.reference()
-      if (!model && !("model" in change)) return
-      const variant = "variant" in change ? change.variant : prompt.model.current()?.variant
-      prompt.model.set(model && { ...model, ...(variant !== undefined && { variant }) })
-    },
-  })
-  return choice
-}
 
 /** The composer of the route's draft, and the controls of its project. */
 export const createNewSessionDraftController = (workspace: { worktree: () => string; resetWorktree: () => void }) => {
@@ -44,12 +23,11 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const draftID = untrack(() => search.draftId)
   const draft = () => tabs.findDraft(draftID)
 
-  const model = createPromptModelSelection({ agent: useLocal().agent.current })
+  const { model } = useLocal()
   useComposerCommands({ model })
   const controls = createPromptInputController({
     sessionKey: useSessionKey().sessionKey,
     sessionID: () => undefined,
-    model,
   })
 
   const setUnassigned = (value: boolean) => {

@@ -1,20 +1,23 @@
 // What each kind of row shows.
-import { createMemo, Show, untrack, type JSX } from "solid-js"
+import { createMemo, Match, Show, Switch, untrack, type JSX } from "solid-js"
 import type { MessageError } from "../../../contract/message.ts"
-import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { useConnectProvider } from "../../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { useSettings } from "../../settings/settings.tsx"
+import { ExternalLink } from "../../shell/external-link.tsx"
 import { formatServerError } from "../../sync/error-text.ts"
 import { useData } from "../../state/data.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { ActivityBlock } from "./activity.tsx"
 import { AssistantGroup } from "./assistant-group.tsx"
 import { ToolSign } from "./basic-tool.tsx"
 import { useParts } from "./context.ts"
+import { remedyOf } from "./error-remedy.ts"
 import { TimelineDiffSummaryRow } from "./result.tsx"
 import { SessionRetry } from "./retry.tsx"
 import { MessageComment } from "./rows/comment.ts"
@@ -149,13 +152,14 @@ const RetryRow = (props: { view: TimelineView }) => {
 
 const ErrorRow = (props: { error: MessageError; providerID: string; isNews: boolean }) => {
   const { t } = useLanguage()
-  const isSignInLost = () =>
-    props.providerID === CORVANE_PROVIDER_ID && "statusCode" in props.error.data && props.error.data.statusCode === 401
-  const text = createMemo(() =>
-    isSignInLost()
-      ? t("corvane.account.reauth")
-      : formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message))),
-  )
+  const data = useData()
+  const connectProvider = useConnectProvider(() => data.directory)
+  const pages = usePelkPages()
+  const remedy = createMemo(() => remedyOf(props.error, props.providerID))
+  const text = createMemo(() => {
+    const own = remedy()?.text
+    return own ? t(own) : formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message)))
+  })
   const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
   return (
     <div data-component="turn-error" role={props.isNews ? "alert" : undefined}>
@@ -164,9 +168,19 @@ const ErrorRow = (props: { error: MessageError; providerID: string; isNews: bool
         <b>{firstSentence()}</b>
         <span>{text().slice(firstSentence().length)}</span>
       </p>
-      <Show when={isSignInLost()}>
-        <SignInAgain />
-      </Show>
+      <Switch>
+        <Match when={remedy()?.help === "signIn"}>
+          <SignInAgain />
+        </Match>
+        <Match when={remedy()?.help === "key"}>
+          <ButtonV2 size="small" onClick={() => connectProvider(props.providerID)}>
+            {t("corvane.error.enterKey")}
+          </ButtonV2>
+        </Match>
+        <Match when={remedy()?.help === "plan" && pages()?.topUp}>
+          {(address) => <ExternalLink href={address()}>{t("corvane.credits.manage")}</ExternalLink>}
+        </Match>
+      </Switch>
     </div>
   )
 }

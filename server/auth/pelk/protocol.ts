@@ -25,7 +25,8 @@ export const PROBE_TIMEOUT_MS = 10_000
 export const DISCOVERY_TIMEOUT_MS = 15_000
 export const FORM_TIMEOUT_MS = 30_000
 export const TELEMETRY_TIMEOUT_MS = 3000
-export const BROWSER_TIMEOUT_MS = 180_000
+/** Who has no account yet makes one in between. */
+export const BROWSER_TIMEOUT_MS = 1_200_000
 export const MAX_EXPIRES_IN_S = 1800
 export const DEVICE_EXPIRES_IN_S = 900
 export const DEVICE_INTERVAL_S = 5
@@ -72,7 +73,6 @@ export const pkce = () => {
   const verifier = randomToken(32)
   return { verifier, challenge: challengeOf(verifier) }
 }
-export const USER_CODE_RE = /^[A-Za-z0-9]{2,12}(-[A-Za-z0-9]{2,12}){0,3}$/
 
 /** Whom a token was made for, as it says itself: for showing, never for deciding. */
 export const whoami = (token: string) => {

@@ -69,24 +69,22 @@ const layer = Layer.effect(
         const index = messages.findLastIndex(({ info }) => info.role === "user")
         const target = messages[index]
         if (!target) return messages
-        const answeredBy = messages.flatMap(({ info }) => (info.role === "assistant" ? [info.agent] : []))
-        const texts: (string | undefined)[] = []
-        if (experimentalPlanMode) texts.push(yield* atChange(session, agent.name, answeredBy.at(-1)))
-        else {
-          if (agent.name === "plan") texts.push(plan_default)
-          if (agent.name === "build" && answeredBy.includes("plan")) texts.push(build_switch_default)
+        const before = messages.findLast(({ info }) => info.role === "assistant")?.info.agent
+        const inMode = () => {
+          if (agent.name === "plan") return plan_default
+          return agent.name === "build" && before === "plan" ? build_switch_default : undefined
         }
-        const partsOf = (texts: ReadonlyArray<string | undefined>) =>
-          texts
-            .filter((text) => text !== undefined)
-            .map((text): TextPart => {
-              const { id: messageID, sessionID } = target.info
-              return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
-            })
-        const parts = partsOf(texts)
-        if (experimentalPlanMode) yield* Effect.forEach(parts, sessions.updatePart)
-        const steps = partsOf([yield* openSteps(messages, session)])
-        return messages.with(index, { info: target.info, parts: [...target.parts, ...parts, ...steps] })
+        const reminderOf = (text: string): TextPart => {
+          const { id: messageID, sessionID } = target.info
+          return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
+        }
+        const text = experimentalPlanMode ? yield* atChange(session, agent.name, before) : inMode()
+        const isSaid = target.parts.some((part) => part.type === "text" && part.synthetic && part.text === text)
+        // it stays with its message: each request begins like the one before
+        const added = text === undefined || isSaid ? [] : [yield* sessions.updatePart(reminderOf(text))]
+        const steps = yield* openSteps(messages, session)
+        const parts = [...target.parts, ...added, ...(steps === undefined ? [] : [reminderOf(steps)])]
+        return messages.with(index, { info: target.info, parts })
       }),
     })
   }),

@@ -27,6 +27,7 @@ export interface CommandRequest {
   /** "provider/model" */
   readonly model?: string | undefined
   readonly variant?: string | undefined
+  readonly system?: string | undefined
   /** Go along with what the command stands for. */
   readonly parts?: ReadonlyArray<PromptPart> | undefined
 }
@@ -50,7 +51,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
   })
 
   return Effect.fnUntraced(function* (request: CommandRequest, lastModel: Effect.Effect<ModelRef, unknown>) {
-    const { sessionID, messageID, variant, arguments: given, parts: attached = [] } = request
+    const { sessionID, messageID, variant, system, arguments: given, parts: attached = [] } = request
     const command = yield* requireCommand(request.command)
     // looked up first: nothing is run for a command that can't be sent
     const name = command.agent ?? request.agent
@@ -87,7 +88,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
       { parts },
     )
     const answering = isSubtask ? { agent: request.agent, model: yield* chosen } : { agent: agent.name, model }
-    const prompt: PromptRequest = { sessionID, messageID, variant, parts: output.parts, ...answering }
+    const prompt: PromptRequest = { sessionID, messageID, variant, system, parts: output.parts, ...answering }
     return prompt
   })
 })

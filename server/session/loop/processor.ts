@@ -14,7 +14,9 @@ import type {
   ToolPart,
 } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { ProviderID } from "../../../contract/model.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { tracker } from "../../auth/pelk/credits.ts"
 import type { LLMEvent } from "../../llm/event.ts"
 import { policy, retryable, waitOut } from "../../llm/retry.ts"
 import { closePart } from "../close.ts"
@@ -49,6 +51,11 @@ const brokenOff: Readonly<Record<string, MessageError | undefined>> = {
   length: { name: "OutputLengthError", data: { message: settings.outputLengthText } },
   "content-filter": { name: "UnknownError", data: { message: settings.filteredText } },
   error: { name: "UnknownError", data: { message: settings.modelErrorText } },
+}
+
+const cappedError: MessageError = {
+  name: "OutputLengthError",
+  data: { message: settings.outputLengthText, reason: "credits" },
 }
 
 const argumentsSoFar = (raw: string) => {
@@ -240,7 +247,8 @@ export const makeProcessor = (input: {
         })
         const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
-        const error = brokenOff[finish]
+        const isCapped = model.providerID === ProviderID.pelk && tracker.snapshot(sessionID).clamped !== undefined
+        const error = finish === "length" && isCapped ? cappedError : brokenOff[finish]
         if (error) message = { ...message, error }
         yield* sessions.updateMessage(message)
         yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))

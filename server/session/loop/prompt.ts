@@ -174,7 +174,11 @@ const layer = Layer.effect(
       const agent = yield* request.agent === undefined ? agents.defaultInfo() : requireAgent(agents, request.agent)
       const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
       const model = { providerID, modelID }
-      const variant = request.variant ?? (agent.variant && (yield* agentVariant(agent.model, agent.variant, model)))
+      // "default" switches off the agent's own, too
+      const variant =
+        request.variant === "default"
+          ? undefined
+          : (request.variant ?? (agent.variant && (yield* agentVariant(agent.model, agent.variant, model))))
       const now = Date.now()
       const message: UserMessage = {
         id: MessageID.ascending(request.messageID),

@@ -234,8 +234,11 @@ export const taskTool = define(
       const chosen = yield* modelOf(context, agent)
       const metadata = { sessionId: id, model: chosen.model }
       yield* context.metadata({ title, metadata })
+      // what was said with the user's own prompt, such as the language to answer in
+      const asked = context.messages.findLast(({ info }) => info.role === "user")?.info
       const request: PromptRequest = {
         ...chosen,
+        ...(asked?.role === "user" && asked.system !== undefined && { system: asked.system }),
         sessionID: id,
         messageID: MessageID.ascending(),
         agent: agent.name,

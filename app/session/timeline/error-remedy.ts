@@ -1,0 +1,30 @@
+// What helps the user after a failed answer, as far as its error tells.
+import type { MessageError } from "../../../contract/message.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { isRecord, parseRecord } from "../../../contract/record.ts"
+import type { TextKey } from "../../i18n/texts.ts"
+
+interface Remedy {
+  readonly help: "signIn" | "plan" | "key"
+  /** In place of the service's own words, which come in one language. */
+  readonly text?: TextKey
+}
+
+const planTexts: Readonly<Record<string, TextKey>> = {
+  insufficient_package: "corvane.error.credits",
+  grant_spend_limit: "corvane.error.creditLimit",
+  model_not_in_plan: "corvane.error.modelNotInPlan",
+}
+
+export const remedyOf = (error: MessageError, providerID: string): Remedy | undefined => {
+  const isOwn = providerID === CORVANE_PROVIDER_ID
+  if (error.name === "OutputLengthError" && error.data.reason) return { help: "plan", text: "corvane.error.answerCut" }
+  if (error.name === "ProviderAuthError" && !isOwn) return { help: "key" }
+  if (error.name !== "APIError") return isOwn && error.name !== "MessageAbortedError" ? { help: "signIn" } : undefined
+  const { statusCode, responseBody } = error.data
+  if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }
+  if (!isOwn || (statusCode !== 402 && statusCode !== 403)) return undefined
+  const body = parseRecord(responseBody).error
+  const code = isRecord(body) && typeof body.code === "string" ? body.code : ""
+  return { help: "plan", text: planTexts[code] ?? "corvane.models.accessDenied" }
+}
