@@ -67,7 +67,7 @@ export const promptLine = (...[parts, options]: Parameters<typeof extractPromptF
     part.type === "image" ? `[image:${part.filename}]` : part.content,
   )
   const comments = parts.flatMap((part) => MessageComment.fromPart(part)?.comment ?? [])
-  const text = pieces.join("").trim() || lineOf(parts) || comments.join(" ")
+  const text = lineOf(parts) || pieces.join("").trim() || comments.join(" ")
   return text.replace(/\s+/g, " ")
 }
 

@@ -175,7 +175,9 @@ const Workspace = (
           )}
         </Match>
         <Match when={props.confirmDirectory}>
-          <p role="status">{t("corvane.strategy.workspaceConfirmHint")}</p>
+          <p role="status">
+            {t(props.isHome ? "corvane.strategy.workspaceHomeHint" : "corvane.strategy.workspaceConfirmHint")}
+          </p>
           <ButtonV2
             icon={props.isConfirmed ? "check" : undefined}
             aria-pressed={props.isConfirmed}

@@ -17,8 +17,9 @@ import { isDefaultStrategyWorkspace, strategyProjectMismatch, workspaceKey } fro
 
 export interface StrategyWorkspace {
   readonly directory: string
-  /** It is the default folder, which the user may never have chosen. */
+  /** It is the default folder, which the user may never have chosen, or the one with all of his files. */
   readonly confirmDirectory: boolean
+  readonly isHome?: boolean
   /** The project that the session is listed under, when it works elsewhere. */
   readonly assigned?: string | undefined
 }
@@ -78,7 +79,7 @@ export const useStrategy = (input: {
     const worktree = input.worktree()
     const directory = !id && worktree && worktree !== "main" && worktree !== "create" ? worktree : sdk().directory
     const isHome = workspaceKey(directory) === workspaceKey(sync().data.path.home)
-    const place = { directory, confirmDirectory: isHome || isDefaultStrategyWorkspace(directory) }
+    const place = { directory, isHome, confirmDirectory: isHome || isDefaultStrategyWorkspace(directory) }
     if (!id || !navigation.organization.ready()) return place
     const { server } = serverSDK()
     const assignment = navigation.organization.assignment(ServerConnection.key(server), id)

@@ -14,6 +14,8 @@ export const dict = {
   "corvane.strategy.workspaceConfirm": "Использовать эту папку",
   "corvane.strategy.workspaceConfirmHint":
     "Эта сессия открыта в папке по умолчанию. Подтверди её или выбери папку проекта.",
+  "corvane.strategy.workspaceHomeHint":
+    "Эта сессия работает в домашней папке, где лежат все твои файлы. Подтверди её или выбери папку проекта.",
   "corvane.strategy.scope": "Область",
   "corvane.strategy.scope.project": "Весь проект",
   "corvane.strategy.scope.folder": "Папка",
