@@ -22,8 +22,8 @@ export const settings = {
   WORKBOOK_ENTRIES: 1000,
   WORKBOOK_UNPACKED_BYTES: 16 * 1024 * 1024,
   WORKBOOK_SHEETS: 24,
-  WORKBOOK_CELLS: 25_000,
-  WORKBOOK_TEXT_BYTES: 96 * 1024,
+  WORKBOOK_CELLS: 100_000,
+  WORKBOOK_TEXT_BYTES: 1024 * 1024,
 
   /** A plan that comes so soon after its session's timeline is shown at once, without a glide. */
   DOCK_SETTLE_MS: 140,

@@ -42,30 +42,33 @@ it("gives values and sums", async () => {
   const date = `<row r="3"><c r="A3" s="1"><v>45000</v></c><c r="B3"><f>B1+B2</f><v>0</v></c></row>`
   const result = await read(book(row(1, " Чай ", 0.1, 1e308) + row(2, "", 0.2, 1e308) + date, row(1, "нет чисел")))
   const lines = result.ok ? result.text.split("\n") : []
-  expect(lines).toHaveLength(3)
+  expect(lines.slice(3)).toEqual([
+    'Sheet "Лист 1":',
+    '[" Чай ",0.1,1e+308]',
+    "[null,0.2,1e+308]",
+    '["2023-03-15T00:00:00.000Z",0,null]',
+    'Sheet "Лист 2":',
+    '["нет чисел"]',
+  ])
   expect(JSON.parse(lines[2]!)).toEqual({
     workbook: "итоги.xlsx",
     sheets: [
       {
         sheet: "Лист 1",
-        rows: [
-          [" Чай ", 0.1, 1e308],
-          [null, 0.2, 1e308],
-          ["2023-03-15T00:00:00.000Z", 0, null],
-        ],
+        rows: 3,
         numericColumns: [
           { column: 2, count: 3, sum: 0.3 },
           { column: 3, count: 2 },
         ],
       },
-      { sheet: "Лист 2", rows: [["нет чисел"]], numericColumns: [] },
+      { sheet: "Лист 2", rows: 1, numericColumns: [] },
     ],
   })
 })
 
 it("reads a file of a spreadsheet program, with a formula and merged cells", async () => {
   const result = await read(await (await fetch(prices)).bytes())
-  expect(JSON.parse(result.ok ? result.text.split("\n")[2]! : "").sheets[0].rows.slice(2)).toEqual([
+  expect((result.ok ? result.text.split("\n") : []).slice(6, 9).map((row) => JSON.parse(row))).toEqual([
     ["Кофе", 0.2, "2026-01-03T00:00:00.000Z"],
     ["Всего", 0.3, null],
     ["Объединено", null, null],
@@ -79,8 +82,8 @@ it.each<[string, () => Uint8Array, string]>([
   ["a byte more", () => unpackingTo(2 ** 24 + 1), "limit"],
   ["24 sheets", () => book(...Array(24).fill(one)), "read"],
   ["25 sheets", () => book(...Array(25).fill(one)), "limit"],
-  ["25,000 cells", () => book(column(25_000)), "read"],
-  ["25,001 cells", () => book(column(25_000), one), "limit"],
+  ["100,000 cells", () => book(column(100_000)), "read"],
+  ["100,001 cells", () => book(column(100_000), one), "limit"],
   ["a value in the farthest cell", () => book(cellAt("XFD1048576")), "limit"],
   ["only a style there", () => book(one + cellAt("XFD1048576", ` s="1"/>`)), "read"],
   ["a chart on a sheet of its own", withChart, "read"],
@@ -107,8 +110,8 @@ it.each<[string, () => Uint8Array, string]>([
 })
 
 it("counts the text's limit in bytes", async () => {
-  const withText = (more: number) => read(book(row(1, "я".repeat(40_000) + "x".repeat(more))))
+  const withText = (more: number) => read(book(row(1, "я".repeat(500_000) + "x".repeat(more))))
   const first = await withText(0)
-  const room = 98_304 - new Blob([first.ok ? first.text : ""]).size
+  const room = 1_048_576 - new Blob([first.ok ? first.text : ""]).size
   expect([(await withText(room)).ok, await withText(room + 1)]).toEqual([true, { ok: false, reason: "limit" }])
 })

@@ -4,6 +4,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
 import { editorOf, makeChangeFiles, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
+import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeLanguageErrors } from "./language-errors.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
 import type { Hunk } from "./patch.ts"
@@ -76,6 +77,7 @@ export const applyPatchTool = define(
   Effect.gen(function* () {
     const changeFiles = yield* makeChangeFiles
     const languageErrors = yield* makeLanguageErrors
+    const folderInstructions = yield* makeFolderInstructions
 
     return {
       description,
@@ -103,13 +105,13 @@ export const applyPatchTool = define(
         const metadata = { diff: diffOf(changes), files: records(changes) }
         yield* context.metadata({ metadata })
 
-        const { text } = yield* languageErrors(
-          changes.flatMap(({ type, path, movePath = path }) => (type === "delete" ? [] : [movePath])),
-        )
+        const left = changes.flatMap(({ type, path, movePath = path }) => (type === "delete" ? [] : [movePath]))
+        const { text } = yield* languageErrors(left)
+        const instructions = yield* folderInstructions(context, left)
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,
-          metadata,
-          output: `Success. Updated the following files:\n${lines.join("\n")}${text}`,
+          metadata: { ...metadata, ...instructions.metadata },
+          output: `Success. Updated the following files:\n${lines.join("\n")}${text}${instructions.text}`,
         }
       }),
     }

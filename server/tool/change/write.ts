@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
+import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeChangeFile, replacedText } from "./change-files.ts"
 import { makeConfigurationErrors } from "./language-errors.ts"
 import { settings } from "../settings.ts"
@@ -27,6 +28,7 @@ export const writeTool = define(
   Effect.gen(function* () {
     const changeFile = yield* makeChangeFile
     const lsp = yield* LSP
+    const folderInstructions = yield* makeFolderInstructions
     const configurationErrors = yield* makeConfigurationErrors
 
     return {
@@ -47,6 +49,7 @@ export const writeTool = define(
           const place = file === own ? "this file, please fix" : "other files"
           return errors && `\n\nLSP errors detected in ${place}:\n${errors}`
         })
+        const instructions = yield* folderInstructions(context, [path])
         return {
           title: name,
           metadata: {
@@ -54,8 +57,9 @@ export const writeTool = define(
             filepath: path,
             exists: type !== "add",
             filediff: { file: path, patch, additions, deletions },
+            ...instructions.metadata,
           },
-          output: `Wrote file successfully.${reports.join("")}${yield* configurationErrors([path])}`,
+          output: `Wrote file successfully.${reports.join("")}${yield* configurationErrors([path])}${instructions.text}`,
         }
       }),
     }

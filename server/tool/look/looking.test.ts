@@ -58,6 +58,8 @@ layer(toolLayer)("tools that look", (it) => {
       assert.include(first.output, "2000\tline 2000\n\n(There is more. Go on with offset 2001.)")
       assert.include(first.output, "Be kind")
       assert.deepEqual(first.metadata, { truncated: true, loaded: [join(directory, "deep/AGENTS.md")] })
+      const written = yield* call("write", { filePath: "deep/new.txt", content: "x" })
+      assert.include(written.result!.output, "Be kind")
       const rest = (yield* read({ offset: 2499, limit: 10 })).result!
       assert.isTrue(rest.output.startsWith("2499\tline 2499\n2500\tline 2500\n\nInstructions"))
       assert.include((yield* read({ offset: 2501 })).error?.message, "nothing at offset 2501")

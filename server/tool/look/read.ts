@@ -4,8 +4,8 @@ import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
 import { LSP } from "../../lsp/lsp.ts"
-import { Instruction } from "../../session/agent/instruction.ts"
 import { nameOf } from "../file-access.ts"
+import { makeFolderInstructions } from "../change/folder-instructions.ts"
 import { SeenFiles } from "../change/seen-files.ts"
 import { Image } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
@@ -36,7 +36,7 @@ export const readTool = define(
   Effect.gen(function* () {
     const files = yield* FSUtil
     const image = yield* Image
-    const instructions = yield* Instruction
+    const folderInstructions = yield* makeFolderInstructions
     const lsp = yield* LSP
     const truncate = yield* Truncate
     const seen = yield* SeenFiles
@@ -69,7 +69,7 @@ export const readTool = define(
       if (!items.length && offset > 1)
         return yield* new ToolError({ message: `There is nothing at offset ${offset}: ${path} is shorter` })
       if (!isDirectory) yield* lsp.prepareFile(path)
-      const nested = isDirectory ? [] : yield* instructions.resolve(context.messages, real, turnOf(context))
+      const nested = yield* folderInstructions(context, isDirectory ? [] : [real])
       const body = isDirectory ? items : items.map((line, index) => `${offset + index}\t${line}`)
       const notices = [
         !isDirectory &&
@@ -79,10 +79,8 @@ export const readTool = define(
       ].filter((notice) => notice !== false)
       return {
         title,
-        metadata: { truncated: next !== undefined, loaded: nested.map(({ filepath }) => filepath) },
-        output: [items.length ? body.join("\n") : "(empty)", ...notices, ...nested.map(({ content }) => content)].join(
-          "\n\n",
-        ),
+        metadata: { truncated: next !== undefined, loaded: nested.metadata.loaded ?? [] },
+        output: [items.length ? body.join("\n") : "(empty)", ...notices].join("\n\n") + nested.text,
       }
     })
 
@@ -93,7 +91,3 @@ export const readTool = define(
     }))
   }),
 )
-
-/** The user's message that the call belongs to: its end lets go of the instructions that were handed out for it. */
-const turnOf = ({ messages, messageID }: ToolContext) =>
-  messages.findLast(({ info }) => info.role === "user")?.info.id ?? messageID

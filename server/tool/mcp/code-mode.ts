@@ -113,12 +113,22 @@ export const CodeModeTool = define(
         executor.execute(code, AbortSignal.any([interrupted, context.abort])),
       ).pipe(Effect.ensuring(Effect.promise(progress.flush)))
       if (result.ok) return { title, metadata: { toolCalls: progress.list() }, output: outputOf(result), attachments }
-      return context.abort.aborted ? cancelled() : yield* new ToolError({ message: outputOf(result) })
+      if (context.abort.aborted) return cancelled()
+      return yield* new ToolError({
+        message: [outputOf(result), callsMade(progress.list())].filter(Boolean).join("\n\n"),
+      })
     })
 
     return { description, parameters: Parameters, execute }
   }),
 )
+
+/** For who would run the script again: what has been done stays done. */
+const callsMade = (calls: ReadonlyArray<CodeModeToolCall>) =>
+  calls.length > 0 &&
+  ["These calls were made before that. Don't repeat those that are completed:"]
+    .concat(calls.map(({ tool, status, input = {} }) => `- ${tool} (${status}) ${JSON.stringify(input)}`))
+    .join("\n")
 
 /** The calls of one script. Each report stores the whole list, so those that come close together go out as one. */
 const callReports = (publish: (toolCalls: CodeModeToolCall[]) => Promise<void>) => {

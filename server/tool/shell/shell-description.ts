@@ -1,6 +1,9 @@
 // What the model reads about the shell tool: one text for each class of shells.
+import { settings } from "../settings.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { Limits } from "../output/lines.ts"
+
+const longest = `No command may take more than ${settings.longestCommandTimeout} milliseconds.`
 
 interface Profile {
   readonly intro: string
@@ -49,7 +52,7 @@ Before you run a command:
 ${words.quoting}
 
 Usage notes:
-  - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds.
+  - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds. ${longest}
   - If the output exceeds ${maxLines} lines or ${maxBytes} bytes, it will be truncated and the full output will be written to a file. Read it with Read and offset/limit or search it with Grep. ${words.paging}
   - Prefer the dedicated tools:
     - File search: Glob (NOT ${glob})
@@ -153,7 +156,7 @@ const posix = ({ maxLines, maxBytes }: Limits, defaultTimeoutMs: number): Profil
   commandSection: `Usage notes:
   - Put paths that contain spaces in double quotes.
   - Before a command creates files or directories, check that the parent directory exists.
-  - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds.
+  - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds. ${longest}
   - Output over ${maxLines} lines or ${maxBytes} bytes is truncated and the full output is saved to a file. Search it with Grep or read it with Read and offset/limit; don't pipe commands through \`head\` or \`tail\` for that.
   - Prefer the dedicated tools: Glob (NOT find or ls), Grep (NOT grep or rg), Read (NOT cat, head or tail), Edit (NOT sed or awk), Write (NOT echo or heredoc redirection). Talk to the user in plain text (NOT with echo or printf).
   - When commands don't depend on each other, make several bash calls in one message: they run in parallel.
