@@ -8,6 +8,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
+import { createClosedTabs } from "./closed-tabs.ts"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import type { PromptModel, PromptStart, SkillSelection } from "./prompt-state.ts"
 import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
@@ -23,7 +24,6 @@ import {
   tabHref,
   tabKey,
   takeClosedTab,
-  type ClosedTab,
   type DraftTab,
   type SessionTab,
   type Tab,
@@ -63,29 +63,16 @@ export const createTabs = (window: TabsWindow) => {
     Persist.window("tabs.info"),
     createStore<Record<string, { title: string; directory: string }>>({}),
   )
-  const [closed, setClosed, , closedReady] = persisted(Persist.window("tabs.closed"), createStore<ClosedTab[]>([]))
 
   const isListed = (server: string) => window.servers().includes(server)
   /** The tabs that are shown. Those of a server that is away keep their places between them. */
   const shown = createMemo(() => list.filter(({ server }) => isListed(server)))
   const isKnown = (server: string) => isListed(server) || window.isAway(server)
-  const replace = <T extends object>(setStore: (change: (list: T[]) => T[]) => void, next: ReadonlyArray<T>) =>
-    setStore(produce((list: T[]) => void list.splice(0, list.length, ...next)))
+  const closed = createClosedTabs(isKnown)
   /** Until a slow page is drawn, the store still shows the list before that change. Others must begin with the newest. */
   const newest = (): ReadonlyArray<Tab> => unwrap(list)
   const changeTabs = (change: (tabs: ReadonlyArray<Tab>) => ReadonlyArray<Tab>) =>
-    replace<Tab>(setList, change([...newest()]))
-  type ClosedChange = (entries: ReadonlyArray<ClosedTab>) => ReadonlyArray<ClosedTab>
-  /** What was done to the closed tabs before the stored ones were here. */
-  const waiting: ClosedChange[] = []
-  const changeClosed = (change: ClosedChange) =>
-    untrack(() => {
-      waiting.push(change)
-      if (!closedReady()) return
-      const next = waiting.splice(0).reduce<ReadonlyArray<ClosedTab>>((entries, change) => change(entries), closed)
-      if (next.length !== closed.length || next.some((entry, index) => entry !== closed[index]))
-        replace<ClosedTab>(setClosed, next)
-    })
+    setList(produce((tabs) => void tabs.splice(0, tabs.length, ...change([...newest()]))))
   const makeRecent = (tab: Tab | undefined) => setRecent("key", tab && tabKey(tab))
 
   const show = (tab: Tab) =>
@@ -192,11 +179,6 @@ export const createTabs = (window: TabsWindow) => {
     const stale = Object.keys(info).filter((key) => !keys.has(key))
     if (stale.length) setInfo(produce((info) => stale.forEach((key) => delete info[key])))
   })
-  createEffect(() => {
-    if (!closedReady()) return
-    const gone = closed.filter(({ tab }) => !isKnown(tab.server))
-    changeClosed((entries) => entries.filter((entry) => !gone.includes(entry)))
-  })
 
   const tabs = {
     get store(): ReadonlyArray<Tab> {
@@ -234,7 +216,7 @@ export const createTabs = (window: TabsWindow) => {
         tabs.updateDraft(spare.draftID, place)
         if (model) draftPrompt(spare).model.set(model)
         const shown = show(spare)
-        void typeAhead(shownPrompt(spare, shown))
+        void typeAhead(shownPrompt(spare, shown).then(withFocus))
         await shown
         return findDraft(spare.draftID) ?? spare
       }
@@ -277,15 +259,15 @@ export const createTabs = (window: TabsWindow) => {
     closeTab(index: number, text?: string) {
       const tab = shown()[index]
       if (!tab) return
-      changeClosed((closed) => pushClosedTab(closed, tab, index, text))
+      closed.change((closed) => pushClosedTab(closed, tab, index, text))
       void removeTab(index)
     },
     async reopenClosedTab(): Promise<void> {
-      await closedReady.promise
+      await closed.ready.promise
       // those of a server that is away can't be shown now
-      const candidates = closed.filter(({ tab }) => isListed(tab.server))
+      const candidates = closed.list.filter(({ tab }) => isListed(tab.server))
       const { entry, rest } = takeClosedTab(candidates, newest())
-      changeClosed((closed) => closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
+      closed.change((closed) => closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
       if (!entry) return
       if (entry.tab.type === "draft") {
         const { type: _type, draftID: _draftID, ...fields } = entry.tab
@@ -302,11 +284,11 @@ export const createTabs = (window: TabsWindow) => {
       })
     },
     removeSessionTab(session: SessionFields) {
-      changeClosed((closed) => removeClosedTabs(closed, session.server, [session.sessionId]))
+      closed.change((closed) => removeClosedTabs(closed, session.server, [session.sessionId]))
       void removeTab(shown().findIndex((tab) => tabKey(tab) === tabKey({ type: "session", ...session })))
     },
     removeServer(server: string) {
-      changeClosed((closed) => closed.filter(({ tab }) => tab.server !== server))
+      closed.change((closed) => closed.filter(({ tab }) => tab.server !== server))
       const removed = [...newest(), ...dropped].filter((tab) => tab.server === server)
       changeTabs((tabs) => tabs.filter((tab) => tab.server !== server))
       if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
@@ -317,7 +299,7 @@ export const createTabs = (window: TabsWindow) => {
     /** Sessions were deleted or archived. */
     async removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
       const { server = window.active(), directory, sessionIDs } = input
-      changeClosed((closed) => removeClosedTabs(closed, server, sessionIDs))
+      closed.change((closed) => removeClosedTabs(closed, server, sessionIDs))
       const isRemoved = (tab: Tab) =>
         tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId)
       const removed = newest().filter(isRemoved)
