@@ -4,10 +4,11 @@ import type { StrategyRequest } from "../../contract/strategy.ts"
 import { isCompatible } from "../dialogs/connect/custom-provider.ts"
 import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt-state.ts"
-import { useSDK, useSync } from "../sync/contexts.ts"
+import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
@@ -47,6 +48,8 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const platform = usePlatform()
   const command = useCommand()
   const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const navigation = useCorvaneNavigation()
   const sync = useSync()
   const connection = useCorvaneModelConnection(() => sdk().directory)
   const pages = usePelkPages()
@@ -95,6 +98,14 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
           <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
             <Icon$1 name="warning" size="small" />
             <span>{t(isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee")}</span>
+          </ButtonV2>
+        </div>
+      </Show>
+      <Show when={sync().data.path.missing}>
+        <div data-slot="composer-skills" role="alert">
+          <ButtonV2 size="small" onClick={() => navigation.projects.project.choose(serverSDK().server)}>
+            <Icon$1 name="warning" size="small" />
+            <span>{t("corvane.folder.missing")}</span>
           </ButtonV2>
         </div>
       </Show>

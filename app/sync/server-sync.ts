@@ -423,6 +423,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     invalidate(queryOptions.globalConfig())
     for (const { directory, store, isActive } of children.all()) {
       if (!isActive()) continue
+      if (store.path.missing) invalidate(queryOptions.path(directory))
       if (unwrap(store).status === "partial") queue.push(directory)
       else lookForChanges(directory)
     }

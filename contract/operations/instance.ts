@@ -12,6 +12,8 @@ export const Paths = Schema.Struct({
   config: Schema.String,
   worktree: Schema.String,
   directory: Schema.String,
+  /** The directory isn't there: it was moved, renamed or deleted. */
+  missing: Schema.optionalKey(Schema.Literal(true)),
 }).annotate({ identifier: "Path" })
 export type Paths = typeof Paths.Type
 

@@ -282,7 +282,9 @@ test("what a request says wrongly comes back with a name", async () => {
   })
 })
 
-test("a folder that can't be opened says why", async () => {
+test("a folder that can't be opened says why, and one that has gone that it has", async () => {
+  const gone = await server.client({ directory: join(server.home, "gone") }).path.get()
+  expect(gone.data).toMatchObject({ missing: true })
   writeFileSync(join(server.home, "file"), "")
   for (const [directory, message] of [
     [join(server.home, "file/below"), "ENOTDIR"],

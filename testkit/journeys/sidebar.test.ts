@@ -104,7 +104,7 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await page.getByRole("dialog").getByRole("button", { name: "Удалить" }).click()
   await expect(sidebar(page).getByRole("alert")).toBeVisible()
   await expect(sidebar(page).getByRole("checkbox", { checked: true })).toHaveAccessibleName("Программка")
-  await expect(sidebar(page).getByRole("checkbox")).toHaveCount(3)
+  await expect(sidebar(page).getByRole("checkbox")).toHaveCount(4)
   await shoot(page, "sidebar-selection")
   await sidebar(page).getByRole("button", { name: "Отмена" }).click()
 

@@ -110,6 +110,7 @@ export const dict = {
   "corvane.strategy.goOn": "Продолжить с «{{title}}»",
   "corvane.models.cannotSee.own":
     "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",
+  "corvane.folder.missing": "Папки проекта больше нет на месте. Открыть её под новым именем",
   "corvane.models.cannotSee": "Эта модель не видит картинки. Выбрать другую",
   "corvane.workflow.auditDescription": "Проверить проект и перечислить найденные проблемы.",
   "corvane.workflow.auditPrompt":
