@@ -3,7 +3,7 @@ import { Cause, Data, Effect } from "effect"
 import { randomUUID } from "node:crypto"
 import * as Errors from "../../contract/errors.ts"
 import type { ErrorAnswer, ErrorClass, RequestPart } from "../../contract/errors.ts"
-import { diskTrouble } from "../runtime/system/disk-trouble.ts"
+import { diskTrouble, pathTrouble } from "../runtime/system/disk-trouble.ts"
 
 /** A failure that is its own answer. */
 class RequestError extends Data.TaggedError("RequestError")<{ readonly answer: ErrorAnswer }> {}
@@ -87,7 +87,7 @@ const answers: Readonly<Record<string, Mapping>> = {
   ConfigJsonError: ({ data }) => Errors.ConfigJsonError.answer(data),
   ConfigInvalidError: ({ data }) => Errors.ConfigInvalidError.answer(data),
   // an instance that can't start says why: mostly its configuration
-  InstanceError: ({ cause, message }) => known(cause) ?? Errors.UnknownError.answer({ message }),
+  InstanceError: ({ cause, message }) => known(cause) ?? wrongPath(cause) ?? Errors.UnknownError.answer({ message }),
 }
 
 /** A sign-in fails with one of five names, whatever went wrong, and with the reason if there is one to tell. */
@@ -104,6 +104,11 @@ export const signInFailed = (cause: Cause.Cause<unknown>): Effect.Effect<never, 
   return Effect.fail(refuse(Errors.ProviderAuthApiError, { name, data }))
 }
 
+const wrongPath = (error: unknown): ErrorAnswer | undefined => {
+  const message = pathTrouble(error)
+  return message === undefined ? undefined : Errors.InvalidRequestError.answer({ message })
+}
+
 const known = (error: unknown): ErrorAnswer | undefined => {
   const tag = typeof error === "object" && error !== null && "_tag" in error ? String(error._tag) : ""
   return Object.hasOwn(answers, tag) ? answers[tag]!(error) : undefined
@@ -111,10 +116,11 @@ const known = (error: unknown): ErrorAnswer | undefined => {
 
 /** Every failure has an answer. One that nobody expected is logged, and the client gets the reference to it. */
 export const errorAnswer = Effect.fnUntraced(function* (operation: string, cause: Cause.Cause<unknown>) {
-  const answer = known(Cause.squash(cause))
+  const error = Cause.squash(cause)
+  const answer = known(error) ?? wrongPath(error)
   if (answer) return answer
   const ref = `err_${randomUUID().slice(0, 8)}`
   yield* Effect.logError("request failed", { ref, operation }, cause)
-  const message = diskTrouble(Cause.squash(cause)) ?? "Unexpected server error. Check server logs for details."
+  const message = diskTrouble(error) ?? "Unexpected server error. Check server logs for details."
   return Errors.UnknownError.answer({ message, ref })
 })

@@ -88,8 +88,11 @@ test("the second generation gives the bytes themselves, and says which place it 
     ["read/src%2Fmain.ts%2Fx", 404],
     ["list?path=nowhere", 404],
     ["list?path=%00", 400],
+    [`read/${"x".repeat(300)}`, 400],
   ] as const)
     expect([path, (await get(path)).status]).toEqual([path, status])
+  const through = { ...server.headers, "x-kestrune-directory": encodeURIComponent(join(directory, "src/main.ts/x")) }
+  expect((await fetch(`${server.url}/session`, { headers: through })).status).toBe(400)
   const listed = (await (await get("list?path=src")).json()) as { data: unknown }
   expect(listed).toMatchObject({ location: { directory, project: { directory } } })
   expect(listed.data).toContainEqual({ path: "src/main.ts", type: "file" })

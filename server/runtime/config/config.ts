@@ -11,7 +11,7 @@ import { whenFree } from "../../../contract/when-free.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
 import { resolvePluginSpec } from "../packages/specifier.ts"
 import { contains, realTarget } from "../system/path.ts"
-import { FSUtil, fsUtilNode, readText as readFileText, writeTextAtomic } from "../system/file-system.ts"
+import { FSUtil, fsUtilNode, readText as readFileText, replaceFile, writeTextAtomic } from "../system/file-system.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { requireInstance } from "../project/instance.ts"
@@ -28,7 +28,7 @@ import { loadAgents, loadCommands } from "./markdown.ts"
 import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
-import { amendmentPatience, documentNames } from "./settings.ts"
+import { amendmentPatience, documentNames, projectFolder } from "./settings.ts"
 import { globalSources, instanceSources, projectFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
@@ -332,7 +332,9 @@ const documentIn = Effect.fnUntraced(function* (folder: string) {
 
 const nearestFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
   const fs = yield* FSUtil
-  for (const folder of projectFolders(instance).toReversed())
+  // of one folder's two documents the hidden one wins
+  const folders = projectFolders(instance).flatMap((folder) => [folder, join(folder, projectFolder)])
+  for (const folder of folders.toReversed())
     for (const name of documentNames) if (yield* fs.existsSafe(join(folder, name))) return folder
   return instance.directory
 })
@@ -357,7 +359,10 @@ const editFile = (path: string, change: Edit) => {
     yield* readDocument(yield* readValue(changed, { path }), { path }) // never write what could not be read again
     // an editor knows nothing of the lock: what it has saved meanwhile is the text to change
     if ((yield* textOf(path)) !== before) return yield* attempt
-    yield* writeTextAtomic(path, changed).pipe(Effect.orDie)
+    // the global one may hold keys; a project's may be there for others, too
+    if (before === undefined || contains(Global.directories.config, path))
+      yield* Effect.orDie(writeTextAtomic(path, changed))
+    else yield* Effect.promise(() => replaceFile(path, changed))
     return true
   })
   return withFileLock(path)(attempt)

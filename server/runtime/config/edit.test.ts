@@ -44,6 +44,24 @@ test.each([
     { permission: { bash: { "rm *": "deny" }, edit: "deny" } },
     '{ "permission": { "bash": { "*": "allow", "rm *": "deny" }, "edit": "deny" } }',
   ],
+  [
+    "rules that end with a comma may all move",
+    '{ "permission": { "bash": "ask", "edit": "ask", } }',
+    { permission: { edit: "allow", bash: "allow" } },
+    '{ "permission": {\n  "edit": "allow",\n  "bash": "allow"\n } }',
+  ],
+  [
+    "a rule that is repeated holds, too",
+    '{ "permission": { "bash": { "git *": "allow", "*": "ask" } } }',
+    { permission: { bash: { "git *": "allow" } } },
+    '{ "permission": { "bash": { "*": "ask", "git *": "allow" } } }',
+  ],
+  [
+    "the comment of the rule before a moved one stays",
+    '{\n  "permission": {\n    "read": "ask", // read\n    "*": "ask"\n  }\n}',
+    { permission: { "*": "deny" } },
+    '{\n  "permission": {\n    "read": "ask", // read\n    "*": "deny"\n  }\n}',
+  ],
   ["a list in a line", '{\n  "l": ["a", "b"] // ab\n}', { l: ["b", "c"] }, '{\n  "l": ["b", "c"] // ab\n}'],
   ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
 ])("%s", (_, text, patch, expected) => {

@@ -91,7 +91,18 @@ export const remove = (text: string, path: ReadonlyArray<string>): string => {
   const next = others[others.indexOf(property) + 1]
   const previous = others[others.indexOf(property) - 1]
   const end = property.offset + property.length
-  if (!next) return text.slice(0, previous ? previous.offset + previous.length : property.offset) + text.slice(end)
+  if (!next) {
+    const close = object!.offset + object!.length - 1
+    const own = withoutComments(text.slice(end, close)).indexOf(",")
+    const rest = own < 0 ? text.slice(end) : text.slice(end, end + own) + text.slice(end + own + 1)
+    if (!previous) return text.slice(0, property.offset) + rest.replace(/^[ \t]+/, "")
+    const start = previous.offset + previous.length
+    const between = text.slice(start, property.offset)
+    const comma = withoutComments(between).indexOf(",")
+    const kept = own < 0 ? between.slice(0, comma) + between.slice(comma + 1) : between
+    // what follows on this line must not end up in a comment
+    return text.slice(0, start) + (/^[ \t]*\r?\n/.test(rest) ? kept.trimEnd() : kept) + rest
+  }
   const comma = withoutComments(text.slice(end, next.offset)).indexOf(",") + 1
   return text.slice(0, property.offset) + text.slice(end + comma).trimStart()
 }
@@ -109,7 +120,7 @@ const putRules = (text: string, path: string[], rules: Fields, read: Fields, joi
     const rule = rules[name]
     const old = read[name]
     const wanted = joined[name]
-    if (isDeepStrictEqual(old, wanted)) return text
+    if (JSON.stringify(old) === JSON.stringify(wanted)) return text // in this order
     return isRecord(rule) && isRecord(old) && isRecord(wanted)
       ? putRules(text, [...path, name], rule, old, wanted)
       : put(text, [...path, name], wanted)
@@ -122,7 +133,7 @@ const putRules = (text: string, path: string[], rules: Fields, read: Fields, joi
  */
 export const edit = (text: string, written: Fields, read: Fields, patch: Fields): string => {
   const apply = (text: string, path: string[], value: unknown, written: unknown, read: unknown): string => {
-    if (value === undefined || isDeepStrictEqual(value, read)) return text
+    if (value === undefined) return text
     if (path.at(-1) === "permission" && isRecord(value) && isRecord(read))
       return putRules(text, path, value, read, joinRules(read as PermissionRules, value as PermissionRules))
     if (isRecord(value) && isRecord(written) && isRecord(read) && !isWhole(path))
@@ -130,6 +141,7 @@ export const edit = (text: string, written: Fields, read: Fields, patch: Fields)
         (text, [key, item]) => apply(text, [...path, key], item, written[key], read[key]),
         text,
       )
+    if (isDeepStrictEqual(value, read)) return text
     // one word was the rule for everything, and still is for the rest
     if (path.at(-1) === "permission" && isRecord(value) && typeof read === "string")
       return put(text, path, { "*": read, ...value })

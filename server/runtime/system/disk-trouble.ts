@@ -15,14 +15,29 @@ const bySqliteCode = new Map([
   [13, full],
 ])
 
-/** What the user can mend, if the failure or one of its causes is that. The sentence names no path. */
-export const diskTrouble = (failure: unknown, depth = 8): string | undefined => {
+const byPathCode = new Map<unknown, string>([
+  ["ENOTDIR", "The path leads through a file"],
+  ["ENAMETOOLONG", "The path is too long"],
+  ["ELOOP", "The path's links lead in a circle"],
+])
+
+type Fields = Readonly<Record<string, unknown>>
+
+const search = (failure: unknown, find: (fields: Fields) => string | undefined, depth = 8): string | undefined => {
   if (typeof failure !== "object" || failure === null || depth === 0) return undefined
-  const { code, errcode, cause, reason } = failure as Readonly<Record<string, unknown>>
-  // SQLite keeps the details in the upper bytes
-  const own = typeof errcode === "number" ? bySqliteCode.get(errcode & 0xff) : bySystemCode.get(code)
-  return own ?? diskTrouble(cause ?? reason, depth - 1)
+  const fields = failure as Fields
+  return find(fields) ?? search(fields.cause ?? fields.reason, find, depth - 1)
 }
+
+/** What the user can mend, if the failure or one of its causes is that. The sentence names no path. */
+export const diskTrouble = (failure: unknown): string | undefined =>
+  // SQLite keeps the details in the upper bytes
+  search(failure, ({ code, errcode }) =>
+    typeof errcode === "number" ? bySqliteCode.get(errcode & 0xff) : bySystemCode.get(code),
+  )
+
+/** The same for a path that nothing can have. */
+export const pathTrouble = (failure: unknown): string | undefined => search(failure, ({ code }) => byPathCode.get(code))
 
 /** The failure's own words, behind that: the system's begin with a code such as "ENOSPC". */
 export const explained = (failure: unknown): string =>

@@ -497,10 +497,20 @@ const layer = Layer.effect(
       const closeLater = Effect.flatMap(own, (left) => closeLeftovers(left)).pipe(
         Effect.flatMap(Effect.forEach((messageID) => summaries.summarize({ sessionID, messageID }))),
         Effect.sandbox,
-        Effect.retry(Schedule.spaced(settings.storeAgain)),
+        // anything else would only fail again
+        Effect.retry({
+          while: (left) => diskTrouble(Cause.squash(left)) !== undefined,
+          schedule: Schedule.spaced(settings.storeAgain),
+        }),
+        Effect.catch((left) => Effect.logError("an answer stays open", { sessionID, messageID: current }, left)),
       )
       yield* Effect.flatMap(own, (left) => closeLeftovers(left, error)).pipe(
-        Effect.catchCause(() => Effect.flatMap(background.get, (scope) => Effect.forkIn(closeLater, scope))),
+        Effect.catchCause((left) =>
+          Effect.logWarning("an answer can't be closed yet", { sessionID, messageID: current }, left).pipe(
+            Effect.andThen(background.get),
+            Effect.flatMap((scope) => Effect.forkIn(closeLater, scope)),
+          ),
+        ),
       )
     })
 

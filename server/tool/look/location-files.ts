@@ -33,7 +33,9 @@ const access = <A>(path: string, work: () => Promise<A>) =>
       if (error instanceof FileAccessError || error instanceof FileTooLargeError) return error
       const { code, message } = error as NodeJS.ErrnoException
       if (code === "ENOENT" || code === "ENOTDIR") return new FileMissingError({ path })
-      return code === "ERR_INVALID_ARG_VALUE" ? new FileNameError({ path }) : new FileAccessError({ message })
+      return code === "ERR_INVALID_ARG_VALUE" || code === "ENAMETOOLONG"
+        ? new FileNameError({ path })
+        : new FileAccessError({ message })
     },
   })
 
