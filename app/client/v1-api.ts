@@ -3,6 +3,7 @@ import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
+import { Identifier } from "../../contract/new-identifier.ts"
 import { statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
 import type { EventStream } from "./event.ts"
 import type { Location, ModelReference } from "./records.ts"
@@ -156,7 +157,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
       create: async (value = {}) => {
         const directory = directoryOf(value.location)
-        const { data } = await legacy(directory).session.create({ directory })
+        const { data } = await legacy(directory).session.create({ directory, id: Identifier.descending("session") })
         return expect(data, "Failed to create session")
       },
       get: async ({ sessionID }) => {

@@ -41,6 +41,8 @@ export const sessionOperations = {
   },
   "session.create": {
     request: {
+      /** A repeated request with the same one makes no second session. */
+      id: Schema.optional(SessionID),
       parentID: Schema.optional(SessionID),
       title: text,
       agent: text,

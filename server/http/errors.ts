@@ -3,6 +3,7 @@ import { Cause, Data, Effect } from "effect"
 import { randomUUID } from "node:crypto"
 import * as Errors from "../../contract/errors.ts"
 import type { ErrorAnswer, ErrorClass, RequestPart } from "../../contract/errors.ts"
+import { errorMessage } from "../runtime/error.ts"
 import { diskTrouble, pathTrouble } from "../runtime/system/disk-trouble.ts"
 
 /** A failure that is its own answer. */
@@ -105,8 +106,10 @@ export const signInFailed = (cause: Cause.Cause<unknown>): Effect.Effect<never, 
 }
 
 const wrongPath = (error: unknown): ErrorAnswer | undefined => {
-  const message = pathTrouble(error)
-  return message === undefined ? undefined : Errors.InvalidRequestError.answer({ message })
+  const trouble = pathTrouble(error)
+  return trouble === undefined
+    ? undefined
+    : Errors.InvalidRequestError.answer({ message: `${trouble}: ${errorMessage(error)}` })
 }
 
 const known = (error: unknown): ErrorAnswer | undefined => {

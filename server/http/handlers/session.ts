@@ -1,6 +1,7 @@
 import { Cause, Deferred, Effect, Exit } from "effect"
 import { HttpServerRequest } from "effect/http"
 import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
+import { withLock } from "../../runtime/system/lock.ts"
 import { SessionPrompt } from "../../session/loop/prompt.ts"
 import { SessionRevert } from "../../session/loop/revert.ts"
 import { SessionSummary } from "../../session/loop/summary.ts"
@@ -27,11 +28,16 @@ export const sessionHandlers = {
     const place = workspaceID ? { workspaceID } : { directory }
     return yield* (yield* Session).list({ projectID: project.id, ...place, ...query })
   }),
-  "session.create": Effect.fn("SessionHttpApi.create")(function* (input) {
-    yield* requireDirectory
-    const workspaceID = yield* CurrentWorkspace
-    return yield* (yield* Session).create({ ...input, workspaceID })
-  }),
+  "session.create": Effect.fn("SessionHttpApi.create")(
+    function* (input) {
+      const { get, create } = yield* Session
+      const known = input.id && (yield* Effect.orElseSucceed(get(input.id), () => undefined))
+      if (known) return known
+      yield* requireDirectory
+      return yield* create({ ...input, workspaceID: yield* CurrentWorkspace })
+    },
+    (effect, { id }) => (id ? withLock(`create:${id}`)(effect) : effect),
+  ),
   "session.status": Effect.fn("SessionHttpApi.status")(function* () {
     return yield* (yield* SessionStatus).list()
   }),
