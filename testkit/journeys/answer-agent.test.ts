@@ -67,12 +67,12 @@ journey("a command waits in the composer's place, and runs only as the user says
   expect([exists("first"), exists("second")].filter(Boolean)).toHaveLength(1)
 })
 
-journey("a connected tool shows what is sent to it before, and after, with what came back", async ({ share }) => {
+journey("a connected tool shows what is sent to it before, and after, with what came back", async ({ start }) => {
   const result = { content: [{ type: "text", text: "Письмо 42 отправлено" }] }
   const mail = localStub({ tools: [{ name: "send", result }] })
   const input = { to: "boss@example.com", subject: "Отчёт", body: `${"Строка отчёта\n".repeat(40)}Конец`, urgent: true }
   const config = { mcp: { mail }, permission: { "mail_*": "ask" } }
-  const { page } = await share({
+  const { page } = await start({
     files: { "kestrune.json": JSON.stringify(config) },
     script: [{ steps: [{ call: "mail_send", input }] }, says("Готово")],
   })

@@ -14,7 +14,7 @@ const answer = "Готово. Запас теперь полчаса, но **т�
 const texts = (page: Page) =>
   rows(page).evaluateAll((all) => all.map((row) => `${row.dataset.timelineRow} ${row.textContent}`))
 
-journey("a turn shows its work while it runs, and folds it when it is done", async ({ share }) => {
+journey("a turn shows its work while it runs, and its result when it is done", async ({ share }) => {
   const [begun, thought, seen, checked, second] = Array.from({ length: 5 }, () => Promise.withResolvers<void>())
   const { page } = await share({
     files,
@@ -64,9 +64,9 @@ journey("a turn shows its work while it runs, and folds it when it is done", asy
   checked!.resolve()
 
   const result = rows(page, "DiffSummary")
-  await expect(result).toContainText("Изменён 1 файл+1−1")
+  await expect(result).toContainText("schedule.tssrc+1−1")
   await expect(result).toContainText("пройдено 0 из 1")
-  await expect(activity).toHaveText("Шаги4")
+  await expect(activity).toContainText("Шаги4Изучение") // under the reader's eyes nothing folds
   await expect(page.getByText(/^Сборка · scripted · \d+ с$/)).toHaveCount(1)
   await page.getByRole("button", { name: "Скопировать ответ" }).click()
   await page.context().grantPermissions(["clipboard-read"])
@@ -83,6 +83,8 @@ journey("a turn shows its work while it runs, and folds it when it is done", asy
   await shoot(page, "answer-done")
 
   await page.getByRole("button", { name: "Сравниваю даты" }).click()
+  await activity.getByRole("button", { name: "Шаги" }).click()
+  await expect(activity).toHaveText("Шаги4")
   const before = await texts(page)
   await page.reload()
   await expect.poll(() => texts(page)).toEqual(before)
