@@ -75,7 +75,7 @@ export class Session extends Context.Service<
     /** With the sessions below it. Nothing of them is left, in the event log neither. */
     readonly remove: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
 
-    readonly setTitle: Change<{ readonly title: string }>
+    readonly setTitle: Change<{ readonly title: string; readonly metadata?: Readonly<Record<string, unknown>> }>
     /** Without a time the session comes back from the archive. */
     readonly setArchived: Change<{ readonly time?: number }>
     readonly setMetadata: Change<{ readonly metadata: Readonly<Record<string, unknown>> }>
@@ -402,7 +402,9 @@ const layer = Layer.effect(
       children,
       remove,
 
-      setTitle: Effect.fn("Session.setTitle")(({ sessionID, title }) => change(sessionID, () => ({ title }))),
+      setTitle: Effect.fn("Session.setTitle")(({ sessionID, title, metadata }) =>
+        change(sessionID, () => ({ title, ...(metadata && { metadata }) })),
+      ),
       setArchived: Effect.fn("Session.setArchived")(function* ({ sessionID, time }) {
         // nobody would see what it does, or what it asks
         if (time !== undefined) yield* runs.cancel(sessionID)

@@ -1,8 +1,10 @@
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
+import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { isRecord } from "../../../contract/record.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
@@ -44,6 +46,14 @@ const withNames = ({ info, parts }: WithParts): WithParts => ({
   }),
 })
 
+/** Whether nobody has given the title, or only we have, for a prompt that the user has taken back since. */
+const isFree = Effect.fnUntraced(function* (sessions: Session["Service"], { id: sessionID, title, metadata }: Info) {
+  if (isDefaultTitle(title)) return true
+  const own = metadata?.corvaneTitle
+  if (!isRecord(own) || own.title !== title) return false
+  return !(yield* sessions.message({ sessionID, messageID: own.messageID as MessageID }))
+})
+
 /** Names a session after its first real message, with the first turn that isn't in vain: a key may be wrong at first. */
 export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* (
   { sessions, agents, providers, llm }: Services,
@@ -55,13 +65,13 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   },
 ) {
   const { session, history, providerID, modelID } = input
-  if (session.parentID || !isDefaultTitle(session.title)) return
   const real = history.filter(isPrompt).filter(({ parts }) => !isOwnCommand(parts))
   const [user] = real
   const asked = new Set(real.map(({ info }) => info.id))
   const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error && asked.has(info.parentID))
   const agent = yield* agents.get("title")
-  if (!user || (real.length > 1 && isAnswered) || !agent) return
+  if (session.parentID || !user || (real.length > 1 && isAnswered) || !agent) return
+  if (!(yield* isFree(sessions, session))) return
 
   const own = yield* providers.getModel(providerID, modelID)
   const small = withoutSmallModel.has(providerID) ? undefined : yield* providers.getSmallModel(providerID)
@@ -99,6 +109,8 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   )
   const title = titleFrom(answer)
   // the user may have named it meanwhile
-  if (title && isDefaultTitle((yield* sessions.get(session.id)).title))
-    yield* sessions.setTitle({ sessionID: session.id, title })
+  const now = yield* sessions.get(session.id)
+  if (!title || !(yield* isFree(sessions, now))) return
+  const metadata = { ...now.metadata, corvaneTitle: { title, messageID: user.info.id } }
+  yield* sessions.setTitle({ sessionID: session.id, title, metadata })
 })
