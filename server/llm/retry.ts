@@ -104,7 +104,7 @@ export const delay = (attempt: number, error?: ApiError, random = Math.random())
   return Math.min(asked(headers) ?? backOff, retryMax)
 }
 
-const asked = (headers: Readonly<Record<string, string>>) => {
+export const asked = (headers: Readonly<Record<string, string>>) => {
   const milliseconds = Number.parseFloat(headers["retry-after-ms"] ?? "")
   if (milliseconds >= 0) return milliseconds
   const after = headers["retry-after"] ?? ""
@@ -113,6 +113,10 @@ const asked = (headers: Readonly<Record<string, string>>) => {
   const until = Date.parse(after) - Date.now()
   return until > 0 ? Math.ceil(until) : undefined
 }
+
+/** Whether the service wants to be left alone for longer than a turn waits: nobody watches one for hours. */
+export const isTooLate = (headers: Readonly<Record<string, string>> = {}): boolean =>
+  (asked(headers) ?? 0) > llmSettings.retryMax
 
 /**
  * For a loop that repeats a request: gives the milliseconds to wait after a failure, and shows the wait through `set`;
@@ -129,6 +133,9 @@ export const policy =
       const error = options.parse(failure)
       const verdict = retryable(error, options.provider)
       if (!verdict || attempt > llmSettings.maxRetries) return Effect.succeed(undefined)
+      // one that the user can do something about waits for him
+      if (!verdict.action && error.name === "APIError" && isTooLate(error.data.responseHeaders))
+        return Effect.succeed(undefined)
       const wait = delay(attempt, error.name === "APIError" ? error : undefined)
       return Effect.as(options.set({ type: "retry", attempt, ...verdict, next: Date.now() + wait }), wait)
     })

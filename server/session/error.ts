@@ -6,6 +6,7 @@ import { parseJson } from "../../contract/record.ts"
 import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
 import { isContextOverflow } from "../llm/overflow.ts"
+import { asked, isTooLate, resetText } from "../llm/retry.ts"
 import { ModelNotFoundError } from "../llm/provider/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
 
@@ -106,7 +107,8 @@ export const parseAPICallError = (input: {
   readonly error: APICallError
 }): ParsedError => {
   const { statusCode, responseBody, responseHeaders, isRetryable, url } = input.error
-  const message = apiErrorMessage(input.error)
+  const wait = isTooLate(responseHeaders) ? resetText(asked(responseHeaders!)! / 1000) : ""
+  const message = apiErrorMessage(input.error) + (wait && ` The service can be asked again in ${wait}.`)
   const { code } = record(record(parseJson(responseBody)).error)
   // "too many tokens" means too many in this minute then
   const isOverflow = statusCode !== 429 && isContextOverflow(message)

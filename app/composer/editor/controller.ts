@@ -156,6 +156,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       case "mention.add":
         return void (command.item.mention && addPart(command.item.mention))
       case "popover.filter":
+        if (!command.query) input.refresh?.()
         return lists[command.popover].onInput(command.query)
       case "suggestion.select": {
         const item = suggestions().find(({ id }) => id === command.id)

@@ -2,6 +2,8 @@ import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import type { Suggestion } from "./machine.ts"
 
 export interface SuggestionSources {
+  /** Called when a list opens. */
+  refresh?(): void
   readonly commands: () => ReadonlyArray<Suggestion>
   /** What can be mentioned without a search. */
   readonly context: () => ReadonlyArray<Suggestion>

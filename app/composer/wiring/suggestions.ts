@@ -10,7 +10,7 @@ import {
   type Prompt,
   type PromptStateValue,
 } from "../../state/prompt-state.ts"
-import { useSync } from "../../sync/contexts.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
 import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
@@ -32,6 +32,7 @@ export const useSuggestionSources = (
   controls: Accessor<ComposerControls>,
   activeFile: Accessor<string | undefined>,
 ) => {
+  const sdk = useSDK()
   const sync = useSync()
   const files = useFile()
   const command = useCommand()
@@ -105,6 +106,11 @@ export const useSuggestionSources = (
   }
 
   return {
+    /** What has been written meanwhile: the server tells of a change when it is asked. */
+    refresh: () =>
+      void sdk()
+        .api.config.get({ location: { directory: sdk().directory } })
+        .catch(() => {}),
     context,
     commands,
     searchContextFiles: async (query: string) => (await files.searchFilesAndDirectories(query)).map(fileItem),

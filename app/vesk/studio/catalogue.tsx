@@ -103,6 +103,7 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
         search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
         filterKeys={["name", "maker", "label", "id", "summary"]}
         sortBy={(a, b) => rank(a) - rank(b)}
+        bestFirst
         emptyMessage={t("dialog.model.empty")}
         onSelect={select}
       >

@@ -3,7 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { countedMessages, getSessionContext } from "../../session-layout/context-figures.ts"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
+import { getSessionTokenSummary, readBucket } from "../../session-layout/token-figures.ts"
 
 /** A session's token figures. They read only the messages' counts, so words that stream in change nothing. */
 export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
@@ -15,7 +15,15 @@ export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
     const id = sessionID() ?? ""
     return countedMessages(sync().data.message[id], sync().session.get(id))
   }
-  const summary = createMemo(() => getSessionTokenSummary(messages()))
+  /** Of the whole session, as its server keeps it: the page may have loaded the newest messages only. */
+  const summary = createMemo(() => {
+    const loaded = getSessionTokenSummary(messages())
+    const session = sync().session.get(sessionID() ?? "")
+    const all = session?.tokens && !session.revert ? readBucket({ tokens: session.tokens }) : undefined
+    if (!loaded || !all || all.total < loaded.total) return loaded
+    const cacheHitPercent = all.cacheRead && Math.round((all.cacheRead / (all.input + all.cacheRead)) * 100)
+    return { ...loaded, ...all, cacheHitPercent }
+  })
   const context = createMemo(() => getSessionContext(messages(), [...providers.all().values()]))
 
   /** Terms and values, with the numbers and the window's usage written as the caller likes. */

@@ -276,8 +276,30 @@ export const createTracker = () => {
     return response
   }
 
+  /** With what the session's sub-agents have spent. */
+  const family = (sessionID: string, others: ReadonlyArray<string>): Snapshot => {
+    const own = snapshot(sessionID)
+    const all = [own, ...others.map((id) => snapshot(id))]
+    const steps = all.reduce((sum, { steps }) => sum + steps, 0)
+    const models = Map.groupBy(
+      all.flatMap(({ models = [] }) => models),
+      ({ model }) => model,
+    )
+    const sum = (spendings: ReadonlyArray<ModelSpending>, name: "credits" | "steps") =>
+      spendings.reduce((sum, spending) => sum + spending[name], 0)
+    return {
+      ...own,
+      steps,
+      session: steps ? all.reduce((sum, { session = 0 }) => sum + session, 0) : undefined,
+      models: models.size
+        ? Array.from(models, ([model, list]) => ({ model, credits: sum(list, "credits"), steps: sum(list, "steps") }))
+        : undefined,
+    }
+  }
+
   return {
     snapshot,
+    family,
     /** For another account. */
     forget: () => {
       left = account = reports = undefined
