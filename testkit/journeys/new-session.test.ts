@@ -81,7 +81,7 @@ journey(
     await page.keyboard.press("Control+t")
     await expect(picker(page)).toHaveAccessibleName("Проект сессии: Рецепты")
     await expect(main(page).getByText("gpt-scripted")).toBeVisible()
-    await pick(page, "Без проекта")
+    await pick(page, "Без проекта", "Без проекта · ~")
     await send(page, "Привет")
     await answered(page)
     const shows = (title: string) => expect(row(page, title).locator("[aria-current]")).toBeVisible()
