@@ -63,12 +63,20 @@ export const isThere = ({ path, sure }: NamedPath): boolean =>
 const mayBeThere = ({ path, sure }: NamedPath): boolean =>
   !devices.test(path) && (sure === "certain" || (sure === "likely" ? isPlace : existsSync)(path))
 
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+/** What can't be looked at counts as empty, and as no folder: the command itself says what is wrong. */
+const attempt = <A>(look: () => A, otherwise: A): A => {
+  try {
+    return look()
+  } catch {
+    return otherwise
+  }
+}
+const isFolder = (path: string) => attempt(() => statSync(path).isDirectory(), false)
 
 /** The files that the shell puts in the place of a pattern. */
 const matching = (folder: string, [pattern = "", ...rest]: ReadonlyArray<string>): string[] => {
   const matches = picomatch(pattern)
-  const names = isFolder(folder) ? readdirSync(folder).filter((name) => matches(name)) : []
+  const names = attempt(() => readdirSync(folder), []).filter((name) => matches(name))
   return names.flatMap((name) => (rest.length ? matching(join(folder, name), rest) : join(folder, name)))
 }
 const meantBy = (named: NamedPath): ReadonlyArray<NamedPath> => {
