@@ -1,3 +1,4 @@
+import { useLocale } from "@kobalte/core/i18n"
 import { createEffect, createMemo, Index, Show } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { useFile } from "../state/file.ts"
@@ -29,6 +30,7 @@ export interface FileTreeProps {
 /** The project's tree as one long list. Over `allowed` it lists nothing. */
 export const FileTreeV2 = (props: FileTreeProps) => {
   const { tree } = useFile()
+  const { direction } = useLocale()
   const model = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
   const listed = (folder: string): TreeNode[] =>
     tree
@@ -45,6 +47,14 @@ export const FileTreeV2 = (props: FileTreeProps) => {
   const onClick = (node: TreeNode) => {
     if (node.type === "file") props.onFileClick?.(handedBack(node))
     else toggle(node.originalPath)
+  }
+
+  /** The arrows open and close a folder, as in any tree. */
+  const onKeyDown = (event: KeyboardEvent, { type, path, originalPath }: TreeNode) => {
+    const opens = event.key === (direction() === "rtl" ? "ArrowLeft" : "ArrowRight")
+    if (type !== "directory" || !/^Arrow(?:Left|Right)$/.test(event.key) || opens === isExpanded(path)) return
+    event.preventDefault()
+    toggle(originalPath)
   }
 
   return (
@@ -67,6 +77,7 @@ export const FileTreeV2 = (props: FileTreeProps) => {
             style={{ "padding-inline-start": `${rowPaddingStart(row().level, node().type)}px` }}
             onDragStart={(event) => startRowDrag(event, node().originalPath)}
             onClick={() => onClick(node())}
+            onKeyDown={(event) => onKeyDown(event, node())}
             onDblClick={() => isFolder() || props.onFileDoubleClick?.(handedBack(node()))}
           >
             <Index each={Array.from({ length: row().level })}>

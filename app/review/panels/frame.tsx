@@ -43,6 +43,12 @@ export const SessionFilePanelV2 = (props: FilePanelProps) => (
   </div>
 )
 
+/** Wide code that has the focus takes the arrows itself. */
+const scrollsSideways = (element: EventTarget) =>
+  element instanceof HTMLElement &&
+  element.scrollWidth > element.clientWidth &&
+  /auto|scroll/.test(getComputedStyle(element).overflowX)
+
 export const SessionReviewV2 = (props: {
   /** In the toolbar, while the sidebar that has them too is closed. */
   title?: JSX.Element
@@ -75,7 +81,7 @@ export const SessionReviewV2 = (props: {
     if (!step || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
     const { target } = event
     if (target instanceof HTMLElement && (target.isContentEditable || target.closest("input, textarea, select"))) return
-    if (!props.hasDiffs || !props.files.length || !isAtHand(root)) return
+    if (!props.hasDiffs || !props.files.length || !isAtHand(root) || event.composedPath().some(scrollsSideways)) return
     event.preventDefault()
     go(step)
   })
