@@ -125,7 +125,7 @@ test("prompts and commands as a first-generation server wants them", async () =>
 test("lists, files and sign-ins", async () => {
   const answers = {
     "session.list": [{ id: "ses_1", directory: "/a", path: "b", slug: "x", title: "T" }],
-    "experimental.session.list": [],
+    "experimental.session.list": [{ id: "ses_1", project: null }],
     "find.files": ["src", "src/a.ts"],
     "provider.oauth.callback": true,
   }
@@ -134,11 +134,13 @@ test("lists, files and sign-ins", async () => {
     data: [{ id: "ses_1", directory: "/a", path: "b", slug: "x", title: "T" }],
   })
   await api.session.list({ search: "x" })
+  expect((await api.session.index({ archived: false })).data).toEqual([{ id: "ses_1" }])
   const found = await api.file.find({ query: "a", type: "directory", location: { directory: "/a" } })
   expect(found.data.map(({ path }) => path)).toEqual(["src", "src/a.ts"])
   expect(requests).toEqual([
     "GET /session?directory=%2Fa&roots=true&limit=5",
     "GET /experimental/session?search=x",
+    expect.stringMatching(/^GET \/experimental\/session\?roots=true/),
     "GET /find/file?query=a&type=directory",
   ])
 

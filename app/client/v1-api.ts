@@ -147,7 +147,9 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         const query = { roots: true, archived, limit: settings.SESSION_INDEX_PAGE, ...(cursor && { cursor: before }) }
         const { data, response } = await here().experimental.session.list(query, options)
         const next = response.headers.get("x-next-cursor")
-        return { data, cursor: next && data.length && Number(next) < before ? next : undefined }
+        // as a directory's list tells them: the page keeps each session once, and an equal record changes nothing
+        const sessions = data.map(({ project: _, ...session }) => session)
+        return { data: sessions, cursor: next && data.length && Number(next) < before ? next : undefined }
       },
       statuses: async ({ location } = {}) => (await at(location).session.status()).data ?? {},
       working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: false }),

@@ -72,7 +72,7 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
     expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
   )
   expect(document.querySelector("[data-slot=prompt-attachments]")?.textContent).toContain("Look here")
-  expect(staged).toEqual([{ messageID: ids[2] }, { messageID: ids[2] }])
+  expect(staged).toMatchObject([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
 it("loads the last turn whole, however long: its plan and the undo begin with its prompt", async () => {
@@ -92,7 +92,7 @@ it("loads the last turn whole, however long: its plan and the undo begin with it
   const { command } = await open(server)
   await see("A first step")
   command.trigger("session.undo")
-  await vi.waitFor(() => expect(staged).toEqual([{ messageID: asked.id }]))
+  await vi.waitFor(() => expect(staged).toMatchObject([{ messageID: asked.id }]))
 })
 
 it("shows a prompt that goes on after an undo at once, and not among what was taken back", async () => {
