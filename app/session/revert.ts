@@ -119,7 +119,9 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   /** Without a message everything is back. */
   const request = (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
     const { revert } = sdk().api.session
-    return messageID ? revert.stage({ sessionID, messageID, keep }) : revert.clear({ sessionID })
+    return messageID
+      ? revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) })
+      : revert.clear({ sessionID })
   }
 
   /** Tells why when it doesn't. */
