@@ -96,7 +96,7 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     server,
     scope,
     isConfigurable: () => protocolKind() === "v1",
-    canSteer: () => protocolKind() === "v2",
+    canSteer: () => protocolKind() === "v2" || ServerConnection.builtin(server),
     tellsHistory: protocol.then((protocol) => protocol === "v2"),
     isSilent,
     currentApi,

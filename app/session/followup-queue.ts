@@ -79,11 +79,18 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       // only a secure page has locks; the server takes an item's id once in any case
       await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
     },
-    /** `isWorking`: it waits for the end of a turn that the user hasn't stopped, and not only for those before it. */
+    /**
+     * `isWorking`: it waits for the end of a turn that the user hasn't stopped, and not only for those before it. Who
+     * has stopped the agent is heard before all that waits.
+     */
     add: (item: FollowupItem, isWorking: boolean) =>
       change((record) => {
-        record.items[item.sessionID] = [...(record.items[item.sessionID] ?? []), item]
-        record.paused[item.sessionID] = isWorking && record.paused[item.sessionID] === undefined ? undefined : false
+        const { sessionID, id } = item
+        const waiting = record.items[sessionID] ?? []
+        const isNext = record.paused[sessionID] === true && waiting.length > 0
+        record.items[sessionID] = isNext ? [item, ...waiting] : [...waiting, item]
+        if (isNext) record.priority[sessionID] = id
+        record.paused[sessionID] = isWorking && record.paused[sessionID] === undefined ? undefined : false
       }),
     /** It has left before all others, and nobody knows whether it has arrived. */
     addDeparted: (item: FollowupItem) =>
@@ -110,10 +117,10 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
     setPaused: (sessionID: string, paused: boolean | undefined) =>
       change((record) => void (record.paused[sessionID] = paused)),
-    takeForEdit: ({ sessionID, id, prompt, context, skill }: FollowupItem) =>
+    takeForEdit: (item: FollowupItem) =>
       change((record) => {
-        without(record, sessionID, id)
-        record.edit[sessionID] = { id, prompt, context, skill }
+        without(record, item.sessionID, item.id)
+        record.edit[item.sessionID] = item
       }),
     clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
     /** Takes over what waits for the session in the queue of another directory. */

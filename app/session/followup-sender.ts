@@ -6,7 +6,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { commandOf, departures, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
-import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
+import { dispatchFollowupDelivery } from "../composer/send/followup-delivery.ts"
 import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
 import { until } from "../composer/send/until.ts"
 import { settings } from "../composer/settings.ts"
@@ -21,6 +21,8 @@ import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.t
 import { isSessionNotFoundError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { followupQueueOf, type FollowupItem } from "./followup-queue.ts"
+import { queueState } from "./followup-state.ts"
+import { hasFailed, isToolPart, wasRejected } from "./timeline/rows/tool-call.ts"
 import { placeKey, useWaitingPlaces } from "./waiting-places.ts"
 
 /** `mayLeave`: nothing on the session's page holds its prompts back. */
@@ -67,12 +69,21 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     })
   }
 
-  /** What may leave by itself. */
-  const head = (sessionID: string) => {
-    const [item] = queue.items(sessionID)
-    if (!item || queue.record.paused[sessionID] || queue.record.failed[sessionID] === item.id) return undefined
-    return item.strategy && !navigation.organization.ready() ? undefined : item
+  const stateOf = (sessionID: string, around: { isSending: boolean; isWorking: boolean }) => {
+    const items = queue.items(sessionID)
+    const isKnown = !items[0]?.strategy || navigation.organization.ready()
+    return queueState(
+      {
+        ids: items.map(({ id }) => id),
+        paused: queue.record.paused[sessionID],
+        failed: queue.record.failed[sessionID],
+      },
+      { ...around, mayLeave: isKnown && mayLeave(sessionID) },
+    )
   }
+  /** A strategy and a command begin a turn of their own. */
+  const canJoin = (item: FollowupItem) =>
+    serverSDK().canSteer() && !item.strategy && commandOf(item, sync().data.command) === undefined
 
   /** False when its strategy can't run where the session works. */
   const mayRun = ({ strategy, sessionID, sessionDirectory: directory, id }: FollowupItem): boolean => {
@@ -93,40 +104,39 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
 
   const isCutOff = (sessionID: string): boolean => {
     const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")
-    return answer !== undefined && (!answer.time.completed || answer.error !== undefined)
+    if (!answer) return false
+    // a refused call and a question without an answer end the turn half done
+    const isRefused = sync().data.part[answer.id]?.some(
+      (part) => isToolPart(part) && (wasRejected(part.state) || (part.tool === "question" && hasFailed(part.state))),
+    )
+    return !answer.time.completed || answer.error !== undefined || isRefused === true
   }
   /** The page shows it already, though the session may still count as working. */
   const isSeenCutOff = (sessionID: string): boolean => {
     const last = sync().data.message[sessionID]?.at(-1)
     return last?.role === "assistant" && last.error !== undefined
   }
-  /**
-   * What waits behind an answer that was cut off, as by the end of the application, or that has failed, waits for the
-   * user's word: without a model all of the queue would be lost one by one.
-   */
-  const mayGoOn = async (sessionID: string): Promise<boolean> => {
-    if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
+  /** Without a model all of the queue would be lost one by one. */
+  const staysCutOff = async (sessionID: string): Promise<boolean> => {
+    if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return false
     // the answer may have ended unheard, as while the page started
     await sync()
       .session.sync(sessionID, { force: true })
       .catch(() => {})
-    if (!isCutOff(sessionID)) return true
-    await queue.setPaused(sessionID, true)
-    markUnread(sessionID)
-    return false
+    return isCutOff(sessionID)
   }
 
   let statusEvents = 0
   createEffect(() => onCleanup(sdk().event.on("session.status", () => statusEvents++)))
 
-  const deliver = async (item: FollowupItem, manual: boolean, steer: boolean) => {
+  const deliver = async (item: FollowupItem, isManual: boolean) => {
     const { sessionID, id: messageID } = item
     const { api, directory } = sdk()
     const isStored = messageLookup(sdk())
     let heard = statusEvents
     return dispatchFollowupDelivery({
-      manual,
-      steer,
+      isManual,
+      canJoin: canJoin(item),
       async getStatus() {
         heard = statusEvents
         const statuses = await api.session.statuses()
@@ -137,10 +147,14 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       // an event that has overtaken the answer knows better
       setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
       interrupt: () => api.session.interrupt({ sessionID }),
-      mayGoOn: () => mayGoOn(sessionID),
+      isCutOff: () => staysCutOff(sessionID),
+      async pause() {
+        await queue.setPaused(sessionID, true)
+        markUnread(sessionID)
+      },
       hasMessage: async () => queue.wasAttempted(sessionID, messageID) && isStored(sessionID, messageID),
       markFailed: () => queue.markFailed(sessionID, messageID),
-      send: () =>
+      send: (delivery) =>
         sendFollowupDraft({
           api: api.session,
           sync: sync(),
@@ -148,8 +162,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
           isStored,
           draft: item,
           messageID,
-          delivery: steer ? "steer" : "queue",
-          optimisticBusy: !steer && item.sessionDirectory === directory,
+          delivery,
+          optimisticBusy: delivery === "queue" && item.sessionDirectory === directory,
         }),
     })
   }
@@ -166,19 +180,14 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
       if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
       await Promise.all([sync().session.sync(sessionID), notes.ready.promise])
-      const mode = resolveFollowupDelivery({
-        working: isWorking(sessionID),
-        canSteer: serverSDK().canSteer(),
-        manual,
-        command: commandOf(item, sync().data.command) !== undefined,
-      })
-      if (mode === "wait") return false
       await queue.exclusively(sessionID, async () => {
         // another window may have sent, moved or removed it, or stopped the session
-        const stored = manual ? find(sessionID, id) : head(sessionID)
-        if (stored?.id !== id || !mayRun(stored)) return
-        if (manual) void queue.setPaused(sessionID, false)
-        if (!(await deliver(withNotes(stored, notes), manual, mode === "steer"))) return
+        const stored = find(sessionID, id)
+        const isNext = () =>
+          queue.items(sessionID)[0] === stored &&
+          stateOf(sessionID, { isSending: false, isWorking: isWorking(sessionID) }) === "ready"
+        if (!stored || !(manual || isNext()) || !mayRun(stored)) return
+        if (!(await deliver(withNotes(stored, notes), manual))) return
         await remove(stored, notes)
         isDelivered = true
       })
@@ -199,8 +208,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     // a server that isn't there yet is no reason to count a prompt as failed
     if (!queue.ready() || !serverSync().connections()) return
     for (const sessionID of queue.sessions()) {
-      const next = !sending[sessionID] && !isWorking(sessionID) && mayLeave(sessionID) && head(sessionID)
-      if (next) void untrack(() => send(sessionID, next.id))
+      const around = { isSending: sending[sessionID] !== undefined, isWorking: isWorking(sessionID) }
+      if (stateOf(sessionID, around) === "ready") void untrack(() => send(sessionID, queue.items(sessionID)[0]!.id))
     }
   })
 
@@ -300,5 +309,5 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   // only what was there before can be over: another window may still be writing what it has told of
   createEffect(on(waits, (waits, before) => before && !waits && places.mark(place, false)))
 
-  return { queue, place, sending, isWorking, isSeenCutOff, find, withNotes, remove, send }
+  return { queue, place, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove, send }
 }

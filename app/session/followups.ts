@@ -33,7 +33,7 @@ export const createFollowups = (input: {
   const shown = () => page.sessionID() ?? ""
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
   const sender = createFollowupSender((sessionID) => sessionID !== shown() || (isOpen() && page.timeline.ready()))
-  const { queue, sending, isWorking, isSeenCutOff, find, withNotes, remove } = sender
+  const { queue, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove } = sender
   setShownPlace(sender.place)
   onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
 
@@ -57,11 +57,12 @@ export const createFollowups = (input: {
   }
 
   const followupDock = createMemo(() =>
-    queue.items(shown()).map(({ id, prompt }) => ({
-      id: id as string,
-      text: followupText(prompt) || `[${t("common.attachment")}]`,
-      failed: queue.record.failed[shown()] === id,
-      priority: queue.record.priority[shown()] === id,
+    queue.items(shown()).map((item) => ({
+      id: item.id as string,
+      text: followupText(item.prompt) || `[${t("common.attachment")}]`,
+      stops: isWorking(shown()) && !canJoin(item),
+      failed: queue.record.failed[shown()] === item.id,
+      priority: queue.record.priority[shown()] === item.id,
     })),
   )
 

@@ -5,9 +5,11 @@ import type { UserMessage } from "../../contract/message.ts"
 import { isOwnCommand } from "../../contract/prompt.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
+import { choose, sentWith } from "../composer/send/sent-with.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { useComments } from "../state/comments.ts"
+import { useLocal } from "../state/local.ts"
 import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
@@ -29,6 +31,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
   const sync = useSync()
   const tabs = useTabs()
   const prompt = usePrompt()
+  const local = useLocal()
   const comments = useComments()
   const navigation = useCorvaneNavigation()
   const { t, intl } = useLanguage()
@@ -47,12 +50,14 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
 
   /** Answers whether there is a fork. `active`: the view that asked is still shown. */
   const fork = async (sessionID: string, messageID: string, active: () => boolean): Promise<boolean> => {
-    if (!active() || !choices().some(({ id }) => id === messageID)) return false
+    const message = messages().find(({ id }) => id === messageID)
+    if (!active() || !message || !choices().some(({ id }) => id === messageID)) return false
     const { api, directory } = sdk()
     const { server } = serverSDK()
     const source = sync().session.get(sessionID)
     const parts = partsOf(messageID)
     const draft = extractPromptFromParts(parts, written())
+    const sent = sentWith(message, parts)
     try {
       const { id } = await api.session.fork({ sessionID, messageID })
       if (source) navigation.recordFork(server, source, id)
@@ -61,6 +66,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
       const target = prompt.capture({ dir: base64Encode(directory), id })
       target.set(draft, promptLength(draft))
       if (isOwnCommand(parts)) target.mode.set("shell")
+      choose(sent, target, local, id)
       returnNotes(parts, target, comments.capture(id))
       tabs.select(tab)
       return true

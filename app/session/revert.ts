@@ -1,14 +1,16 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { Part, UserMessage } from "../../contract/message.ts"
+import type { UserMessage } from "../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../contract/prompt.ts"
 import type { SessionRevert } from "../../contract/session.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
+import { choose, chosen, sentWith } from "../composer/send/sent-with.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useComments } from "../state/comments.ts"
+import { useLocal } from "../state/local.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
@@ -32,6 +34,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const sdk = useSDK()
   const sync = useSync()
   const prompt = usePrompt()
+  const local = useLocal()
   const history = usePromptHistory()
   const comments = useComments()
   const { t } = useLanguage()
@@ -51,12 +54,18 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
   const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
-  /** What the user had typed there can be called back from the history. */
-  const replace = (target: PromptStateValue, next: Prompt | undefined, parts: ReadonlyArray<Part> = []) => {
+  /** What the user had typed there can be called back from the history. Without a message everything is back. */
+  const replace = (target: PromptStateValue, sessionID: string, messageID: string | undefined, next?: Prompt) => {
     keepInHistory(history, target, comments)
-    if (!next) return target.reset()
-    target.set(next, promptLength(next))
-    target.mode.set(isOwnCommand(parts) ? "shell" : "normal")
+    const message = prompts()[messageID ? indexOf(messageID) : prompts().length - 1]
+    const parts = partsOf(message?.id)
+    if (next) {
+      target.set(next, promptLength(next))
+      target.mode.set(isOwnCommand(parts) ? "shell" : "normal")
+    } else target.reset()
+    if (!message) return
+    const sent = sentWith(message, parts)
+    choose(next ? sent : { ...sent, skill: undefined, strategy: undefined }, target, local, sessionID)
   }
 
   /** Nobody would miss it: nothing, or what taking that message back has put there. */
@@ -142,12 +151,13 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const target = prompt.capture()
     const typed = clonePrompt(target.current())
     const mode = target.mode.current()
+    const goesWith = chosen(target, local)
     const next = messageID && extractPromptFromParts(partsOf(messageID), written())
     const notes = comments.capture(sessionID)
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
-      if (keep || isPutBack(target, before?.messageID)) replace(target, next, partsOf(messageID))
+      if (keep || isPutBack(target, before?.messageID)) replace(target, sessionID, messageID, next || undefined)
       returnNotes(partsOf(messageID), target, notes)
     })
     try {
@@ -160,6 +170,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
         if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
         target.set(typed, promptLength(typed))
         target.mode.set(mode)
+        choose(goesWith, target, local, sessionID)
       })
       showRequestFailure(error, t)
     } finally {
@@ -240,7 +251,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
-        replace(target, next, parts)
+        replace(target, sessionID, message.id, next)
         returnNotes(parts, target, notes)
       }
       view.run(() => activate(earlier))
@@ -255,7 +266,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const next = prompts()[boundary() + 1]
       if (!(await succeeds(request(sessionID, next?.id)))) return
       if (!next) {
-        if (isPutBack(target, message.id)) replace(target, undefined)
+        if (isPutBack(target, message.id)) replace(target, sessionID, undefined)
         returnNotes([], target, notes)
       }
       view.run(() => activate(message))

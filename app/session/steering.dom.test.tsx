@@ -2,7 +2,7 @@ import { useNavigate } from "@solidjs/router"
 import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
-import { calledByUser } from "../../contract/task.ts"
+import { calledByUser, callRejected } from "../../contract/task.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
@@ -376,6 +376,7 @@ const working = () => {
 const editor = async () => {
   const field = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
   const press = (key: string) => field.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
+  await vi.waitUntil(() => press("Backspace")) // until then the page keeps the keys for it
   const type = (text: string) => {
     field.textContent = text
     field.dispatchEvent(new Event("input"))
@@ -501,6 +502,95 @@ it("keeps what waits behind an answer that fails, also when an earlier turn was 
   rest()
   await see("Paused")
   expect(sent).toEqual(["Asked."])
+})
+
+/** Prompts that wait behind an answer which the user has stopped. */
+const openPaused = async (texts: string[], { server }: Pick<ReturnType<typeof working>, "server">) => {
+  storeQueues({ items: { [info.id]: waiting(info.id, texts) }, paused: { [info.id]: true } })
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+  server.memory.store({ messages: talk.messages })
+  await open(server)
+  await see("Answered.")
+  await see("Paused")
+}
+
+it("hears first who has stopped the agent, and what waited follows that answer", async () => {
+  const { server, sent, rest } = working()
+  rest()
+  await openPaused(["One", "Two"], { server })
+  const { press, type } = await editor()
+  type("First this")
+  await vi.waitFor(() => {
+    press("Enter") // the model may only be on its way
+    expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("")
+  })
+  for (const texts of [["First this"], ["First this", "One"], ["First this", "One", "Two"]]) {
+    await vi.waitFor(() => expect(sent).toEqual(texts))
+    rest()
+  }
+})
+
+it("sends one of the paused prompts alone, into the turn that runs where that is wanted", async () => {
+  const { server, sent, rest } = working()
+  const { intercept } = server
+  const stopped = vi.fn()
+  server.intercept = (request, operation) => (operation === "session.abort" ? stopped() : intercept(request, operation))
+  await openPaused(["One", "Two", "Three"], { server })
+  screen.getAllByRole("button", { name: "Send now" }).at(-1)!.click()
+  await vi.waitFor(() => expect(sent).toEqual(["Three"]))
+  rest()
+  await see("2 messages queued")
+  await see("Paused")
+  expect([sent, stopped.mock.calls]).toEqual([["Three"], []])
+})
+
+it.each([
+  ["a refused call", tool("bash", { status: "error", error: `${callRejected}.` } as object)],
+  ["a question without an answer", tool("question", { status: "error", error: "The user dismissed it" } as object)],
+])("pauses behind a turn that has ended with %s", async (_, call) => {
+  queued("Next")
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Let me see."), call)
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  rest()
+  await open(server)
+  await see("Paused")
+  expect(sent).toEqual([])
+})
+
+it("sends a prompt that was taken back as it was sent first: in its mode, with its skill", async () => {
+  const talk = conversation(info.id as SessionID)
+  const skill = { ...text("Use it"), synthetic: true, metadata: { corvaneSkill: "tidy" } }
+  const planned = talk.user(text("Plan it"), skill)
+  talk.answer(planned, {}, text("A plan."))
+  const { server, sent, rest } = working()
+  const agents = ["build", "plan"].map((name) => ({ name, mode: "primary", permission: [] }))
+  const messages = talk.messages.map(({ info, parts }) => ({
+    info: info.id === planned.id ? { ...info, agent: "plan" } : info,
+    parts,
+  }))
+  server.memory.store({ messages: messages as typeof talk.messages })
+  const { intercept } = server
+  let body = {}
+  server.intercept = async (request, operation) => {
+    if (operation === "app.agents") return Response.json(agents)
+    if (operation === "session.revert") return Response.json({ ...info, revert: await request.json() })
+    if (operation === "session.promptAsync") body = await request.clone().json()
+    return intercept(request, operation)
+  }
+  rest()
+  const { command } = await open(server)
+  await see("A plan.")
+  const { press } = await editor()
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  command.trigger("session.undo")
+  await vi.waitFor(() => expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Plan it"))
+  press("Enter")
+  await vi.waitUntil(() => sent.length)
+  expect(body).toMatchObject({ agent: "plan" })
+  expect(JSON.stringify(body)).toContain('"corvaneSkill":"tidy"')
 })
 
 it("never sends what another window has taken out of the queue", async () => {

@@ -176,6 +176,7 @@ const createLocal = () => {
         handoff.set(handoffKey(sessionID, path), copy)
         if (path === directory) store(sessionID, copy)
       },
+      choose: (sessionID: string, change: ModelSelection) => write(change, sessionID),
       /** A session without a choice of its own goes on as its last message was sent. */
       async restore(message: { sessionID: string; agent: string; model: ModelRef & { variant?: string } }) {
         await ready.promise

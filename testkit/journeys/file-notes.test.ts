@@ -123,7 +123,8 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await page.keyboard.type("Недопис")
 
   await app.quit()
-  const script = [{ steps: [{ text: "Работаю" }, { stop: "silence" as const }] }, { steps: [{ text: "Учёл" }] }]
+  const { promise: pause, resolve: goOn } = Promise.withResolvers<void>()
+  const script = [{ steps: [{ text: "Работаю" }, { pause }] }, { steps: [{ text: "Учёл" }] }]
   const restarted = await start({ script })
   const again = restarted.page
   await again.setViewportSize({ width: 1600, height: 900 })
@@ -146,6 +147,8 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await again.getByRole("button", { name: "Сохранить" }).click()
   writeFiles(restarted.project, { [path]: ["// новое", "", "", ...lines].join("\r\n") })
   await queue.getByRole("button", { name: "Отправить сейчас" }).click()
+  await expect(queue).toBeHidden()
+  goOn()
   await expect(again.getByText("Учёл")).toBeVisible()
   await expect(note(again, "Далёкая")).toHaveCount(0)
   const queued = JSON.stringify(restarted.model.requests.at(-1)!.body.messages)

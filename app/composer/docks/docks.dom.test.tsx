@@ -181,7 +181,7 @@ test("the clock has no leading zero", () => {
 })
 
 test("a queued prompt says that it is on its way, has failed, or is next, in that order", () => {
-  const item = (id: string, failed: boolean) => ({ id, text: id, failed, priority: true })
+  const item = (id: string, failed: boolean) => ({ id, text: id, failed, priority: true, stops: id === "c" })
   const actions = { onSend() {}, onEdit() {}, onMove() {}, onRemove() {} }
   const items = [item("a", true), item("b", true), item("c", false)]
   const { container } = show(() => <SessionFollowupDock items={items} sending="a" paused {...actions} />)
@@ -192,6 +192,11 @@ test("a queued prompt says that it is on its way, has failed, or is next, in tha
     "Next",
   ])
   expect(container.querySelectorAll("li button:not([disabled])")).toHaveLength(0)
+  expect([...container.querySelectorAll("li")].map((row) => row.querySelector("button")?.textContent)).toEqual([
+    "Retry",
+    "Retry",
+    "Stop and send",
+  ])
 })
 
 test("the handoff keeps the sessions that were written last", () => {

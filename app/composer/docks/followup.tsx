@@ -10,6 +10,8 @@ interface FollowupDockItem {
   readonly text: string
   readonly failed: boolean
   readonly priority: boolean
+  /** To send it now ends the turn that runs. */
+  readonly stops: boolean
 }
 export interface FollowupDockProps {
   items: ReadonlyArray<FollowupDockItem>
@@ -53,6 +55,10 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
     if (props.item.failed) return t("session.followupDock.failed")
     return props.item.priority && t("session.followupDock.next")
   }
+  const sendLabel = () => {
+    if (props.item.stops) return "session.followupDock.stopAndSend"
+    return props.item.failed ? "session.followupDock.retry" : "session.followupDock.sendNow"
+  }
   /** The second half of a double click would meet the row that has taken this one's place. */
   const once = (action: (id: string) => void) => (event: MouseEvent) => event.detail <= 1 && action(props.item.id)
 
@@ -94,7 +100,7 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
         {status()}
       </span>
       <ButtonV2 variant="ghost" size="small" disabled={isBusy()} onClick={once(props.dock.onSend)}>
-        {t(props.item.failed ? "session.followupDock.retry" : "session.followupDock.sendNow")}
+        {t(sendLabel())}
       </ButtonV2>
       <ButtonV2 variant="ghost-muted" size="small" disabled={isBusy()} onClick={once(props.dock.onEdit)}>
         {t("session.followupDock.edit")}

@@ -220,12 +220,13 @@ test.for(["refused", "stored, but the page is gone"])(
     const steps: string[] = []
     const deliver = () =>
       dispatchFollowupDelivery({
-        manual: true,
-        steer: false,
+        isManual: true,
+        canJoin: false,
         getStatus: async () => (await client.session.status()).data[sessionID],
         setStatus: () => {},
         interrupt: async () => steps.push("interrupt"),
-        mayGoOn: async () => true,
+        isCutOff: async () => false,
+        pause: async () => {},
         hasMessage: () => isStored(sessionID, messageID),
         markFailed: () => void steps.push("mark"),
         send: () => send([textPart("Hello")], {}, { messageID }),

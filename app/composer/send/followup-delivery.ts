@@ -1,47 +1,58 @@
 // The steps by which a queued prompt reaches its session: at most once, and not into a turn that should go on.
 import type { SessionStatus } from "../../../contract/session.ts"
 
-export const resolveFollowupDelivery = (input: {
-  readonly working: boolean
-  /** A prompt can join the turn that runs. */
-  readonly canSteer: boolean
+interface Wish {
   /** The user has asked for it. */
-  readonly manual: boolean
-  readonly command: boolean
-}): "send" | "steer" | "wait" => {
-  if (!input.working) return "send"
-  if (input.canSteer && !input.command) return "steer"
-  return input.manual ? "send" : "wait"
+  readonly isManual: boolean
+  /** It can be read within the turn that runs. */
+  readonly canJoin: boolean
 }
 
-interface FollowupDelivery {
-  readonly manual: boolean
-  readonly steer: boolean
+/** What the server says of the prompt and its session. */
+interface Word {
+  readonly hasArrived: boolean
+  readonly isWorking: boolean
+  /** The answer before was stopped, refused or has failed: what waits behind it waits for the user's word. */
+  readonly isCutOff: boolean
+}
+
+export const nextStep = ({ isManual, canJoin }: Wish, { hasArrived, isWorking, isCutOff }: Word) => {
+  if (hasArrived) return "forget"
+  if (isWorking && !isManual) return "wait"
+  if (isWorking) return canJoin ? "join" : "stop and send"
+  return isCutOff && !isManual ? "pause" : "send"
+}
+
+interface FollowupDelivery extends Wish {
   readonly getStatus: () => Promise<SessionStatus | undefined>
   readonly setStatus: (status: SessionStatus) => void
   readonly interrupt: () => Promise<unknown>
-  /** Whether it may follow, by itself, on the answer before. */
-  readonly mayGoOn: () => Promise<boolean>
+  readonly isCutOff: () => Promise<boolean>
+  readonly pause: () => Promise<void>
   /** Rejects unless the server says yes or no. */
   readonly hasMessage: () => Promise<boolean>
   readonly markFailed: () => Promise<void> | void
-  readonly send: () => Promise<boolean>
+  readonly send: (delivery: "queue" | "steer") => Promise<boolean>
 }
 
 /** True when the prompt counts as delivered, false when it has to wait. */
 export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise<boolean> => {
-  const { manual, steer } = input
-  // before any interrupt: the turn that runs may be this very prompt's
-  if (await input.hasMessage()) return true
-  const status = steer ? undefined : await input.getStatus()
-  if (status && status.type !== "idle") {
-    if (!manual) {
-      input.setStatus(status)
-      return false
-    }
-    await input.interrupt()
+  // first: the turn that runs may be this very prompt's
+  const hasArrived = await input.hasMessage()
+  const status = hasArrived ? undefined : await input.getStatus()
+  const isWorking = status !== undefined && status.type !== "idle"
+  const isCutOff = !hasArrived && !isWorking && !input.isManual && (await input.isCutOff())
+  const step = nextStep(input, { hasArrived, isWorking, isCutOff })
+  if (step === "forget") return true
+  if (step === "wait") {
+    input.setStatus(status!)
+    return false
   }
-  if (!manual && !(await input.mayGoOn())) return false
+  if (step === "pause") {
+    await input.pause()
+    return false
+  }
+  if (step === "stop and send") await input.interrupt()
   await input.markFailed() // first: if the page ends now, nobody knows whether it has left
-  return input.send()
+  return input.send(step === "join" ? "steer" : "queue")
 }

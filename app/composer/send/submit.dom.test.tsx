@@ -303,8 +303,12 @@ it("takes a session out of the archive in which the user writes on", async () =>
   }
   const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
-  await enter("Hello")
-  await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync"))
+  const editor = await type("Hello")
+  await vi.waitFor(() => {
+    // until the page has the focus, its first keys are kept back
+    editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
+    expect(sent.some(({ operation }) => operation === "session.promptAsync")).toBe(true)
+  })
   expect(updates).toEqual([{ time: { archived: null } }])
 })
 

@@ -14,6 +14,7 @@ import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { createPromptInputV2Controller, type EditorController, type PromptSelectControl } from "../editor/controller.ts"
 import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } from "../history.ts"
+import { choose } from "../send/sent-with.ts"
 import type { PromptDraft } from "../send/draft.ts"
 import { createPromptSubmit } from "../send/submit.ts"
 import { useAttachments } from "./attachments.tsx"
@@ -24,7 +25,7 @@ import { useStrategy } from "./strategy.ts"
 import { useSuggestionSources } from "./suggestions.ts"
 
 /** A follow-up that was taken out of the queue to be changed. */
-export type FollowupEdit = Pick<PromptDraft, "prompt" | "context" | "skill"> & { id: string }
+export type FollowupEdit = PromptDraft & { id: string }
 
 /** Read as props are: each field where it is needed. */
 export interface ComposerInput {
@@ -179,7 +180,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
         for (const item of edit.context) target.context.add(item)
         controller.closeShell()
         target.set(edit.prompt, promptLength(edit.prompt))
-        target.skill.set(edit.skill)
+        choose(edit, target, local, edit.sessionID)
       })
       controller.restoreFocus()
       input.onEditLoaded?.()

@@ -126,6 +126,7 @@ export const dict = {
   "session.followupDock.next": "Next",
   "session.followupDock.retry": "Retry",
   "session.followupDock.sendNow": "Send now",
+  "session.followupDock.stopAndSend": "Stop and send",
   "session.followupDock.edit": "Edit",
   "session.followupDock.moveUp": "Move up",
   "session.followupDock.moveDown": "Move down",

@@ -128,6 +128,7 @@ export const dict = {
   "session.followupDock.next": "Следующее",
   "session.followupDock.retry": "Повторить",
   "session.followupDock.sendNow": "Отправить сейчас",
+  "session.followupDock.stopAndSend": "Остановить и отправить",
   "session.followupDock.edit": "Изменить",
   "session.followupDock.moveUp": "Переместить выше",
   "session.followupDock.moveDown": "Переместить ниже",

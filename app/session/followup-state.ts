@@ -1,0 +1,22 @@
+interface Queue {
+  /** Of what waits, the next one first. */
+  readonly ids: ReadonlyArray<string>
+  /** See `FollowupRecord`. */
+  readonly paused: boolean | undefined
+  readonly failed: string | undefined
+}
+interface Surroundings {
+  readonly isSending: boolean
+  readonly isWorking: boolean
+  /** Nothing on the session's page holds its prompts back. */
+  readonly mayLeave: boolean
+}
+
+/** What the queue of a session does. Only one that is "ready" sends by itself, its first item. */
+export const queueState = ({ ids, paused, failed }: Queue, { isSending, isWorking, mayLeave }: Surroundings) => {
+  if (!ids.length) return "empty"
+  if (isSending) return "sending"
+  if (paused) return "paused" // the user has stopped the agent, or the answer before was cut off
+  if (failed === ids[0]) return "failed" // until the user tries it again, or the server turns out to have it
+  return isWorking || !mayLeave ? "waiting" : "ready"
+}
