@@ -7,6 +7,7 @@ import type { MessageID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
 import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { messageIDOf } from "../../client/until-stored.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
@@ -16,7 +17,6 @@ import type { StudioChoice } from "../../state/model-choice.ts"
 import type { PromptScope, PromptSession } from "../../state/prompt-session.ts"
 import {
   clonePrompt,
-  cloneSkills,
   isImagePart,
   promptContent,
   promptLength,
@@ -33,8 +33,16 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
-import { arrivalAt, commandOf, messageLookup, sendFollowupDraft, unlessArrived, type PromptDraft } from "./draft.ts"
+import {
+  arrivalAt,
+  messageLookup,
+  sendFollowupDraft,
+  unlessArrived,
+  type DraftDelivery,
+  type PromptDraft,
+} from "./draft.ts"
 import { failureText } from "./failure.ts"
+import { forHistory, leaving, writtenIn, type Leaving, type Written } from "./leaving.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
 import { until } from "./until.ts"
@@ -167,20 +175,19 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     }
   }
 
+  /** Its steps: what is written, how, and where; then it leaves the field, and goes into the queue or out. */
   const submit = async (target: PromptStateValue, mode: PromptMode, strategy: PromptDraft["strategy"]) => {
-    const prompt = clonePrompt(target.current())
-    const context = target.context.items().map((item) => ({ ...item }))
-    const submission = createPromptSubmissionState({ target, prompt, context })
-    const text = promptContent(prompt)
-    const isNormal = mode === "normal"
-    const skill = isNormal ? cloneSkills(target.skill.current()) : undefined
+    const written = writtenIn(target, mode, {
+      strategy,
+      strategyName: strategy && strategyName(strategy.ids, t),
+      studio: studioOf(options.studio?.()),
+    })
+    const submission = createPromptSubmissionState({ target, prompt: written.prompt, context: written.context })
     const commands = sync().data.command
-    const workflow =
-      isNormal && !commands.some(({ name }) => name === slashWord(text)) ? corvaneWorkflow(text, t) : undefined
-    const studio = studioOf(options.studio?.())
+    const workflow = workflowOf(written, commands)
     const choice = choose(workflow)
     if (!choice) return undefined
-    options.addToHistory(isNormal ? prompt : prompt.filter((part) => !isImagePart(part)), mode)
+    options.addToHistory(forHistory(written), mode)
 
     const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
     const isNew = !params.id && !options.info()
@@ -188,7 +195,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const started = isNew ? await startSession(choice) : undefined
     if (isNew && !started) return undefined
     // a file that has come meanwhile goes along
-    prompt.push(...clonePrompt(target.current()).slice(prompt.length).filter(isImagePart))
+    written.prompt.push(...clonePrompt(target.current()).slice(written.prompt.length).filter(isImagePart))
     const session = started?.session ?? options.info()
     if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
     // maybe archived in another window: its answer would be in no list
@@ -196,61 +203,70 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const next = started && options.prompt.capture({ dir: base64Encode(session.directory), id: session.id })
     if (next) submission.retarget(next)
 
-    const whole = workflow ? withInstruction(prompt, t(workflow.prompt)) : prompt
-    const isCommand = isNormal && commandOf({ prompt: whole }, commands) !== undefined
-    const peers = isNormal && corvaneBranchIntent(text) ? projectPeers?.(place.sdk.scope, session.id) : undefined
-    const draft: PromptDraft = {
-      sessionID: session.id,
-      sessionDirectory: session.directory,
-      prompt: whole,
-      context,
-      skill,
-      ...choice,
-      studio,
-      strategy,
-      strategyName: strategy && strategyName(strategy.ids, t),
-      projectPeers: peers,
-    }
-    const isQueued = !started && isNormal && options.shouldQueue?.() === true
-    const taken = isNormal ? context : []
+    const speaksToPeers = mode === "normal" && corvaneBranchIntent(promptContent(written.prompt))
+    const { kind, draft } = leaving(written, {
+      session,
+      choice,
+      commands,
+      instruction: workflow && t(workflow.prompt),
+      projectPeers: speaksToPeers ? projectPeers?.(place.sdk.scope, session.id) : undefined,
+    })
+    const isQueued = !started && kind !== "shell" && options.shouldQueue?.() === true
     if (isQueued) options.onQueue?.(draft)
     else options.onSubmit?.()
-    const returnComments = isNormal && !isQueued ? options.takeComments() : undefined
-    for (const { key } of taken) submission.target().context.remove(key)
-    submission.clear({ isShellLine: !isNormal })
-    sentAt = performance.now()
-    options.setPopover(null)
+    const back = empty(submission, written, isQueued)
     if (isQueued) return undefined
 
-    const back = () => giveBack(submission, { mode, skill, context: taken, returnComments })
+    const optimisticBusy = kind === "command" || !started || session.directory === place.sdk.directory
+    deliver({ kind, draft }, { ...place, session, optimisticBusy }, back)
+    await started?.show()
+    await next?.ready?.promise
+    return next
+  }
+
+  /** The page's own slash word, unless the server has a command of that name. */
+  const workflowOf = ({ mode, prompt }: Written, commands: ReadonlyArray<{ readonly name: string }>) => {
+    const text = promptContent(prompt)
+    return mode === "normal" && !commands.some(({ name }) => name === slashWord(text))
+      ? corvaneWorkflow(text, t)
+      : undefined
+  }
+
+  /** Gives the function that puts all of it back. */
+  const empty = (submission: PromptSubmission, { mode, skill, context }: Written, isQueued: boolean) => {
+    const taken = mode === "normal" ? context : []
+    const returnComments = mode === "normal" && !isQueued ? options.takeComments() : undefined
+    for (const { key } of taken) submission.target().context.remove(key)
+    submission.clear({ isShellLine: mode === "shell" })
+    sentAt = performance.now()
+    options.setPopover(null)
+    return () => giveBack(submission, { mode, skill, context: taken, returnComments })
+  }
+
+  interface Way extends Pick<DraftDelivery, "sync" | "serverSync" | "optimisticBusy"> {
+    readonly sdk: DirectorySDK
+    readonly session: Session
+  }
+  const deliver = ({ kind, draft }: Leaving, { sdk, session, ...way }: Way, back: () => void) => {
     const failed = (title: TextKey) => (error: unknown) => {
       tell(title, failureText(error, t))
       back()
     }
-    const api = place.sdk.api.session
-    if (isNormal)
-      sendFollowupDraft({
-        api,
-        sync: place.sync,
-        serverSync: place.serverSync,
-        isStored: messageLookup(place.sdk),
-        draft,
-        optimisticBusy: isCommand || !started || session.directory === place.sdk.directory,
-        before: () => waitForWorktree(place.sdk.scope, session, t("workspace.error.stillPreparing")),
-      }).then(
-        (isSent) => isSent || back(),
-        failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
-      )
-    else {
+    const api = sdk.api.session
+    const isStored = messageLookup(sdk)
+    if (kind === "shell") {
+      const { sessionID, agent, model, prompt } = draft
       const id = Identifier.ascending("event")
-      const sending = api.shell({ sessionID: session.id, id, command: text, ...choice })
-      unlessArrived(sending, messageLookup(place.sdk), session.id, messageIDOf(id) as MessageID).catch(
+      const sending = api.shell({ sessionID, id, command: promptContent(prompt), agent, model })
+      return void unlessArrived(sending, isStored, sessionID, messageIDOf(id) as MessageID).catch(
         failed("prompt.toast.shellSendFailed.title"),
       )
     }
-    await started?.show()
-    await next?.ready?.promise
-    return next
+    const before = () => waitForWorktree(sdk.scope, session, t("workspace.error.stillPreparing"))
+    sendFollowupDraft({ ...way, api, isStored, draft, before }).then(
+      (isSent) => isSent || back(),
+      failed(kind === "command" ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
+    )
   }
 
   const choose = (workflow: Workflow | undefined): Pick<PromptDraft, "agent" | "model" | "variant"> | undefined => {
@@ -309,13 +325,6 @@ const studioOf = (choice: StudioChoice | undefined): PromptDraft["studio"] =>
     active: choice.active,
     ...(choice.active && choice.model && { model: { id: choice.model.id, kind: choice.model.kind } }),
   }
-
-const withInstruction = (prompt: Prompt, instruction: string): Prompt => {
-  const text = promptContent(prompt)
-  if (text.includes(instruction)) return prompt
-  const content = `\n\n${instruction}`
-  return [...prompt, { type: "text", content, start: text.length, end: text.length + content.length }]
-}
 
 /** False when the user has stopped the wait. */
 const waitForWorktree = async (scope: ServerScope, { id, directory }: Session, tooLong: string): Promise<boolean> => {
