@@ -164,6 +164,7 @@ journey("turns that were taken back are restored one by one, with their files", 
   await expect(foldingDock(page, "revert")).toContainText("Отменено 1 сообщение")
   expect(await written(page)).toBe("Три")
   await write(page, "Новое")
+  await foldingDock(page, "revert").getByText("Отменено 1 сообщение").click()
   await press(page, "Три", "Вернуть")
   await expect.poll(onDisk).toEqual(names)
   expect(await written(page)).toBe("Новое")

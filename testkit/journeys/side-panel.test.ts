@@ -98,6 +98,7 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await expect(field).toHaveValue("чужое")
   await page.getByRole("button", { name: "Отмена" }).click()
   await edit.click()
+  await expect(field).toBeFocused()
   await expect(page.getByRole("textbox", { name: "прежний текст" })).toHaveCount(0)
   await page.keyboard.press("Escape")
   await panelTab(page, "latin.txt").click()

@@ -67,14 +67,14 @@ journey(
 
     const last = Promise.withResolvers<void>()
     script.push(held("Д", last.promise), say("Е"), say("Ж"), say("З"))
-    await queue(other, "5") // behind the one that waits, and starts it
+    await queue(other, "5") // before the one that waited when the agent was stopped
     await expect(page.getByText("Д", { exact: true })).toBeVisible()
     await queue(page, "6")
     await queue(other, "7")
     last.resolve()
     await expect(page.getByText("З", { exact: true })).toBeVisible()
     await expect(stopButton(page)).toBeHidden()
-    expect((await talk(app)).join("")).toBe("0А1Б2В3Г4Д5Е6Ж7З")
+    expect((await talk(app)).join("")).toBe("0А1Б2В3Г5Д4Е6Ж7З")
   },
 )
 
