@@ -296,6 +296,9 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.subscribe": "subscription",
 }
 
+/** Why a report wasn't sent, when another attempt would change nothing. */
+export const noReportAddress = "This build has no address for reports"
+
 /** What the page gets as the message when a call fails: "Error invoking remote method 'await-initialization': Error: …" */
 export const callFailure = (name: string, message: string): string => {
   const channel = name.replaceAll(".", "-").replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)

@@ -410,6 +410,7 @@ export const dict = {
   "corvane.report.error.empty": "صف ما حدث.",
   "corvane.report.error.desktopOnly": "متاح في تطبيق سطح المكتب فقط.",
   "corvane.report.error.send": "تعذر الإرسال. حاول مرة أخرى.",
+  "corvane.report.error.noAddress": "لا يوجد في هذا الإصدار من Corvane عنوان لإرسال التقارير.",
   "corvane.report.error.network": "خطأ في الشبكة. تحقق من اتصالك.",
   "corvane.skills.newChat": "اختر مهارات لمسودة جديدة.",
   "corvane.skills.insert": "اختر مهارات لهذه الرسالة.",

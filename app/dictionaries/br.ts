@@ -415,6 +415,7 @@ export const dict = {
   "corvane.report.error.empty": "Descreva o que aconteceu.",
   "corvane.report.error.desktopOnly": "Disponível apenas no aplicativo para computador.",
   "corvane.report.error.send": "Não foi possível enviar. Tente novamente.",
+  "corvane.report.error.noAddress": "Esta compilação do Corvane não tem para onde enviar relatórios.",
   "corvane.report.error.network": "Erro de rede. Verifique sua conexão.",
   "corvane.skills.newChat": "Escolha skills para um novo rascunho.",
   "corvane.skills.insert": "Escolha skills para esta mensagem.",

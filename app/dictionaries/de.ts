@@ -460,6 +460,7 @@ export const dict = {
   "corvane.report.error.empty": "Beschreiben Sie, was passiert ist.",
   "corvane.report.error.desktopOnly": "Nur in der Desktop-App verfügbar.",
   "corvane.report.error.send": "Senden fehlgeschlagen. Versuchen Sie es erneut.",
+  "corvane.report.error.noAddress": "Diese Version von Corvane hat keine Adresse für Berichte.",
   "corvane.report.error.network": "Netzwerkfehler. Prüfen Sie Ihre Verbindung.",
   "corvane.skills.newChat": "Wählen Sie Skills für einen neuen Entwurf.",
   "corvane.skills.insert": "Wählen Sie Skills für diese Nachricht.",

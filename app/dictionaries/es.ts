@@ -410,6 +410,7 @@ export const dict = {
   "corvane.report.error.empty": "Describe qué ocurrió.",
   "corvane.report.error.desktopOnly": "Solo disponible en la aplicación de escritorio.",
   "corvane.report.error.send": "No se pudo enviar. Vuelve a intentarlo.",
+  "corvane.report.error.noAddress": "Esta compilación de Corvane no tiene adónde enviar informes.",
   "corvane.report.error.network": "Error de red. Comprueba tu conexión.",
   "corvane.skills.newChat": "Elige skills para un borrador nuevo.",
   "corvane.skills.insert": "Elige skills para este mensaje.",

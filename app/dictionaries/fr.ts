@@ -404,6 +404,7 @@ export const dict = {
   "corvane.report.error.empty": "Décrivez ce qui s'est passé.",
   "corvane.report.error.desktopOnly": "Disponible uniquement dans l'application de bureau.",
   "corvane.report.error.send": "Échec de l'envoi. Réessayez.",
+  "corvane.report.error.noAddress": "Cette version de Corvane n'a pas d'adresse où envoyer les rapports.",
   "corvane.report.error.network": "Erreur réseau. Vérifiez votre connexion.",
   "corvane.skills.newChat": "Choisissez des compétences pour un nouveau brouillon.",
   "corvane.skills.insert": "Choisissez des compétences pour ce message.",

@@ -380,6 +380,7 @@ export const dict = {
   "corvane.report.error.empty": "何が起きたかを説明してください。",
   "corvane.report.error.desktopOnly": "デスクトップアプリでのみ利用できます。",
   "corvane.report.error.send": "送信できませんでした。もう一度お試しください。",
+  "corvane.report.error.noAddress": "このビルドのCorvaneには報告の送信先がありません。",
   "corvane.report.error.network": "ネットワークエラーです。接続を確認してください。",
   "corvane.skills.newChat": "新しい下書きで使うスキルを選択してください。",
   "corvane.skills.insert": "このメッセージで使うスキルを選択してください。",

@@ -489,6 +489,7 @@ export const dict = {
   "corvane.report.error.empty": "어떤 일이 있었는지 설명하세요.",
   "corvane.report.error.desktopOnly": "데스크톱 앱에서만 사용할 수 있습니다.",
   "corvane.report.error.send": "보내지 못했습니다. 다시 시도하세요.",
+  "corvane.report.error.noAddress": "이 Corvane 빌드에는 보고서를 보낼 주소가 없습니다.",
   "corvane.report.error.network": "네트워크 오류입니다. 연결을 확인하세요.",
   "corvane.skills.newChat": "새 초안에 사용할 스킬을 선택하세요.",
   "corvane.skills.insert": "이 메시지에 사용할 스킬을 선택하세요.",

@@ -414,6 +414,7 @@ export const dict = {
   "corvane.report.error.empty": "Opisz, co się stało.",
   "corvane.report.error.desktopOnly": "Dostępne tylko w aplikacji na komputer.",
   "corvane.report.error.send": "Nie udało się wysłać. Spróbuj ponownie.",
+  "corvane.report.error.noAddress": "Ta wersja Corvane nie ma dokąd wysyłać zgłoszeń.",
   "corvane.report.error.network": "Błąd sieci. Sprawdź połączenie.",
   "corvane.skills.newChat": "Wybierz umiejętności do nowego szkicu.",
   "corvane.skills.insert": "Wybierz umiejętności do tej wiadomości.",

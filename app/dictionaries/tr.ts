@@ -410,6 +410,7 @@ export const dict = {
   "corvane.report.error.empty": "Ne olduğunu anlatın.",
   "corvane.report.error.desktopOnly": "Yalnızca masaüstü uygulamasında kullanılabilir.",
   "corvane.report.error.send": "Gönderilemedi. Yeniden deneyin.",
+  "corvane.report.error.noAddress": "Corvane'in bu derlemesinin rapor gönderebileceği bir adres yok.",
   "corvane.report.error.network": "Ağ hatası. Bağlantınızı kontrol edin.",
   "corvane.skills.newChat": "Yeni bir taslak için beceri seçin.",
   "corvane.skills.insert": "Bu mesaj için beceri seçin.",

@@ -362,6 +362,7 @@ export const dict = {
   "corvane.report.error.empty": "Опишіть, що сталося.",
   "corvane.report.error.desktopOnly": "Доступно лише в програмі для комп'ютера.",
   "corvane.report.error.send": "Не вдалося надіслати. Спробуйте ще раз.",
+  "corvane.report.error.noAddress": "Цій збірці Corvane нікуди надсилати повідомлення про проблеми.",
   "corvane.report.error.network": "Помилка мережі. Перевірте з'єднання.",
   "corvane.skills.newChat": "Виберіть навички для нової чернетки.",
   "corvane.skills.insert": "Виберіть навички для цього повідомлення.",

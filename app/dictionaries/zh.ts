@@ -416,6 +416,7 @@ export const dict = {
   "corvane.report.error.empty": "请描述发生了什么。",
   "corvane.report.error.desktopOnly": "仅在桌面应用中可用。",
   "corvane.report.error.send": "发送失败。请重试。",
+  "corvane.report.error.noAddress": "此 Corvane 构建没有可发送报告的地址。",
   "corvane.report.error.network": "网络错误。请检查连接。",
   "corvane.skills.newChat": "为新草稿选择技能。",
   "corvane.skills.insert": "为此消息选择技能。",

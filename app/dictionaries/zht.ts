@@ -416,6 +416,7 @@ export const dict = {
   "corvane.report.error.empty": "請描述發生的狀況。",
   "corvane.report.error.desktopOnly": "僅適用於桌面應用程式。",
   "corvane.report.error.send": "無法傳送，請再試一次。",
+  "corvane.report.error.noAddress": "此 Corvane 組建沒有可傳送回報的地址。",
   "corvane.report.error.network": "網路錯誤，請檢查連線。",
   "corvane.skills.newChat": "為新草稿選擇技能。",
   "corvane.skills.insert": "為這則訊息選擇技能。",

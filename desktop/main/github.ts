@@ -15,7 +15,23 @@ export const githubRepository = async (directory: string): Promise<string | null
   const list = ["-C", directory, "config", "--get-regexp", String.raw`^remote\..*\.url$`]
   const { stdout } = await promisify(execFile)("git", list, { windowsHide: true }).catch(() => ({ stdout: "" }))
   const remotes = stdout.split("\n").toSorted((one, other) => Number(isOrigin(other)) - Number(isOrigin(one)))
-  return remotes.map((line) => githubAddress(line.slice(line.indexOf(" ") + 1))).find(Boolean) ?? null
+  for (const line of remotes) {
+    const remote = line.slice(line.indexOf(" ") + 1)
+    const address = githubAddress(remote) ?? githubAddress(await withoutAlias(remote))
+    if (address) return address
+  }
+  return null
+}
+
+/** Who has several accounts there gives their hosts names of their own in "~/.ssh/config". */
+const withoutAlias = async (remote: string): Promise<string> => {
+  const [, before, host, path] =
+    /^((?:ssh:\/\/)?(?:[^/@:]+@)?)(\w[\w.-]*)((?::\d+)?[:/](?!\/).+)$/.exec(remote.trim()) ?? []
+  if (!host) return remote
+  const { stdout } = await promisify(execFile)("ssh", ["-G", "--", host], { windowsHide: true }).catch(() => ({
+    stdout: "",
+  }))
+  return `${before}${/^hostname (\S+)$/m.exec(stdout)?.[1] ?? host}${path}`
 }
 
 const isOrigin = (line: string) => line.startsWith("remote.origin.url ")

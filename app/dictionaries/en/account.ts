@@ -54,6 +54,7 @@ export const dict = {
   "corvane.report.error.empty": "Describe what happened.",
   "corvane.report.error.desktopOnly": "Available only in the desktop app.",
   "corvane.report.error.send": "Couldn't send. Try again.",
+  "corvane.report.error.noAddress": "This build of Corvane has nowhere to send reports.",
   "corvane.report.error.network": "Network error. Check your connection.",
   "corvane.skills.newChat": "Choose skills for a new draft.",
   "corvane.skills.insert": "Choose skills for this message.",

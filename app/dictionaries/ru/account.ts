@@ -55,6 +55,7 @@ export const dict = {
   "corvane.report.error.empty": "Опиши, что произошло.",
   "corvane.report.error.desktopOnly": "Доступно только в приложении для компьютера.",
   "corvane.report.error.send": "Не удалось отправить. Попробуй ещё раз.",
+  "corvane.report.error.noAddress": "Этой сборке Corvane некуда отправлять сообщения о проблемах.",
   "corvane.report.error.network": "Ошибка сети. Проверь подключение.",
   "corvane.skills.newChat": "Выбери навыки для нового черновика.",
   "corvane.skills.insert": "Выбери навыки для этого сообщения.",

@@ -1,5 +1,6 @@
 // What an installation tells its maker: that it runs, what has failed, and what the user reports.
 import type { BridgeCalls, BugReport } from "../../../contract/bridge.ts"
+import { noReportAddress } from "../../../contract/bridge.ts"
 import { supportAddresses } from "../../../contract/pelk.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { settings } from "../../settings.ts"
@@ -55,7 +56,7 @@ export const createTelemetry = async (services: Pick<Services, "platform" | "des
       logTail: string,
     ): Promise<ReturnType<BridgeCalls["submitBugReport"]>> {
       const { reports } = supportAddresses(process.env)
-      if (!reports) return { ok: false, error: "This build has no address for reports" }
+      if (!reports) return { ok: false, error: noReportAddress }
       const { email = "", telegram = "", message = "", screenshot = "" } = report
       const screenshots = report.screenshots?.length ? report.screenshots : [screenshot].filter(Boolean)
       try {
