@@ -91,7 +91,7 @@ export class PreviewTab {
       ...("error" in shown && { error: shown.error }),
       ...(isPage && httpStatus !== undefined && { httpStatus }),
       ...(directory && server && { served: { directory, file: server.fileAt(url) } }),
-      ...(server && refused.size && { refused: [...refused] }),
+      ...(isPage && server && refused.size && { refused: [...refused] }),
     }
   }
   get isWanted() {
