@@ -85,4 +85,6 @@ export const reconnectDelayMost = 120_000
 export const warpChunk = 10
 /** How long the background service may take to start, and to say that it is well, in milliseconds. */
 export const serviceStart = 60_000
+/** A server that was told to end has done so by then. */
+export const serverEnd = 3_000
 export const serviceAnswer = 10_000

@@ -21,13 +21,13 @@ type Hold =
   /** Nobody can come to a window's server, which ends with its window: its address is null. */
   { readonly announce: (address: ServerAddress | null) => void } | { readonly holder: ServerAddress | null }
 
-/** Takes the database for as long as this process lives, or tells who has it. */
-export const holdDatabase = async (): Promise<Hold> => {
+/** Takes the database for as long as this process lives, or tells who has it. One that is ending is given `patience`. */
+export const holdDatabase = async (patience = 0): Promise<Hold> => {
   const database = databasePath(directories.data, build.channel, Flag.KESTRUNE_DB)
   if (database === ":memory:") return { announce: () => {} }
   const record = `${database}.server.json`
   mkdirSync(dirname(database), { recursive: true, mode: 0o700 })
-  for (const end = Date.now() + serviceStart; ; await sleep(lockRetry)) {
+  for (const began = Date.now(); ; await sleep(lockRetry)) {
     // SQLite's own lock on an empty file: the system frees it with the process, however that ends
     const lock = new DatabaseSync(`${database}.server`, { timeout: 0 })
     try {
@@ -44,7 +44,8 @@ export const holdDatabase = async (): Promise<Hold> => {
       if ((error as { errcode?: number }).errcode !== busy) throw error
     }
     const holder = read(record)
-    if (holder !== undefined || Date.now() > end) return { holder: holder ?? null }
+    const waited = Date.now() - began
+    if (waited > (holder === undefined ? serviceStart : patience)) return { holder: holder ?? null }
   }
 }
 
