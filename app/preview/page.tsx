@@ -186,7 +186,9 @@ export const PreviewPage = (props: PreviewPageProps) => {
       </div>
       <Show when={hasStatus()}>
         <div data-slot="preview-status">
-          <span role="status" title={statusLine()}>{statusLine()}</span>
+          <span role="status" title={statusLine()}>
+            {statusLine()}
+          </span>
           <Show when={props.active && opensFiles()}>
             <ButtonV2
               variant="ghost"
