@@ -114,7 +114,7 @@ journey(
     await send(page, "Подумай")
     await expect(page.getByText("Думаю.")).toBeVisible()
     await openSettings(page, "Интеграции")
-    await expect(row(page, "local")).toContainText("Connection closed")
+    await expect(row(page, "local")).toContainText("Подключён") // again, by the prompt before
     await expect(section(page, "LSP")).toContainText("checkerПодключён")
     await add(page, "later", later.url)
     await expect(page.getByText("Сервер сохранён")).toBeVisible()

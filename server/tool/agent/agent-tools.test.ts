@@ -261,13 +261,13 @@ test("what an agent may not do or must ask for holds in its tasks, and rules for
       permission: { task: { explore: "deny" } },
       agent: { careful: { mode: "primary", permission: { edit: "deny", bash: { "*": "ask", "echo *": "allow" } } } },
     },
-    answer: byPrompt({ work: [bash("touch made"), bash("echo hello"), say("Done")] }),
+    answer: byPrompt({ work: [bash("date"), bash("echo hello"), say("Done")] }),
   })
   const { client, sessionID, script, requests } = session
   script.push(call("task", task("work")), say("Done"))
   const turn = client.session.prompt({ sessionID, agent: "careful", parts: [{ type: "text", text: "go" }] })
   const asked = await until(async () => (await client.permission.list()).data[0])
-  expect(asked.patterns).toEqual(["touch made"])
+  expect(asked.patterns).toEqual(["date"])
   await client.permission.reply({ requestID: asked.id, reply: "once" })
   await turn
   expect(toolsOf(requests[1]).filter((name) => ["edit", "write", "task", "bash"].includes(name))).toEqual(["bash"])
