@@ -162,6 +162,7 @@ journey("with two servers the picker groups the projects, and the prompt runs on
     await expect(picker(page)).toHaveAccessibleName("Проект сессии: blue · Сборочный")
     await send(page, "Не вышло")
     await expect.poll(() => written(page)).toBe("Не вышло")
+    await page.unrouteAll() // the next journey goes on in this window
     expect(model.requests).toEqual([])
   } finally {
     await servers.close()
