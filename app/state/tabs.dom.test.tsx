@@ -116,9 +116,10 @@ test("what is opened while a slow page is drawn doesn't undo the change that dra
   await Promise.resolve()
   expect(shown()).toEqual(["d", "a"])
   tabs.addSessionTab(session("b"))
+  const opened = tabs.newDraft({ server: near, directory: "/p" })
   drawn.resolve()
   await promoted
-  expect(shown()).toEqual(["new", "a", "b"])
+  expect(shown()).toEqual(["new", "a", "b", (await opened).draftID])
 })
 
 test("what is typed before the page of a new session is there is for its prompt alone", async () => {
@@ -146,7 +147,12 @@ test("a new session takes the draft in which nobody has written; a double click 
   const begin = (text?: string) => tabs.newDraft({ server: near, directory: "/q" }, text)
   const first = await begin()
   expect(first).toMatchObject({ draftID: "left", server: near, directory: "/q" })
-  tabs.stateValue<PromptSession>(first, "prompt")!.append("Half a thought")
+  const prompt = tabs.stateValue<PromptSession>(first, "prompt")!
+  prompt.choice.change({ access: "auto" })
+  prompt.mode.set("shell")
+  expect((await begin()).draftID).toBe("left")
+  expect([prompt.choice.current(), prompt.mode.current()]).toEqual([undefined, "normal"])
+  prompt.append("Half a thought")
   const second = await begin()
   const third = await begin("So: ")
   expect(await begin("So: ")).toBe(third)

@@ -1,6 +1,7 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
+import { isPromptEmpty } from "../../contract/empty-prompt.ts"
 import { uuid } from "../../contract/encode.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
@@ -148,10 +149,11 @@ export const createTabs = (window: TabsWindow) => {
     )
   /** One in which nobody has written anything serves for the next new session. */
   const findSpare = () =>
-    shown().findLast((tab): tab is DraftTab => {
-      const prompt = tab.type === "draft" ? memory.get<PromptSession>(tabKey(tab), "prompt") : undefined
-      const isWritten = () => prompt!.dirty() || prompt!.context.items().length || prompt!.strategy.current()
-      return Boolean(prompt?.ready()) && !isWritten()
+    newest().findLast((tab): tab is DraftTab => {
+      if (tab.type !== "draft" || !isListed(tab.server)) return false
+      const prompt = memory.get<PromptSession>(tabKey(tab), "prompt")
+      // one that can't be read for now only seems to be empty
+      return prompt !== undefined && prompt.ready() && !prompt.ready.unread?.() && isPromptEmpty(prompt.store[0])
     })
   // a draft is named after what is written in it: of the others nobody knows before their prompts are read
   createEffect(() => {
@@ -214,7 +216,7 @@ export const createTabs = (window: TabsWindow) => {
       if (spare) {
         const place = { worktree: undefined, withoutProject: undefined, projectAssignment: undefined, ...fields }
         tabs.updateDraft(spare.draftID, place)
-        if (model) draftPrompt(spare).model.set(model)
+        draftPrompt(spare).renew(model)
         const shown = show(spare)
         void typeAhead(shownPrompt(spare, shown).then(withFocus))
         await shown
