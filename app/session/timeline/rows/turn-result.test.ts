@@ -31,6 +31,7 @@ test.for([
   ["npm test || true", undefined],
   ["npm testify", undefined],
   ["echo npm test", undefined],
+  [`make ${"-a ".repeat(40)}all`, undefined],
 ])("the check of %s is %s", ([command, name]) => expect(checkName(command!)).toBe(name))
 
 test("the checks are those of the files as the turn leaves them", () => {

@@ -25,10 +25,13 @@ export type ResultPreview = { readonly url: string } | { readonly file: string }
 
 const target =
   "(?:test|lint|typecheck|type-check|check|build|verify|clippy|vet|analyze)(?:[-:][\\w-]+(?::[\\w-]+)*)?(?=\\s|$)"
-/** A runner and one of its scripts, with options between them: "npm --prefix app run test". */
+/**
+ * A runner and one of its scripts, with options between them: "npm --prefix app run test". Each word can be read in one
+ * way only: with two, a line of many options would stop the page.
+ */
 const scriptCheck = new RegExp(
   String.raw`^(?:\./)?(bun|npm|pnpm|yarn|deno|make|just|composer|rake|rails|mvnw?|gradlew?|cargo|go|dotnet|swift|mix|flutter|dart)(?:\.cmd)?` +
-    String.raw`(?:\s+(?:run|task|workspace\s+\S+|-\S*(?:\s+(?!run\s|${target})[\w@./-]+)?))*\s+(${target})`,
+    String.raw`(?:\s+(?:run|task|workspace\s+\S+|-\S*(?:\s+(?!-|(?:run|task|workspace)\s|${target})[\w@./-]+)?))*\s+(${target})`,
   "i",
 )
 const programs = [
