@@ -266,9 +266,12 @@ const layer = Layer.effect(
       const calls = parts.flatMap((part) => {
         if (part.type !== "tool" || part.state.status === "pending") return []
         const id = part.state.metadata?.sessionId
-        return typeof id === "string" ? [{ sessionID: id as SessionID, start: part.state.time.start }] : []
+        const { sessionID: parentID } = part
+        return typeof id === "string" ? [{ sessionID: id as SessionID, parentID, start: part.state.time.start }] : []
       })
       for (const [sessionID, own] of Map.groupBy(calls, ({ sessionID }) => sessionID)) {
+        // a fork's calls name the sub-agents of the session that it comes from
+        if ((yield* find(sessionID))?.parentID !== own[0]!.parentID) continue
         const start = Math.min(...own.map(({ start }) => start))
         const messages = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
         const later = messages.filter(({ info }) => info.time.created >= start)

@@ -218,13 +218,21 @@ test("what is committed goes back whatever its size, whatever rule ignores it, a
 })
 
 test("a sub-agent that is called again knows nothing of work that was taken back", async () => {
-  const { client, sessionID, prompt, calls, requests } = await agent.open(repository())
+  const { client, sessionID, script, prompt, messages, calls, requests } = await agent.open(repository())
   const task = (text: string, more = {}) =>
     call("task", { description: "x", prompt: text, subagent_type: "general", ...more })
   await prompt("one", task("first work"), say("First"), say("Done"))
   const { state } = (await calls())[0]!
-  const again = { task_id: "metadata" in state && state.metadata?.sessionId }
+  const again = { task_id: ("metadata" in state && state.metadata?.sessionId) as typeof sessionID }
   const { parentID: messageID } = await prompt("two", task("regretted work", again), say("Second"), say("Done"))
+
+  const fork = { sessionID: (await client.session.fork({ sessionID })).data.id }
+  const last = (await messages(fork.sessionID)).findLast(({ info }) => info.role === "user")!
+  await client.session.revert({ ...fork, messageID: last.info.id })
+  script.push(say("Fine"))
+  await client.session.prompt({ ...fork, parts: [{ type: "text", text: "another way" }] })
+  expect(JSON.stringify(await messages(again.task_id))).toContain("regretted work")
+
   await client.session.revert({ sessionID, messageID })
   await prompt("three", task("third work", again), say("Third"), say("Done"))
   const sent = JSON.stringify(requests.at(-2).messages)
