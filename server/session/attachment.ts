@@ -34,8 +34,11 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
   const isCyrillic = /[\xc0-\xff]{3}/.test(Buffer.from(bytes).toString("latin1"))
   const inEncoding = (guess: string) => ({ text: new TextDecoder(guess).decode(bytes), guess })
   if (!isCyrillic) return inEncoding("windows-1252")
-  // capitals and small letters have each other's places in the two
   const windows = inEncoding("windows-1251")
-  const letters = (range: RegExp) => windows.text.match(range)?.length ?? 0
-  return letters(/[А-Я]/g) > letters(/[а-я]/g) ? inEncoding("koi8-r") : windows
+  const other = inEncoding("koi8-r")
+  const letters = ({ text }: { readonly text: string }, range: RegExp) => text.match(range)?.length ?? 0
+  // capitals and small letters have each other's places in the two; but a text may be all in capitals
+  const isTurned = letters(windows, /[А-Я]/g) > letters(windows, /[а-я]/g)
+  const frequent = /[оеаинтсрвл]/gi
+  return isTurned && letters(other, frequent) > letters(windows, frequent) ? other : windows
 }

@@ -163,6 +163,8 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
 test.each([
   ["Цена;Город", "utf-8", "Цена;Город", undefined],
   ["\xd6\xe5\xed\xe0;\xc3\xee\xf0\xee\xe4", "latin1", "Цена;Город", "windows-1251"],
+  ["\xc2\xcd\xc8\xcc\xc0\xcd\xc8\xc5", "latin1", "ВНИМАНИЕ", "windows-1251"],
+  ["\xd7\xce\xc9\xcd\xc1\xce\xc9\xc5", "latin1", "внимание", "koi8-r"],
   ["Z\xfcrich;M\xfcnchen", "latin1", "Zürich;München", "windows-1252"],
   ["\xff\xfeA\0;\0", "latin1", "A;", undefined],
   ["\xd0\x94\xd0\xb0\xff", "latin1", "Да\ufffd", undefined],
