@@ -9,8 +9,8 @@ const tokensOf = (text: string) =>
   Array.from(text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g), ([word, double, single]) => double ?? single ?? word)
 
 /** A command of a template. The user's words reach it as variables: no shell reads them as a part of the line. */
-export interface EmbeddedCommand {
-  readonly line: (shell: ShellClass) => string
+export type EmbeddedCommand = (shell: ShellClass) => {
+  readonly line: string
   readonly variables: Readonly<Record<string, string>>
 }
 
@@ -46,49 +46,47 @@ interface Words {
   readonly text: string
 }
 
-const commandOf = (piece: string, wordsFor: (number: string | undefined) => Words): EmbeddedCommand => {
-  const variables: Record<string, string> = {}
-  const line: Array<string | { readonly name: string; readonly quote: string }> = []
-  let end = 0
-  for (const { 0: found, 1: number, index } of piece.matchAll(placeholder)) {
-    const quote = openQuote(piece.slice(0, index))
-    const { words, text } = wordsFor(number)
-    line.push(piece.slice(end, index))
-    for (const [at, word] of (quote ? [text] : words).entries()) {
-      const name = `CORVANE_WORD_${Object.keys(variables).length + 1}`
-      variables[name] = word
-      line.push(at ? " " : "", { name, quote })
+const commandOf =
+  (piece: string, wordsFor: (number: string | undefined) => Words): EmbeddedCommand =>
+  (shell) => {
+    const variables: Record<string, string> = {}
+    let line = ""
+    let end = 0
+    for (const { 0: found, 1: number, index } of piece.matchAll(placeholder)) {
+      const quote = openQuote(piece.slice(0, index), shell)
+      const { words, text } = wordsFor(number)
+      const written = (quote ? [text] : words).map((word) => {
+        const name = `CORVANE_WORD_${Object.keys(variables).length + 1}`
+        variables[name] = word
+        return inShell[shell](name, quote, word)
+      })
+      line += piece.slice(end, index) + written.join(" ")
+      end = index + found.length
     }
-    end = index + found.length
+    return { variables, line: line + piece.slice(end) }
   }
-  line.push(piece.slice(end))
-  const write = (shell: ShellClass) =>
-    line.map((part) => (typeof part === "string" ? part : inShell[shell](part.name, part.quote, variables))).join("")
-  return { variables, line: write }
+
+/** What is quoted as a whole, or escaped. A backslash is a letter like any other on Windows. */
+const quoted: Record<ShellClass, RegExp> = {
+  posix: /\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs,
+  powershell: /'[^']*'|"[^"]*"/g,
+  cmd: /\^.|"[^"]*"/gs,
 }
 
 /** The quote within which the line goes on. */
-const openQuote = (line: string) => {
-  let quote = ""
-  for (const [sign] of line.matchAll(/\\.|["']/gs)) {
-    if (sign === quote) quote = ""
-    else if (!quote && sign.length === 1) quote = sign
-  }
-  return quote
-}
+const openQuote = (line: string, shell: ShellClass) =>
+  line.replace(quoted[shell], "").match(shell === "cmd" ? /"/ : /["']/)?.[0] ?? ""
 
 /** Within quotes the POSIX form ends them and begins them again. Should it be wrong about them, nothing is run either. */
-const inShell: Record<ShellClass, (name: string, quote: string, values: Readonly<Record<string, string>>) => string> = {
+const inShell: Record<ShellClass, (name: string, quote: string, word: string) => string> = {
   posix: (name, quote) => `${quote}"$${name}"${quote}`,
-  powershell: (name, quote, values) =>
-    quote === "'"
-      ? values[name]!.replace(/['\u2018-\u201b]/g, "$&$&")
-      : quote
-        ? `\${env:${name}}`
-        : `"\${env:${name}}"`,
+  powershell: (name, quote, word) => {
+    if (quote === "'") return word.replace(/['\u2018-\u201b]/g, "$&$&")
+    return quote ? `\${env:${name}}` : `"\${env:${name}}"`
+  },
   // it reads a variable's content as a part of the line, too
-  cmd: (name, quote, values) => {
-    const word = values[name]!.replace(/["%\r\n]+/g, " ")
-    return quote === '"' ? word : `"${word}"`
+  cmd: (_, quote, word) => {
+    const plain = word.replace(/["%\r\n]+/g, " ")
+    return quote ? plain : `"${plain}"`
   },
 }

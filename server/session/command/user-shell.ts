@@ -31,13 +31,14 @@ const make = Effect.gen(function* () {
   const core = yield* makeRunShell
 
   const execute = Effect.fnUntraced(function* (
-    { line, variables, sessionID, callID, ...caller }: Omit<Line, "command"> & EmbeddedCommand,
+    { command, sessionID, callID, ...caller }: Omit<Line, "command"> & { readonly command: EmbeddedCommand },
     user: "line" | "embedded",
   ) {
     const { shell: configured } = yield* Effect.orDie(config.get())
     const shell = user === "line" ? Shell.preferred(configured) : Shell.forScripts(configured)
+    const { line, variables } = command(Shell.class(shell))
     return yield* core.run(
-      { command: line(Shell.class(shell)) },
+      { command: line },
       {
         ...caller,
         ...(sessionID && { sessionID }),
@@ -56,10 +57,11 @@ const make = Effect.gen(function* () {
 
   return {
     /** Until it ends or is aborted, however long that takes. */
-    run: ({ command, ...line }: Line) => execute({ ...line, line: () => command, variables: {} }, "line"),
+    run: ({ command, ...line }: Line) =>
+      execute({ ...line, command: () => ({ line: command, variables: {} }) }, "line"),
     /** What a command in a template prints, within the tool's time-out. */
     embed: (command: EmbeddedCommand) =>
-      execute(command, "embedded").pipe(
+      execute({ command }, "embedded").pipe(
         Effect.map(({ output }) => output.trimEnd()),
         Effect.catch((error) => Effect.succeed(errorMessage(error))),
       ),
