@@ -26,9 +26,9 @@ export const pelkPages = (web: string) => ({
   topUp: `${web}/account/plan`,
 })
 
-/** The maker's own provider of models. */
 /** The code that a user types in on another device. */
 export const userCodePattern = /^[A-Za-z0-9]{2,12}(?:-[A-Za-z0-9]{2,12}){0,3}$/
+/** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"
 
 export const pelkClient = {

@@ -102,10 +102,12 @@ const layer = Layer.effect(
       return new Set(yield* Effect.forEach(found, files.resolve))
     })
     const http = yield* HttpClient.HttpClient
-    /** When each address was last asked. */
-    const asked = new Map<string, number>()
-    /** What the address last said. Only its first prompt waits for it: later ones renew the text beside them. */
+    /** What each address last gave, and when: a prompt that was stopped meanwhile leaves nothing. */
+    const answers = new Map<string, { readonly text: string; readonly time: number }>()
+    /** Only an address's first prompt waits for it: later ones renew the text beside them. */
     const fetchText = Effect.fnUntraced(function* (url: string) {
+      const last = answers.get(url)
+      if (last && Date.now() - last.time < settings.instructionRenewal) return last.text
       const file = join(directories.cache, "instructions", fastHash(url))
       const kept = yield* Effect.orElseSucceed(files.readFileStringSafe(file), () => undefined)
       const renewed = http.get(url).pipe(
@@ -116,12 +118,11 @@ const layer = Layer.effect(
           Effect.logWarning("instructions are not reached", { url, error: errorMessage(error) }),
         ),
         Effect.orElseSucceed(() => kept ?? ""),
+        Effect.tap((text) => Effect.sync(() => answers.set(url, { text, time: Date.now() }))),
       )
-      const isRecent = Date.now() - (asked.get(url) ?? -Infinity) < settings.instructionRenewal
-      if (!isRecent) asked.set(url, Date.now())
-      if (kept === undefined && !isRecent) return yield* renewed
-      if (!isRecent) yield* Effect.forkDetach(renewed)
-      return kept ?? ""
+      if (kept === undefined) return yield* renewed
+      yield* Effect.forkDetach(renewed)
+      return kept
     })
     const read = (path: string) =>
       files.readFileStringSafe(path).pipe(

@@ -110,7 +110,7 @@ const layer = Layer.effect(
         noReply: true,
         agent,
         model: model && { providerID: model.providerID, modelID: model.id },
-        variant: model?.variant === "default" ? undefined : model?.variant,
+        variant: model?.variant,
         parts: [
           {
             type: "text",

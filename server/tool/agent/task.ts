@@ -198,7 +198,7 @@ export const taskTool = define(
           sessionID,
           agent: last.agent,
           model,
-          variant,
+          variant: variant ?? "default",
           parts: [{ type: "text", text, synthetic: true }],
         })
       },
