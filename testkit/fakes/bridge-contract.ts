@@ -338,10 +338,12 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "onDeepLink onMenuCommand onPreviewSnapshot",
+    "onDeepLink onMenuCommand onPreviewSnapshot onSetAside onStored",
     async ({ open }) => {
       const bridge = await open()
-      for (const subscribe of [bridge.onDeepLink, bridge.onMenuCommand, bridge.onPreviewSnapshot]) subscribe(() => {})()
+      const { onDeepLink, onMenuCommand, onPreviewSnapshot, onSetAside, onStored } = bridge
+      for (const subscribe of [onDeepLink, onMenuCommand, onPreviewSnapshot, onSetAside, onStored])
+        subscribe(() => {})()
     },
   ],
   [
