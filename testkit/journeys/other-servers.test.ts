@@ -53,7 +53,9 @@ journey(
     expect([service().pid, (await stored())[2]]).toEqual([pid, null])
     await expect(second.page.getByText("Разговор со службой").first()).toBeVisible()
     await second.quit()
-    expect(execFileSync("grep", ["-rlF", "-D", "skip", "--", password, home], { encoding: "utf8" }).trim()).toBe(file)
+    const telling = execFileSync("grep", ["-rlF", "-D", "skip", "--", password, home], { encoding: "utf8" })
+    // also beside the database, for who starts another server there
+    expect(telling.trim().split("\n").filter((path) => !path.endsWith(".db.server.json"))).toEqual([file])
 
     end()
     const third = await open()

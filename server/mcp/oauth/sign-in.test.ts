@@ -108,7 +108,10 @@ test("two processes with two projects each renew an expired token once", async (
     XDG_DATA_HOME: process.env.XDG_DATA_HOME!,
     KESTRUNE_CONFIG_CONTENT: JSON.stringify({ mcp: { [name]: entryFor(stub.url) } }),
   }
-  const servers = await Promise.all([startServerProcess(variables), startServerProcess(variables)])
+  // as those of two versions do, they share the sign-ins and not the sessions
+  const start = (name: string) =>
+    startServerProcess({ ...variables, KESTRUNE_DB: join(process.env.XDG_DATA_HOME!, `${name}.db`) })
+  const servers = await Promise.all([start("one"), start("two")])
   onTestFinished(async () => void (await Promise.all(servers.map(({ stop }) => stop()))))
   const clients = [...servers, ...servers].map(({ client, home }) =>
     client({ directory: mkdtempSync(join(home, "p")) }),
