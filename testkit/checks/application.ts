@@ -10,6 +10,7 @@ import { text } from "node:stream/consumers"
 import { setTimeout as sleep } from "node:timers/promises"
 import { dict as russian } from "../../app/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
+import { settings } from "../../desktop/settings.ts"
 import { allEnded, killProcessesOf, processesOf } from "../drivers/running.ts"
 import { connectApp, startApp, type RunningApp } from "../drivers/start-app.ts"
 import { until } from "../drivers/until.ts"
@@ -127,21 +128,27 @@ export const checkApplication = async (
     await app.run(`api.setNativeTranslations(${JSON.stringify({ locale: "ru", messages: texts })})`)
     await sleep(3000) // windows that close so shortly before the end come back as well
     const crashes = {
-      "crashed page": () => app.crash(),
+      // in this order: a page that fails twice within seconds starts everything anew
       "killed browser": () => process.kill(processWith(home, browser), "SIGKILL"),
+      "crashed page": () => app.crash(),
     }
     for (const [what, crash] of Object.entries(crashes))
-      await check(`a ${what}: a dialog in the page's language, and then the same two windows`, async () => {
-        const before = await seen()
-        expect(before.length, 2)
-        const [{ processId } = { processId: 0 }] = await app.windows()
-        forgetOutsideCalls(home)
-        await crash()
-        const asked = await until(() => outsideCalls(home).find(([program]) => program === "zenity"))
-        if (!asked.join().includes(texts["desktop.recovery.terminated"]!)) throw new Error(`It says ${asked.join(" ")}`)
-        await app.loaded(2, processId) // the stand-in has pressed the first button
-        expect(await seen(), before)
-      })
+      await check(
+        `a ${what}: a dialog in the page's language, then the same two windows, and the server works on`,
+        async () => {
+          const before = await seen()
+          expect(before.length, 2)
+          const server = processWith(home, serverHost)
+          forgetOutsideCalls(home)
+          await crash()
+          const asked = await until(() => outsideCalls(home).find(([program]) => program === "zenity"))
+          if (!asked.join().includes(texts["desktop.recovery.terminated"]!))
+            throw new Error(`It says ${asked.join(" ")}`)
+          await app.loaded(2) // the stand-in has pressed the first button
+          await until(() => app.run(request("/global/health")))
+          expect([await seen(), processWith(home, serverHost)], [before, server])
+        },
+      )
     await check("SIGTERM leaves no process", async () => {
       const { processId } = (await connectApp(home).windows())[0]!
       process.kill(processId, "SIGTERM")
@@ -159,7 +166,7 @@ export const checkApplication = async (
         hanging.process.kill("SIGTERM")
         await hanging.exited
         await noneLeft()
-        if (!(waited < 2 * 5000)) throw new Error(`It waited ${waited} ms`)
+        if (!(waited < 2 * settings.shellProbe)) throw new Error(`It waited ${waited} ms`)
         expect(variables.includes("FROM_SHELL=two"), true)
         return `${waited} ms`
       },
