@@ -19,7 +19,7 @@ afterEach(() => {
 const wait = { timeout: 15_000 }
 const other = "http://other.invalid"
 
-/** Each server has the maker's provider, one whose key stands in its configuration, and one that is named after it. */
+/** Each server has the maker's provider, two of its configuration, with and without a key, and one named after it. */
 const start = async (refused?: Operation) => {
   const server = new FakeServer()
   const changes: string[] = []
@@ -28,9 +28,12 @@ const start = async (refused?: Operation) => {
     if (request.method !== "GET") changes.push(`${request.method} ${hostname}${pathname}`)
     if (operation === refused) return Response.json({ message: "Refused" }, { status: 500 })
     if (request.method !== "GET") return Response.json(true)
-    if (operation === "global.config.get") return Response.json({})
+    if (operation === "global.config.get")
+      return Response.json({
+        provider: { written: { options: { apiKey: "k" } }, keyless: { api: "http://a.invalid" } },
+      })
     if (operation !== "provider.list") return undefined
-    const sources = { pelk: "custom", written: "config", [hostname]: "api" }
+    const sources = { pelk: "custom", written: "config", keyless: "config", [hostname]: "api" }
     const all = Object.entries(sources).map(([id, source]) => ({
       id,
       name: id,
@@ -62,6 +65,7 @@ const row = async (name: string) =>
 test("the dialog stays on its tab when the server changes under it, and works with the route's server", async () => {
   const { app, changes } = await start()
   app().open()
+  await (await row("keyless")).findByRole("button", { name: "Connect" }, wait)
   expect((await row("written")).queryByRole("button")).toBeNull()
   await row("fake.invalid")
 

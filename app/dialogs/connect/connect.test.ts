@@ -95,6 +95,11 @@ test("a changed entry keeps what the form doesn't know", () => {
     options: { baseURL: "http://10.0.0.2/v1", timeout: 5 },
     models: { m: { ...before.models.m, modalities: { input: ["text", "image"] } }, n: { name: "N" } },
   })
+  // a key in the file stays until another is typed, which it would win over
+  const entries = { mine: { ...before, options: { ...before.options, apiKey: "old" } } }
+  const keyAfter = (apiKey: string) =>
+    validate({ ...form, apiKey }, { entries, edited: "mine" }).result!.config.options?.apiKey
+  expect([keyAfter(""), keyAfter("new"), keyAfter("{env:KEY}")]).toEqual(["old", undefined, undefined])
 })
 
 test("methods, prompts, codes and failures are read as the views need them", () => {

@@ -83,7 +83,8 @@ export const CustomProviderForm = (props: { autofocus?: boolean; provider?: stri
     if (!isConfigurable()) throw new Error(t("provider.custom.unavailable"))
     const disabled_providers = (store.data.config.disabled_providers ?? []).filter((id) => id !== providerID)
     if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
-    else if (!hasKey) await client.auth.remove({ providerID })
+    // a stored one would win over a typed variable
+    else if (!hasKey || form.apiKey.trim()) await client.auth.remove({ providerID })
     try {
       await store.updateConfig({ provider: { [providerID]: config }, disabled_providers })
     } catch (error) {

@@ -103,13 +103,19 @@ export const validateCustomProvider = (input: {
   const apiKey = form.apiKey.trim()
   const variable = /^\{env:([^}]+)\}$/.exec(apiKey)?.[1]?.trim()
   const filled = headerRows.filter(({ key }) => key).map(({ key, value }) => [key, value] as const)
-  const { headers: _, ...options } = before?.options ?? {}
+  const { headers: _, apiKey: written, ...options } = before?.options ?? {}
   const config: ProviderConfig = {
     ...before,
     npm: compatibleProviderPackage,
     name,
     ...(variable && { env: [variable] }),
-    options: { ...options, baseURL, ...(filled.length > 0 && { headers: Object.fromEntries(filled) }) },
+    options: {
+      ...options,
+      // it would win over the typed one
+      ...(written !== undefined && !apiKey && { apiKey: written }),
+      baseURL,
+      ...(filled.length > 0 && { headers: Object.fromEntries(filled) }),
+    },
     models: Object.fromEntries(
       modelRows.map(({ id, name, seesPictures }) => [id, { ...withSight(before?.models?.[id], seesPictures), name }]),
     ),

@@ -76,11 +76,11 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
     return source === "config" ? t("settings.providers.connected.configDescription") : undefined
   }
 
-  /** A configured address without a key counts as connected, whether or not its service wants one. */
+  /** A configured address counts as connected without a key, too, whether or not its service wants one. */
   const wantsKey = ({ id, source }: Item) => {
     const [store] = directory() ? sync().child(directory()!) : []
     const entry = store?.config.provider?.[id] ?? sync().data.config.provider?.[id]
-    return source === "config" && !canChange(id) && !entry?.options?.apiKey
+    return source === "config" && !canChange(id) && entry !== undefined && !entry.options?.apiKey
   }
 
   /** Without an id the user chooses among all providers. */
