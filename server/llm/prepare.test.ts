@@ -125,6 +125,8 @@ test("asks of a model only what it is known to do", async () => {
   expect(local.params.maxOutputTokens).toBeUndefined()
   expect(local.tools).toEqual({})
   expect((await request(makeModel("m", { limit, npm: "@ai-sdk/anthropic" }))).params.maxOutputTokens).toBe(32_000)
+  const odd = await request(makeModel("m", { limit: { context: 8191, output: 8000 } }))
+  expect(odd.params.maxOutputTokens).toBe(2047)
 })
 
 test("headers name the session, and later ones win", async () => {

@@ -16,6 +16,7 @@ test.each([
   await expect(answer(type, body)).rejects.toMatchObject(error)
 })
 
-test.each(["text/event-stream", "application/vnd.amazon.eventstream"])("%s passes", async (type) =>
-  expect(await (await answer(type, "data: x")).text()).toBe("data: x"),
+test.each(["text/event-stream", "application/vnd.amazon.eventstream", "application/json", "text/html; charset=UTF-8"])(
+  "a stream passes as %s",
+  async (type) => expect(await (await answer(type, "data: x")).text()).toBe("data: x"),
 )

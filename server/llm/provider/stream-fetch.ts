@@ -11,6 +11,14 @@ const reasonIn = (text: string) => {
   return typeof said === "string" ? said : undefined
 }
 
+/** Some servers send their stream under another type, which nobody minds. */
+const isStream = async (response: Response) => {
+  const reader = response.clone().body?.getReader()
+  const first = await reader?.read()
+  reader?.cancel().catch(() => {})
+  return /^\s*(data|event|id|retry)?:/.test(new TextDecoder().decode(first?.value))
+}
+
 /** Some gateways answer 200 with an error, and a wrong address or a network's sign-in with a page. */
 export const streamFetch =
   (fetch: typeof globalThis.fetch): typeof globalThis.fetch =>
@@ -18,7 +26,7 @@ export const streamFetch =
     const response = await fetch(input, init)
     const type = /^(application\/json|text\/html)\b/i.exec(response.headers.get("content-type") ?? "")?.[1]
     const url = input instanceof Request ? input.url : String(input)
-    if (!response.ok || !type || !asksForStream(url, init?.body)) return response
+    if (!response.ok || !type || !asksForStream(url, init?.body) || (await isStream(response))) return response
     const responseBody = await response.text()
     const message =
       reasonIn(responseBody) ??

@@ -44,7 +44,8 @@ export const maxOutputTokens = ({ api, limit }: ProviderModel, outputTokenMax?: 
   const { context, output } = limit
   // who may write as much as the whole context holds is given what the prompt leaves, by the service itself
   const isNoLimit = context > 0 && output >= context
-  if (output > 0 && !isNoLimit) return Math.min(output, most, context > 0 && output > context / 2 ? context / 4 : most)
+  const share = context > 0 && output > context / 2 ? Math.floor(context / 4) : most
+  if (output > 0 && !isNoLimit) return Math.min(output, most, share)
   return traitsOf(api.npm).dialect === "anthropic" ? most : outputTokenMax
 }
 
