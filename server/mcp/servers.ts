@@ -93,12 +93,15 @@ export class McpServers {
   /** Connects anew what was connected and has ended, as a server does that is restarted. */
   revive(): void {
     const now = performance.now()
-    for (const [name, tried] of this.#lost)
-      if (this.statusOf(name)?.status !== "failed") this.#lost.delete(name)
+    for (const [name, tried] of this.#lost) {
+      const status = this.statusOf(name)?.status
+      if (status === "pending") continue // it may fail yet
+      if (status !== "failed") this.#lost.delete(name)
       else if (now - tried >= settings.revivalInterval) {
         this.#lost.set(name, now)
         void this.connect(name)
       }
+    }
   }
 
   /** For a server that is there or not, as `find` will say. */

@@ -103,8 +103,12 @@ const layer = Layer.effect(
 
     const build = Effect.fn("Plugin.state")(function* (instance: InstanceContext) {
       const input = inputOf(instance, adapters)
-      faults.set(instance.directory, [])
-      yield* Effect.addFinalizer(() => Effect.sync(() => faults.delete(instance.directory)))
+      const own: ConfigFault[] = []
+      faults.set(instance.directory, own)
+      // a slow end comes when the next instance has its own
+      yield* Effect.addFinalizer(() =>
+        Effect.sync(() => faults.get(instance.directory) === own && faults.delete(instance.directory)),
+      )
       const document = yield* Effect.orDie(config.get())
       const hooks: Hooks[] = []
       for (const plugin of flags.disableDefaultPlugins && devProviders() ? [] : internalPlugins) {

@@ -32,7 +32,7 @@ const onRefused = () => {
 }
 
 /** Of the last list of models: whether it couldn't be had, and the account that it was made for. */
-let listed: { readonly failed: boolean; readonly at: number; account?: Account } | undefined
+let listed: { readonly failed: boolean; readonly at: number; readonly account?: Account } | undefined
 export const modelsListed = (failed: boolean) => {
   const isBack = listed?.failed && !failed
   listed = { failed, at: performance.now() }
@@ -41,9 +41,12 @@ export const modelsListed = (failed: boolean) => {
 const accountAnswered = (account: Account) => {
   if (!listed) return
   const { failed, at, account: before = account } = listed
+  const now = performance.now()
   const hasPaid = account.plan !== before.plan || (!before.left && Boolean(account.left))
-  listed.account = account
-  if (hasPaid || (failed && performance.now() - at > LISTING_RETRY_MS)) tell()
+  const isDue = failed && now - at > LISTING_RETRY_MS
+  // who is told asks for the account again, mostly before the new list is there
+  listed = { failed, at: isDue ? now : at, account }
+  if (hasPaid || isDue) tell()
 }
 /** Whose credits the tracker counts. */
 let counted: string | undefined

@@ -191,6 +191,19 @@ layer(compile(configNode))("configuration", (it) => {
       yield* Effect.promise(() => rmdir(globalFile).then(() => writeFile(globalFile, text)))
     }),
   )
+  it.effect("a removed MCP server is gone from both global documents", () =>
+    Effect.gen(function* () {
+      const config = yield* Config
+      const other = join(Global.directories.config, "kestrune.json")
+      const mcp = { mail: { type: "remote" as const, url: "http://a.invalid" } }
+      yield* config.updateGlobal({ mcp })
+      yield* Effect.promise(() => writeFile(other, JSON.stringify({ mcp })))
+      assert.isTrue(yield* config.removeMcp("mail"))
+      assert.isUndefined((yield* config.getGlobal()).mcp?.mail)
+      assert.isFalse(yield* config.removeMcp("mail"))
+      yield* Effect.promise(() => rm(other))
+    }),
+  )
   it.effect("a project's own change goes into the nearest document", () =>
     Effect.gen(function* () {
       const config = yield* Config

@@ -55,10 +55,10 @@ export class Config extends Context.Service<
     readonly updateGlobal: (
       patch: Document,
     ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
-    /** Takes an MCP server's entry out of the global file. False: there is none. */
-    readonly removeMcp: (name: string) => Effect.Effect<boolean, ConfigError>
     /** The same for the file nearest to the current instance's directory; one is made when there is none. */
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
+    /** Takes an MCP server's entry out of the global files. False: there is none. */
+    readonly removeMcp: (name: string) => Effect.Effect<boolean, ConfigError>
     /** What is wrong with these files, if they are meant to be agents or commands of the current instance. */
     readonly check: (paths: ReadonlyArray<string>) => Effect.Effect<ReadonlyArray<ConfigFault>>
     /** Waits for the packages that the configuration directories ask for. */
@@ -128,8 +128,8 @@ const layer = Layer.effect(
       return document as ConfigDocument
     }, Effect.provide(services))
 
-    const change = Effect.fnUntraced(function* (folder: string, change: Edit) {
-      const changed = yield* editFile(yield* documentIn(folder), change)
+    const change = Effect.fnUntraced(function* (folder: string, patch: Document) {
+      const changed = yield* editFile(yield* documentIn(folder), (...document) => edit(...document, patch))
       if (changed) generation++
       return changed
     }, Effect.provide(services))
@@ -144,22 +144,21 @@ const layer = Layer.effect(
       }),
       getGlobal,
       updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
-        const changed = yield* change(Global.directories.config, patching(patch))
+        const changed = yield* change(Global.directories.config, patch)
         return { changed, info: yield* getGlobal() }
       }),
-      removeMcp: Effect.fn("Config.removeMcp")((name) =>
-        Effect.provide(
-          change(Global.directories.config, (text, { mcp }) =>
-            isRecord(mcp) && Object.hasOwn(mcp, name) ? remove(text, ["mcp", name]) : text,
-          ),
-          services,
-        ),
-      ),
+      removeMcp: Effect.fn("Config.removeMcp")(function* (name) {
+        const without: Edit = (text, { mcp }) =>
+          isRecord(mcp) && Object.hasOwn(mcp, name) ? remove(text, ["mcp", name]) : text
+        // what only one of the two documents loses would be back at the next start
+        const paths = documentNames.map((document) => join(Global.directories.config, document))
+        const isGone = (yield* Effect.forEach(paths, (path) => editFile(path, without))).includes(true)
+        if (isGone) generation++
+        return isGone
+      }, Effect.provide(services)),
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
-        return {
-          changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patching(patch)),
-        }
+        return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
       }),
       check: Effect.fn("Config.check")(function* (paths) {
         if (!paths.some((path) => path.endsWith(".md"))) return []
@@ -341,11 +340,6 @@ const nearestFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
 
 /** Gives the new text from the old one, its value, and that with its references replaced. */
 type Edit = (text: string, written: Record<string, unknown>, read: Record<string, unknown>) => string
-
-const patching =
-  (patch: Document): Edit =>
-  (text, written, read) =>
-    edit(text, written, read, patch)
 
 /** Changes a document's text under a lock that all processes respect. False: it said all this already. */
 const editFile = (path: string, change: Edit) => {
