@@ -55,8 +55,11 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
   createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())
   let typed = ""
+  // its terminal won't come: another one would run it when nobody thinks of it any more
+  createEffect(on([terminals, () => terminals().refusal()], () => void (typed = "")))
   const onKeyDown = (event: KeyboardEvent) => {
-    const text = event.target === panel && typedBy(event)
+    // a press beside the terminals leads here too, and is for none of them
+    const text = event.target === panel && terminals().awaitsFocus() && typedBy(event)
     if (!text) return
     event.preventDefault()
     typed += text
