@@ -21,6 +21,8 @@ export const settings = {
   headBytes: 4096,
   /** Bytes of a text that is read whole to know its encoding. */
   wholeSample: 1024 * 1024,
+  /** Characters of a line on which a program may have drawn a progress bar. */
+  longestBar: 250,
   /** Characters that a model sees of one line. */
   longestLine: 2000,
   /** Bytes of a picture that is read at all. */

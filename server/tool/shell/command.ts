@@ -11,6 +11,9 @@ import type { Limits } from "../output/lines.ts"
 import { newOutputPath } from "../output/output-directory.ts"
 import { settings } from "../settings.ts"
 
+/** What a progress bar has replaced is gone for the user, too. A long line before it is an answer, as with "curl". */
+const drawnOver = new RegExp(`(?<![^\\r\\n])[^\\r\\n]{0,${settings.longestBar}}\\r(?=[^\\r\\n])`, "g")
+
 /** An output that may be larger than the memory. */
 export class OutputLog {
   readonly #limits: Limits
@@ -30,8 +33,7 @@ export class OutputLog {
     this.#bytes += Buffer.byteLength(text)
     for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) this.#lines++
     this.#end += text
-    // what a bar has drawn over is gone for the user, too
-    if (/\r[^\n]/.test(text)) this.#end = this.#end.replace(/[^\n]*\r(?=[^\r\n])/g, "")
+    if (/\r[^\n]/.test(text)) this.#end = this.#end.replace(drawnOver, "")
     if (!this.#file && this.#lines <= maxLines && this.#bytes <= maxBytes) return true
     const goesOn = this.#save(this.#file ? text : this.#end)
     // a byte is at least a third of a character; half a character at the start goes

@@ -170,6 +170,14 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
+  it.effect("tells a progress bar's end, and keeps the answer that it was drawn behind", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const { result } = yield* bash(directory, String.raw`printf '\r1%%\r2%%\r3%%\n%05000d\r98%%\r99%%\n' 0`)
+      assert.equal(result?.output, `3%\n${"0".repeat(5000)}\r99%\n`)
+    }),
+  )
+
   it.effect("keeps the end of a long output, and all of it in a file", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
