@@ -74,10 +74,12 @@ const attempt = <A>(look: () => A, otherwise: A): A => {
 const isFolder = (path: string) => attempt(() => statSync(path).isDirectory(), false)
 
 /** The files that the shell puts in the place of a pattern. */
-const matching = (folder: string, [pattern = "", ...rest]: ReadonlyArray<string>): string[] => {
+const matching = (path: string, [pattern, ...rest]: ReadonlyArray<string>): string[] => {
+  if (pattern === undefined) return [path]
+  if (!pattern) return isFolder(path) ? matching(path, rest) : [] // "*/" are folders
   const matches = picomatch(pattern)
-  const names = attempt(() => readdirSync(folder), []).filter((name) => matches(name))
-  return names.flatMap((name) => (rest.length ? matching(join(folder, name), rest) : join(folder, name)))
+  const names = attempt(() => readdirSync(path), []).filter((name) => matches(name))
+  return names.flatMap((name) => matching(join(path, name), rest))
 }
 const meantBy = (named: NamedPath): ReadonlyArray<NamedPath> => {
   const found = named.pattern ? matching(named.path, named.pattern.split("/")) : []

@@ -412,6 +412,10 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const { directory } = yield* project
       const windows = (text: string) =>
         Buffer.from(Array.from(text, (letter) => (letter >= "А" ? letter.charCodeAt(0) - 0x350 : letter.charCodeAt(0))))
+      const command = ["sh", "-c", 'echo formatted >> "$0"', "$FILE"]
+      writeFiles(directory, {
+        "kestrune.json": JSON.stringify({ formatter: { any: { command, extensions: [".txt"] } } }),
+      })
       const file = join(directory, "old.txt")
       writeFileSync(file, windows("Первая строка\nВторая строка\n"))
       const edit = (newString: string) =>

@@ -20,7 +20,7 @@ import { SeenFiles } from "./seen-files.ts"
 import type { Content } from "./seen-files.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 import { settings } from "../settings.ts"
-import { decodeText, encodeText } from "./text-file.ts"
+import { decodeText, encoderFor } from "./text-file.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
@@ -190,14 +190,15 @@ export const makeChangeFiles = Effect.gen(function* () {
       for (const [path, now] of yield* readAll)
         if (isStale(path, now)) return yield* new ToolError({ message: staleText })
       const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
+      const encodingOf = (source: Found | undefined, place: string) => (source ?? before.get(place))?.encoding
       const put = (path: string, text: string, source: Found | undefined) => {
         const found = before.get(path)
-        const encoding = (source ?? found)?.encoding
+        const encoding = encodingOf(source, path)
         return Effect.gen(function* () {
           const content = yield* attempt(() =>
             encoding === undefined
               ? joinBom(text, (source?.bom ?? false) || (found?.bom ?? false) || splitBom(text).bom)
-              : encodeText(text, encoding),
+              : encoderFor(encoding)(text),
           )
           if (found) yield* files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
           else yield* files.create({ target: target(path), content })
@@ -268,7 +269,9 @@ export const makeChangeFiles = Effect.gen(function* () {
       const formatted = Effect.forEach(done, (plan) =>
         Effect.gen(function* () {
           const { path, text, movePath = path } = plan
-          if (text === undefined || !(yield* format.file(movePath))) return
+          // formatters take every file for UTF-8, and some write what they couldn't read
+          if (text === undefined || encodingOf(before.get(path), movePath) !== undefined) return
+          if (!(yield* format.file(movePath))) return
           const now = yield* attempt(() => readFound(movePath))
           // the user may have saved the file meanwhile
           yield* remember(plan, now?.bytes, now?.text === undefined || !isLaidOutAnew(text, now.text))

@@ -24,15 +24,16 @@ export const decodeText = (bytes: Uint8Array): DecodedText | undefined => {
   return encoding === undefined ? undefined : { text: new TextDecoder(encoding).decode(bytes), bom: false, encoding }
 }
 
-/** Throws when the encoding lacks a character. */
-export const encodeText = (text: string, encoding: string): Uint8Array => {
+/** What it gives writes text in an older encoding, and throws when that lacks a character. */
+export const encoderFor = (encoding: string): ((text: string) => Uint8Array) => {
   const decoder = new TextDecoder(encoding)
   const bytes = new Map(Array.from({ length: 256 }, (_, byte) => [decoder.decode(Uint8Array.of(byte)), byte]))
-  return Uint8Array.from(text, (character) => {
-    const byte = bytes.get(character)
-    if (byte !== undefined) return byte
-    throw new ToolError({ message: `The file is written in ${encoding}, which has no "${character}"` })
-  })
+  return (text) =>
+    Uint8Array.from(text, (character) => {
+      const byte = bytes.get(character)
+      if (byte !== undefined) return byte
+      throw new ToolError({ message: `The file is written in ${encoding}, which has no "${character}"` })
+    })
 }
 
 /** The one that most lines have. */

@@ -105,6 +105,10 @@ layer(toolLayer)("tools that look", (it) => {
       const old = yield* call("read", { filePath: "texts/old.txt" })
       assert.equal(old.result!.output, "1\tneedle привет")
       assert.include((yield* grep({ pattern: "ПРИВЕТ|привет" })).result!.output, "old.txt:\n  Line 1: needle привет")
+      writeFileSync(join(folder, "dash.txt"), "one — two\n")
+      const letters = (yield* grep({ pattern: "[а-о]" })).result!.output
+      assert.include(letters, "old.txt")
+      assert.notInclude(letters, "dash.txt")
       const option = (yield* grep({ pattern: "--pre=touch" })).result!.output
       assert.include(option, "Line 1: a --pre=touch b")
       assert.include((yield* grep({ pattern: "-l" })).result!.output, "Line 2: -l")

@@ -1,5 +1,6 @@
 // Finding files and texts with ripgrep. Hidden files count; what the project's ignore files name doesn't, nor does ".git".
 import { Context, Effect, Layer, Schema } from "effect"
+import { isUtf8 } from "node:buffer"
 import { stat } from "node:fs/promises"
 import { isAbsolute, join, sep } from "node:path"
 import { buffer } from "node:stream/consumers"
@@ -13,7 +14,7 @@ import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
-import { olderEncoding } from "../change/text-file.ts"
+import { encoderFor, olderEncoding } from "../change/text-file.ts"
 import { settings } from "../settings.ts"
 
 class SearchError extends Schema.TaggedError<SearchError>()("SearchError", {
@@ -113,18 +114,19 @@ export const searchNode = makeGlobalNode({
             const fewer = include && !file ? narrowing(include) : []
             const place = file ? `./${file}` : "./"
             // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
-            const inEncoding = (count: number, ...order: string[]) =>
+            const search = (isMeant: IsMeant, count: number, ...order: string[]) =>
               matches(
                 start([...order, "--json", "--crlf", `--max-count=${count}`, ...fewer, "-e", pattern, "--", place]),
-                isIncluded,
+                isMeant,
                 count,
               )
             const first = async (count: number, ...order: string[]) => {
-              const found = await inEncoding(count, ...order)
+              const found = await search(isIncluded, count, ...order)
               if (found.length === count || !/[а-яё]/i.test(pattern)) return found
-              // a word of an old file is no word in UTF-8, and the other way round
               const known = new Set(found.map(({ entry, line }) => `${line} ${entry.path}`))
-              const older = await inEncoding(count - found.length, ...order, "--encoding=windows-1251")
+              const isOlder = inWindows1251()
+              const isMeant: IsMeant = (path, line) => isIncluded(path) && isOlder(line)
+              const older = await search(isMeant, count - found.length, ...order, "--encoding=windows-1251")
               return [...found, ...older.filter(({ entry, line }) => !known.has(`${line} ${entry.path}`))]
             }
             const most = Math.max(limit, settings.matchesOrdered)
@@ -297,13 +299,27 @@ const ended = async (child: Child) => {
   throw new Error(errors.toString().trim() || `The search broke off (${child.signalCode ?? code})`)
 }
 
-const matches = async (child: Child, isIncluded: (path: string) => boolean, limit: number): Promise<FileMatch[]> => {
+/** Whether a line is written in that encoding, in which all have been read: a dash in UTF-8 has a Cyrillic letter there. */
+const inWindows1251 = () => {
+  const encode = encoderFor("windows-1251")
+  return (line: Text) => {
+    try {
+      return "text" in line && !isUtf8(encode(line.text))
+    } catch {
+      return false // it has a mark that says otherwise
+    }
+  }
+}
+
+type IsMeant = (path: string, line: Text) => boolean
+const matches = async (child: Child, isMeant: IsMeant, limit: number): Promise<FileMatch[]> => {
   const end = ended(child)
   end.catch(() => {}) // looked at below
   const found: FileMatch[] = []
   for await (const record of records(child.stdout!)) {
-    const match = toMatch(record)
-    if (match && isIncluded(match.entry.path)) found.push(match)
+    const { data } = JSON.parse(record.toString()) as { data: Found }
+    const match = toMatch(data)
+    if (isMeant(match.entry.path, data.lines)) found.push(match)
     if (found.length === limit) {
       child.kill()
       return found
@@ -345,9 +361,7 @@ interface Found {
   readonly submatches: ReadonlyArray<{ readonly start: number; readonly end: number }>
 }
 
-const toMatch = (record: Buffer): FileMatch => {
-  const { path, lines, line_number, absolute_offset, submatches } = (JSON.parse(record.toString()) as { data: Found })
-    .data
+const toMatch = ({ path, lines, line_number, absolute_offset, submatches }: Found): FileMatch => {
   const bytes = bytesOf(lines)
   const encoding = "bytes" in lines ? olderEncoding(bytes) : undefined
   const recode = (bytes: Buffer) => (encoding ? Buffer.from(new TextDecoder(encoding).decode(bytes)) : bytes)

@@ -32,7 +32,7 @@ export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: 
 }
 
 /** So much of one end of a line as fits. No character is cut. */
-export const endOf = (line: string, maxBytes: number, end: "head" | "tail"): string => {
+const endOf = (line: string, maxBytes: number, end: "head" | "tail"): string => {
   const bytes = Buffer.from(line)
   const isWithin = (at: number) => (bytes[at]! & 0xc0) === 0x80
   let at = end === "head" ? Math.min(bytes.length, Math.max(0, maxBytes)) : Math.max(0, bytes.length - maxBytes)

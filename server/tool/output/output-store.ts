@@ -5,7 +5,7 @@ import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import type { ToolContent, ToolOutput } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { endOf, keepLines } from "./lines.ts"
+import { keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { newOutputPath } from "./output-directory.ts"
 import { settings } from "../settings.ts"
@@ -72,9 +72,7 @@ const layer = Layer.effect(
         const notice = `... output truncated; full content saved to ${path} ...`
         // the notice and the blank line before it count as well
         const room = { maxLines: maxLines - 2, maxBytes: maxBytes - Buffer.byteLength(notice) - 2 }
-        // of a page or an answer that is all one line, its beginning says more than nothing
-        const kept =
-          keepLines(lines, room, "head").text || (room.maxLines > 0 ? endOf(lines[0]!, room.maxBytes, "head") : "")
+        const kept = keepLines(lines, room, "head").text
         const preview: ToolContent = { type: "text", text: kept ? `${kept}\n\n${notice}` : notice }
         const files = output.content.filter(({ type }) => type === "file")
         return { output: { ...output, content: [preview, ...files] }, outputPaths: [path] }

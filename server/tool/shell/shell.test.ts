@@ -165,7 +165,15 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         const { error, result } = yield* bash(directory, line)
         assert.include(error?.message, "a rule which prevents", `${line}: ${result?.output}`)
       }
-      for (const line of ["cat free", "cp free other", "sed -i s/t/T/ other", "ls secret", "cat *.txt", "touch a b"])
+      for (const line of [
+        "cat free",
+        "cp free other",
+        "sed -i s/t/T/ other",
+        "ls secret",
+        "ls -d */",
+        "cat *.txt",
+        "touch a b",
+      ])
         assert.isUndefined((yield* bash(directory, line)).error, line)
     }),
   )
