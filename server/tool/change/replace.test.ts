@@ -10,7 +10,7 @@ test.for([
   ["other spaces between words", "x  =  1; y = 2", "x = 1;", "x = 3;", "x = 3; y = 2"],
   ["other spaces in a call", "  f(a,  b,\n    c)  + 1", "a, b,\nc", "d", "  f(d)  + 1"],
   ["one line remembered badly", "begin\none\ntwo\nthree!\nend\n", "begin\none\ntwo\nthree\nend\n", "new\n", "new\n"],
-  ["too many escapes", 'say("hi")', String.raw`say(\"hi\")`, "say()", "say()"],
+  ["too many escapes", '  say("hi")', String.raw`say(\"hi\")`, "say()", "  say()"],
   ["blank lines left out", "a()\n\n\nb()\nc()", "a()\nb()", "d()", "d()\nc()"],
   ["a line break too many", "a\nb", "b\n", "c\n", "a\nc\n"],
   [

@@ -171,6 +171,9 @@ const chain: ReadonlyArray<Replacer> = [
   ContextAwareReplacer,
 ]
 
+/** What they find is quoted with all its blanks. */
+const toTheLetter = [SimpleReplacer, EscapeNormalizedReplacer]
+
 const weight = (text: string) => text.replace(/\s+/g, "").length
 /** Much more would go than the model has quoted. */
 const isDisproportionate = (candidate: string, sought: string) =>
@@ -234,10 +237,9 @@ export const replace = (content: string, oldString: string, newString: string, r
       for (const at of [first, ...places]) {
         if (at < done) continue
         const { start, end } = place(content, at, candidate, oldString)
-        const { from, text } =
-          replacer === SimpleReplacer
-            ? { from: start, text: newString }
-            : indented(content, { start, end }, oldString, newString)
+        const { from, text } = toTheLetter.includes(replacer)
+          ? { from: start, text: newString }
+          : indented(content, { start, end }, oldString, newString)
         result += content.slice(done, Math.max(from, done)) + text
         done = end
       }
