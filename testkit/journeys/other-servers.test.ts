@@ -55,7 +55,12 @@ journey(
     await second.quit()
     const telling = execFileSync("grep", ["-rlF", "-D", "skip", "--", password, home], { encoding: "utf8" })
     // also beside the database, for who starts another server there
-    expect(telling.trim().split("\n").filter((path) => !path.endsWith(".db.server.json"))).toEqual([file])
+    expect(
+      telling
+        .trim()
+        .split("\n")
+        .filter((path) => !path.endsWith(".db.server.json")),
+    ).toEqual([file])
 
     end()
     const third = await open()
