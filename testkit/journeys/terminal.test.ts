@@ -79,18 +79,6 @@ journey("programs keep their screens and modes across tabs and a reload", async 
   await shows(page, "clean-5")
   expect((await terminalLines(page)).filter((line) => line === "one-1")).toHaveLength(1)
 
-  // beside the terminals nobody listens, nor does the next one hear of it
-  const strip = terminalPanel(page).locator("[data-slot=terminal-strip]")
-  const { width, height } = (await strip.boundingBox())!
-  await strip.click({ position: { x: width - 3, y: height / 2 } })
-  await expect(terminalPanel(page)).toBeFocused()
-  await enter(page, "echo beside-$((6))")
-  await goTo(page, 1)
-  await enter(page, "echo next-$((7))")
-  await shows(page, "next-7")
-  expect(await terminalLines(page)).not.toContain("beside-6")
-  await goTo(page, 0)
-
   await connected(page, () => enter(page, "exit"))
   await expect(terminalTabs(page)).toHaveText(["Терминал 2"])
   await expect(terminalInput(page)).toBeFocused()

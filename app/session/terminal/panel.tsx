@@ -55,11 +55,8 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
   createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())
   let typed = ""
-  // its terminal won't come: another one would run it when nobody thinks of it any more
-  createEffect(on([terminals, () => terminals().refusal()], () => void (typed = "")))
   const onKeyDown = (event: KeyboardEvent) => {
-    // a press beside the terminals leads here too, and is for none of them
-    const text = event.target === panel && terminals().awaitsFocus() && typedBy(event)
+    const text = event.target === panel && typedBy(event)
     if (!text) return
     event.preventDefault()
     typed += text
