@@ -156,23 +156,24 @@ const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows
     crash = gone
     setQuitting() // the windows come back
   })
+  const restore = () => {
+    crash = undefined
+    setQuitting(false)
+    return reopen()
+  }
   const quit = async () => {
+    setQuitting() // they may come back
     const wanted = new AbortController()
     const off = app.onArguments(() => wanted.abort()) // who starts the application again wants its window
     const answers = { end: "desktop.recovery.action.quit", goOn: "desktop.recovery.action.keepWaiting" } as const
     const isOver = await mayEndWork(services, localServer, answers, wanted.signal).finally(off)
-    return isOver ? app.quit() : reopen()
+    return isOver ? app.quit() : restore()
   }
   app.onAllWindowsClosed(() => {
     // one that has ended well was asked to, by the user or by a system that ends the session
     if (!crash?.exitCode) return void quit().catch(() => app.quit())
     const { reason, exitCode: code } = crash
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
-    const restore = () => {
-      crash = undefined
-      setQuitting(false)
-      return reopen()
-    }
     offerRecovery(services, "terminated", { window: app.name, reason, code }, { restore }).catch(() => app.quit())
   })
   return () => crash !== undefined

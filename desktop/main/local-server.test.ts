@@ -46,3 +46,17 @@ test("beside a damaged database the server begins anew, but only when the user w
   }
   expect(fake.shown[0]!.detail).toContain(file)
 })
+
+test("beside a server that works with the conversations already none is started, also when an update has failed", async () => {
+  const fake = fakePlatform()
+  const server = createLocalServer(await createServices(fake.platform))
+  onTestFinished(() => server.killSidecar())
+  const started = server.start()
+  await expect.poll(() => fake.utilities.length).toBe(1)
+  const running = { url: "http://127.0.0.1:4096", username: "kestrune", password: "secret" }
+  fake.utilities[0]!.emit("message", { type: "error", error: { message: "Another server works here", running } })
+  expect(await started).toEqual(running)
+  await server.pause()
+  await server.resume()
+  expect(fake.utilities).toHaveLength(1)
+})

@@ -9,7 +9,7 @@ export const mayEndWork = async (
   answers: { end: NativeTextKey; goOn: NativeTextKey },
   signal?: AbortSignal,
 ): Promise<boolean> => {
-  if (!(await server.isWorking())) return true
+  if (!(await server.isWorking())) return !signal?.aborted
   const chosen = await platform.dialogs.message({
     kind: "warning",
     title: platform.app.name,

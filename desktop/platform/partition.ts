@@ -82,6 +82,7 @@ export class BrowserPartition implements Partition {
     const { targetId } = await browser.root.send("Target.createTarget", { url: "about:blank", background: true })
     const { sessionId } = await browser.root.send("Target.attachToTarget", { targetId, flatten: true })
     this.#pages.set(targetId, page)
+    clearTimeout(this.#resting) // the last of the others may have ended meanwhile
     page.onEnd(() => {
       this.#pages.delete(targetId)
       this.#rest()
