@@ -190,6 +190,9 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
         if (!(await deliver(withNotes(stored, notes), manual))) return
         await remove(stored, notes)
         isDelivered = true
+        // an earlier stop says nothing of what is queued from now on
+        if (queue.record.paused[sessionID] && !queue.items(sessionID).length)
+          await queue.setPaused(sessionID, undefined)
       })
     } catch (error) {
       if (isSessionNotFoundError(error, sessionID)) void queue.drop(sessionID)

@@ -54,18 +54,23 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
   const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
-  /** What the user had typed there can be called back from the history. Without a message everything is back. */
-  const replace = (target: PromptStateValue, sessionID: string, messageID: string | undefined, next?: Prompt) => {
-    keepInHistory(history, target, comments)
+  /**
+   * Gives what puts `next` into the composer: the page may show another session by then. What the user had typed there can
+   * be called back from the history. Without a message everything is back.
+   */
+  const replacement = (target: PromptStateValue, sessionID: string, messageID: string | undefined, next?: Prompt) => {
     const message = prompts()[messageID ? indexOf(messageID) : prompts().length - 1]
     const parts = partsOf(message?.id)
-    if (next) {
-      target.set(next, promptLength(next))
-      target.mode.set(isOwnCommand(parts) ? "shell" : "normal")
-    } else target.reset()
-    if (!message) return
-    const sent = sentWith(message, parts)
-    choose(next ? sent : { ...sent, skill: undefined, strategy: undefined }, target, local, sessionID)
+    const mode = isOwnCommand(parts) ? "shell" : "normal"
+    const sent = message && sentWith(message, parts)
+    return () => {
+      keepInHistory(history, target, comments)
+      if (next) {
+        target.set(next, promptLength(next))
+        target.mode.set(mode)
+      } else target.reset()
+      if (sent) choose(next ? sent : { ...sent, skill: undefined, strategy: undefined }, target, local, sessionID)
+    }
   }
 
   /** Nobody would miss it: nothing, or what taking that message back has put there. */
@@ -157,7 +162,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
-      if (keep || isPutBack(target, before?.messageID)) replace(target, sessionID, messageID, next || undefined)
+      if (keep || isPutBack(target, before?.messageID)) replacement(target, sessionID, messageID, next || undefined)()
       returnNotes(partsOf(messageID), target, notes)
     })
     try {
@@ -248,10 +253,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const notes = comments.capture(sessionID)
       const parts = sync().data.part[message.id]
       const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
+      const replace = replacement(target, sessionID, message.id, next)
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
-        replace(target, sessionID, message.id, next)
+        replace()
         returnNotes(parts, target, notes)
       }
       view.run(() => activate(earlier))
@@ -264,9 +270,10 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const target = prompt.capture()
       const notes = comments.capture(sessionID)
       const next = prompts()[boundary() + 1]
+      const empty = replacement(target, sessionID, undefined)
       if (!(await succeeds(request(sessionID, next?.id)))) return
       if (!next) {
-        if (isPutBack(target, message.id)) replace(target, sessionID, undefined)
+        if (isPutBack(target, message.id)) empty()
         returnNotes([], target, notes)
       }
       view.run(() => activate(message))

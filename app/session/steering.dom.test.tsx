@@ -188,6 +188,40 @@ it("takes nothing back when the user has gone to another session before the turn
   expect(server.requests.join()).not.toContain("/revert")
 })
 
+it("brings back a session's own mode, also when another one is shown by then", async () => {
+  const server = new FakeServer()
+  const other = { ...info, id: "ses_b", title: "Other" }
+  const [planned, built] = [info, other].map(({ id }) => {
+    const talk = conversation(id as SessionID)
+    for (const words of [`Asked in ${id}.`, "Asked again."]) talk.user(text(words))
+    return talk.messages
+  }) as [ReturnType<typeof conversation>["messages"], ReturnType<typeof conversation>["messages"]]
+  const messages = planned.map(({ info, parts }) => ({ info: { ...info, agent: "plan" }, parts })) as typeof planned
+  const revert = { messageID: planned[1]!.info.id }
+  server.memory.store({ sessions: [{ ...info, revert }, other] as never[], messages: [...messages, ...built] })
+  const ending = Promise.withResolvers<void>()
+  server.intercept = async (_, operation) => {
+    if (operation === "app.agents")
+      return Response.json(["build", "plan"].map((name) => ({ name, mode: "primary", permission: [] })))
+    if (operation !== "session.unrevert") return undefined
+    await ending.promise
+    return Response.json(info)
+  }
+  const { command, tabs } = await open(server)
+  const mode = () => document.querySelector(".corvane-execution-trigger")?.textContent
+  await vi.waitFor(() => expect(mode()).toContain("Plan"))
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.redo" && !disabled))
+  command.trigger("session.redo")
+  await vi.waitUntil(() => server.requests.some((request) => request.includes("/unrevert")))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: other.id }))
+  await see("Asked in ses_b.")
+  ending.resolve()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
+  await see("Asked in ses_a.")
+  expect(mode()).toContain("Plan")
+})
+
 it("takes back what the server has written to go on together with the prompt before, and names a command", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
@@ -481,8 +515,8 @@ it.each(["has seen cut off", "has just stopped", "has stopped, with a line of th
   },
 )
 
-it("keeps what waits behind an answer that fails, also when an earlier turn was stopped", async () => {
-  storeQueues({ items: {}, paused: { [info.id]: true } })
+it.each([{ left: [] }, { left: ["Asked."] }])("keeps what waits behind a failed answer: %j", async ({ left }) => {
+  storeQueues({ items: { [info.id]: waiting(info.id, left) }, paused: { [info.id]: true } })
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Earlier.")), {}, text("Answered."))
   const { server, sent, rest } = working()
@@ -491,8 +525,9 @@ it("keeps what waits behind an answer that fails, also when an earlier turn was 
   await open(server)
   await see("Answered.")
   const { write } = await editor()
-  write("Asked.")
-  await vi.waitUntil(() => sent.length)
+  if (left.length) (await screen.findByRole("button", { name: "Send now" })).click()
+  else write("Asked.")
+  await vi.waitUntil(() => sent.length && !document.body.textContent.includes("1 message queued"))
   talk.answer(talk.user(text("Asked.")), { error: { name: "UnknownError", data: { message: "Limit" } } }, text("Half"))
   write("Next")
   await see("1 message queued")

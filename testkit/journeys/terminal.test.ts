@@ -57,6 +57,9 @@ journey("programs keep their screens and modes across tabs and a reload", async 
   await page.keyboard.press("q")
   await shows(page, "$")
 
+  // what is typed beside a terminal is for none: the other one still takes its "exit" below
+  await terminalPanel(page).focus()
+  await page.keyboard.type("stray ")
   await goTo(page, 1)
   await goTo(page, 0)
   await terminalInput(page).evaluate((input) => {

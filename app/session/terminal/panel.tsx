@@ -54,9 +54,11 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
   let panel!: HTMLElement
   createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())
+  const isAwaited = () => terminals().awaitsFocus() && !terminals().refusal()
   let typed = ""
+  createEffect(() => isAwaited() || (typed = "")) // a later terminal would run it
   const onKeyDown = (event: KeyboardEvent) => {
-    const text = event.target === panel && typedBy(event)
+    const text = event.target === panel && isAwaited() && typedBy(event)
     if (!text) return
     event.preventDefault()
     typed += text
@@ -228,7 +230,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeType
             pty={pty}
             unseen={terminals.isUnseen(id)}
             autoFocus={terminals.focusRequested(id)}
-            typed={props.takeTyped()}
+            typed={terminals.focusRequested(id) ? props.takeTyped() : ""}
             onAutoFocus={() => terminals.consumeFocus(id)}
             onConnect={() => {
               recovered.delete(key)

@@ -184,9 +184,9 @@ export const Terminal = (props: TerminalProps) => {
   onMount(() => untrack(() => props.autoFocus) && container.focus())
   const onKeyDown = (event: KeyboardEvent) => {
     const typed = event.target === container && typedBy(event)
-    if (!typed) return
+    if (!typed || !early) return
     event.preventDefault()
-    early?.push(typed)
+    early.push(typed)
   }
 
   const mount = async () => {
