@@ -2,6 +2,9 @@
 import { defaultProjectFolder } from "../../../contract/default-project.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
+import type { StrategyRequest } from "../../../contract/strategy.ts"
+import { relativeDirectory } from "../../review/panels/paths.ts"
+import { absolute } from "./request-parts.ts"
 
 /** Paths of Windows don't tell letter cases apart. */
 export const workspaceKey = (directory: string): string => {
@@ -22,4 +25,15 @@ export const strategyProjectMismatch = (
   const project = projects.find(({ worktree }) => workspaceKey(worktree) === workspaceKey(assignment))
   const places = [assignment, ...(project?.sandboxes ?? [])]
   return places.some((place) => workspaceKey(place) === workspaceKey(directory)) ? undefined : assignment
+}
+
+/** A strategy's file or folder as another project names it. One that lies elsewhere keeps its name: it may be there, too. */
+export const strategyScopeIn = (
+  directory: string,
+  { scope, from }: { readonly scope: StrategyRequest["scope"]; readonly from: string },
+): StrategyRequest["scope"] => {
+  if (scope.kind === "project") return scope
+  const path = relativeDirectory(directory, absolute(from, scope.path))
+  if (path === "") return { kind: "project" }
+  return path === undefined ? scope : { ...scope, path }
 }

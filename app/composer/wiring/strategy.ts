@@ -13,7 +13,12 @@ import { homeProjectDirectories } from "../../state/projects.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { absolute } from "../send/request-parts.ts"
-import { isDefaultStrategyWorkspace, strategyProjectMismatch, workspaceKey } from "../send/strategy-workspace.ts"
+import {
+  isDefaultStrategyWorkspace,
+  strategyProjectMismatch,
+  strategyScopeIn,
+  workspaceKey,
+} from "../send/strategy-workspace.ts"
 
 export interface StrategyWorkspace {
   readonly directory: string
@@ -100,7 +105,7 @@ export const useStrategy = (input: {
       const own = input.sessionID() ? undefined : draftID
       const prompt = prompts.capture({ draftID: await navigation.home.project.draftIn(server, first, own) })
       prompt.copy(source, (path) => absolute(folder, path))
-      prompt.strategy.set(chosen)
+      prompt.strategy.set(chosen && { ...chosen, scope: strategyScopeIn(first, { scope: chosen.scope, from: folder }) })
     }
     if (directory) void open(directory)
     else

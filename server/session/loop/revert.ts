@@ -91,11 +91,15 @@ const hasUnseenWork = (messages: ReadonlyArray<WithParts>, hasSnapshots: boolean
     return !isSeen && parts.some((part) => part.type === "tool" && mayChangeFiles(part.tool))
   })
 
-/** The session of a sub-agent that has gone on after the call. */
-const taskOf = (part: Part) =>
-  part.type === "tool" && part.state.status === "completed" && part.state.metadata.background === true
-    ? [part.state.metadata.sessionId as SessionID]
-    : []
+/** The session of the sub-agent that works for the call. */
+const taskOf = (part: Part) => {
+  if (part.type !== "tool" || part.state.status === "pending") return []
+  const { metadata, time } = part.state
+  if (typeof metadata?.sessionId !== "string") return []
+  const { sessionID: parentID } = part
+  const hasGoneOn = part.state.status === "completed" && metadata.background === true
+  return [{ sessionID: metadata.sessionId as SessionID, parentID, start: time.start, hasGoneOn }]
+}
 
 export const undoneBy = ({ revert }: Info): Pick<Undo, "snapshot" | "reverted"> | undefined =>
   revert?.snapshot && revert.reverted ? { snapshot: revert.snapshot, reverted: revert.reverted } : undefined
@@ -185,10 +189,17 @@ const layer = Layer.effect(
         : sessions.clearRevert(sessionID)
     })
 
+    /** A fork's calls name the sub-agents of the session that it comes from: these aren't among them. */
+    const tasksOf = (parts: ReadonlyArray<Part>) =>
+      Effect.filter(parts.flatMap(taskOf), ({ sessionID, parentID }) =>
+        Effect.map(find(sessionID), (session) => session?.parentID === parentID),
+      )
+
     /** Ends what goes on in the background for the parts. What it has changed after their steps stays, and is named. */
     const endTasks = Effect.fnUntraced(function* (parts: ReadonlyArray<Part>, since: number) {
       const known = new Set(patchesOf(parts).flatMap(({ files }) => files))
-      const tasks = new Set(parts.flatMap(taskOf).flatMap((sessionID) => [...jobs.sessionsOf(sessionID)]))
+      const begun = (yield* tasksOf(parts)).filter(({ hasGoneOn }) => hasGoneOn)
+      const tasks = new Set(begun.flatMap(({ sessionID }) => [...jobs.sessionsOf(sessionID)]))
       const found = yield* Effect.forEach(tasks, (sessionID) =>
         Effect.andThen(
           jobs.cancel(sessionID),
@@ -263,15 +274,7 @@ const layer = Layer.effect(
 
     /** What sub-agents did for the calls: one that an earlier turn has begun may be called again. */
     const forgetTasks: (parts: ReadonlyArray<Part>) => Effect.Effect<void> = Effect.fnUntraced(function* (parts) {
-      const calls = parts.flatMap((part) => {
-        if (part.type !== "tool" || part.state.status === "pending") return []
-        const id = part.state.metadata?.sessionId
-        const { sessionID: parentID } = part
-        return typeof id === "string" ? [{ sessionID: id as SessionID, parentID, start: part.state.time.start }] : []
-      })
-      for (const [sessionID, own] of Map.groupBy(calls, ({ sessionID }) => sessionID)) {
-        // a fork's calls name the sub-agents of the session that it comes from
-        if ((yield* find(sessionID))?.parentID !== own[0]!.parentID) continue
+      for (const [sessionID, own] of Map.groupBy(yield* tasksOf(parts), ({ sessionID }) => sessionID)) {
         const start = Math.min(...own.map(({ start }) => start))
         const messages = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
         const later = messages.filter(({ info }) => info.time.created >= start)

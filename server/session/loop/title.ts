@@ -1,3 +1,4 @@
+import { APICallError } from "@ai-sdk/provider"
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
 import type { MessageID } from "../../../contract/identifier.ts"
@@ -21,8 +22,12 @@ interface Services {
   readonly llm: LLM["Service"]
 }
 
-/** Providers whose small model has refused this user's key, as far as this process knows. */
+/** Providers whose small model isn't there for this user's key, as far as this process knows. */
 const withoutSmallModel = new Set<string>()
+
+/** Such a refusal stays; a failing network or a limit passes. */
+const isRefusal = (error: unknown) =>
+  APICallError.isInstance(error) && [400, 401, 403, 404].includes(error.statusCode ?? 0)
 
 const longest = 100
 export const titleRequest = "Generate a title for this conversation:\n"
@@ -103,7 +108,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const answer = yield* ask(model).pipe(
     Effect.catch((error) => {
       if (agent.model || model.id === own.id) return Effect.fail(error)
-      withoutSmallModel.add(providerID)
+      if (isRefusal(error)) withoutSmallModel.add(providerID)
       return ask(own)
     }),
   )

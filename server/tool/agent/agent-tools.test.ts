@@ -200,6 +200,9 @@ test("an undo ends what its turn has left in the background, and names its files
     async () =>
       Object.keys((await client.session.status()).data).length === 2 && text(await messages()).includes("Noted"),
   )
+  const fork = (await client.session.fork({ sessionID })).data.id
+  await client.session.revert({ sessionID: fork, messageID: (await messages(fork))[0]!.info.id })
+  expect(Object.keys((await client.session.status()).data)).toHaveLength(2)
   const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
   expect([data.revert?.kept, existsSync(join(directory, "late.txt"))]).toEqual([["late.txt"], true])
   expect(Object.keys((await client.session.status()).data)).toHaveLength(1)
