@@ -59,10 +59,11 @@ export const removeStore = (data: string, worktree: string, isUsed: Effect.Effec
   const store = storeOf(data, worktree)
   const remove = Effect.promise(async () => {
     const commonOf = (folder: string) => readFile(join(folder, "ready"), "utf8").catch(() => "")
-    const modules = join(await commonOf(store), "modules") + sep
+    const common = await commonOf(store)
+    const isMain = common === join(worktree, ".git") // a linked work tree shares the repository, not its submodules
     const stores = (await readdir(dirname(store))).map((name) => join(dirname(store), name))
     for (const other of stores)
-      if (other === store || (modules !== `modules${sep}` && (await commonOf(other)).startsWith(modules)))
+      if (other === store || (isMain && (await commonOf(other)).startsWith(join(common, "modules") + sep)))
         await rm(other, { recursive: true, force: true, maxRetries: 5 })
   })
   return Effect.flatMap(isUsed, (isUsed) => (isUsed ? Effect.void : remove)).pipe(withFileLock(`snapshot:${store}`))

@@ -324,6 +324,12 @@ test("with the last session of a project the copies of its files go, too, and th
       (folder) => globSync(join(agent.home, "**/snapshot", fastHash(folder))).length,
     )
   await prompt("go", bash("echo new > library/new.txt"), say("Done"))
+  const linked = `${directory}-linked`
+  git(directory, "worktree", "add", "--quiet", linked)
+  const beside = await agent.open({ directory: linked })
+  await beside.prompt("go", bash("echo new > new.txt"), say("Done"))
+  await beside.client.session.delete({ sessionID: beside.sessionID })
+  await expect.poll(() => globSync(join(agent.home, "**/snapshot", fastHash(linked)))).toEqual([])
   const other = (await client.session.create()).data.id
   await client.session.delete({ sessionID })
   await new Promise((resolve) => setTimeout(resolve, 300))
