@@ -161,6 +161,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         ...["cd secret && echo x > s.txt", "git diff --output=README.md", "git diff --output README.md"],
         ...["touch secret/new", "cp free secret", "cp free secret/new", "mv secret/s.txt s.txt", "rm secret/s.txt"],
         ...["sed -i s/a/b/ secret/s.txt", "sed -ni.old p secret/s.txt", "cp -t secret free", "mv free secret/"],
+        ...["cat */../secret/s.txt", "cat s*/./s.txt"],
       ]) {
         const { error, result } = yield* bash(directory, line)
         assert.include(error?.message, "a rule which prevents", `${line}: ${result?.output}`)
