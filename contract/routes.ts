@@ -9,9 +9,29 @@ export interface Route {
   readonly query?: ReadonlyArray<string>
   /** The field that is the whole body. */
   readonly body?: string
-  /** It becomes a WebSocket, whose client can send no headers. */
+  /** It becomes a WebSocket, whose client can send no headers. Its project may be let go while it is open. */
   readonly socket?: true
+  /** Otherwise the project is opened for the request, and kept until the answer is there. */
+  readonly project?: ProjectUse
+  /** Who answers for a workspace on another server, if not that server. */
+  readonly away?: StandIn
 }
+
+type ProjectUse =
+  // only its folder is looked at: who browses for a folder must not run the plug-ins of all that they pass
+  | "unopened"
+  // work begins, or a page opens: what was saved in its configuration meanwhile counts
+  | "renewed"
+  // it can go before the answer: the request waits for the user, or lets a folder go, which may be its own
+  | "released"
+
+type StandIn =
+  // we do, from our own records
+  | "record"
+  // we do, with its events among ours
+  | "events"
+  // only it has an answer that is being written; while it can't be reached, our copy of the history serves
+  | "copy"
 
 /** These concern the whole server. */
 export const globalRoutes = {
@@ -37,30 +57,35 @@ export const globalRoutes = {
   "v2.session.create": { method: "POST", path: "/api/session" },
   "v2.session.active": { method: "GET", path: "/api/session/active" },
   "v2.session.log": { method: "GET", path: "/api/experimental/session/:sessionID/log", query: ["after", "follow"] },
-} as const satisfies Record<string, Route>
+} as const satisfies Record<string, Omit<Route, "project" | "away">>
 
 /** These work on one project directory: query `directory`, with an optional `workspace`. */
 export const instanceRoutes = {
-  "event.subscribe": { method: "GET", path: "/event" },
-  "session.list": { method: "GET", path: "/session", query: ["roots", "start", "search", "limit", "path", "scope"] },
+  "event.subscribe": { method: "GET", path: "/event", away: "events" },
+  "session.list": {
+    method: "GET",
+    path: "/session",
+    query: ["roots", "start", "search", "limit", "path", "scope"],
+    away: "record",
+  },
   "session.create": { method: "POST", path: "/session" },
   "session.status": { method: "GET", path: "/session/status" },
-  "session.get": { method: "GET", path: "/session/:sessionID" },
+  "session.get": { method: "GET", path: "/session/:sessionID", away: "record" },
   "session.update": { method: "PATCH", path: "/session/:sessionID" },
   "session.delete": { method: "DELETE", path: "/session/:sessionID" },
-  "session.messages": { method: "GET", path: "/session/:sessionID/message", query: ["limit", "before"] },
-  "session.message": { method: "GET", path: "/session/:sessionID/message/:messageID" },
-  "session.prompt": { method: "POST", path: "/session/:sessionID/message" },
-  "session.promptAsync": { method: "POST", path: "/session/:sessionID/prompt_async" },
-  "session.command": { method: "POST", path: "/session/:sessionID/command" },
-  "session.shell": { method: "POST", path: "/session/:sessionID/shell" },
+  "session.messages": { method: "GET", path: "/session/:sessionID/message", query: ["limit", "before"], away: "copy" },
+  "session.message": { method: "GET", path: "/session/:sessionID/message/:messageID", away: "copy" },
+  "session.prompt": { method: "POST", path: "/session/:sessionID/message", project: "renewed" },
+  "session.promptAsync": { method: "POST", path: "/session/:sessionID/prompt_async", project: "renewed" },
+  "session.command": { method: "POST", path: "/session/:sessionID/command", project: "renewed" },
+  "session.shell": { method: "POST", path: "/session/:sessionID/shell", project: "renewed" },
   "session.summarize": { method: "POST", path: "/session/:sessionID/summarize" },
   "session.fork": { method: "POST", path: "/session/:sessionID/fork" },
   "session.abort": { method: "POST", path: "/session/:sessionID/abort" },
   "session.revert": { method: "POST", path: "/session/:sessionID/revert" },
   "session.unrevert": { method: "POST", path: "/session/:sessionID/unrevert" },
   "session.todo": { method: "GET", path: "/session/:sessionID/todo" },
-  "session.children": { method: "GET", path: "/session/:sessionID/children" },
+  "session.children": { method: "GET", path: "/session/:sessionID/children", away: "record" },
   "session.diff": { method: "GET", path: "/session/:sessionID/diff", query: ["messageID"] },
   "permission.respond": { method: "POST", path: "/session/:sessionID/permission/:permissionID" },
   "permission.list": { method: "GET", path: "/permission" },
@@ -68,7 +93,7 @@ export const instanceRoutes = {
   "question.list": { method: "GET", path: "/question" },
   "question.reply": { method: "POST", path: "/question/:requestID/reply" },
   "question.reject": { method: "POST", path: "/question/:requestID/reject" },
-  "config.get": { method: "GET", path: "/config" },
+  "config.get": { method: "GET", path: "/config", project: "renewed" },
   "config.update": { method: "PATCH", path: "/config", body: "config" },
   "config.providers": { method: "GET", path: "/config/providers" },
   "project.list": { method: "GET", path: "/project" },
@@ -79,7 +104,7 @@ export const instanceRoutes = {
   "projectCopyName.generateName": { method: "POST", path: "/project/:projectID/copy-name" },
   "instance.dispose": { method: "POST", path: "/instance/dispose" },
   "path.get": { method: "GET", path: "/path" },
-  "app.agents": { method: "GET", path: "/agent" },
+  "app.agents": { method: "GET", path: "/agent", project: "renewed" },
   "vcs.get": { method: "GET", path: "/vcs" },
   "vcs.status": { method: "GET", path: "/vcs/status" },
   "vcs.diff": { method: "GET", path: "/vcs/diff", query: ["mode", "context"] },
@@ -92,24 +117,25 @@ export const instanceRoutes = {
     method: "GET",
     path: "/experimental/session",
     query: ["roots", "start", "cursor", "search", "limit", "archived"],
+    away: "record",
   },
   "worktree.list": { method: "GET", path: "/experimental/worktree" },
   // their body has a directory of its own, beside the one that the request is for
   "worktree.create": { method: "POST", path: "/experimental/worktree", body: "worktree" },
-  "worktree.remove": { method: "DELETE", path: "/experimental/worktree", body: "worktree" },
+  "worktree.remove": { method: "DELETE", path: "/experimental/worktree", body: "worktree", project: "released" },
   "worktree.reset": { method: "POST", path: "/experimental/worktree/reset", body: "worktree" },
   "provider.list": { method: "GET", path: "/provider" },
   "provider.auth": { method: "GET", path: "/provider/auth" },
   "provider.oauth.authorize": { method: "POST", path: "/provider/:providerID/oauth/authorize" },
-  "provider.oauth.callback": { method: "POST", path: "/provider/:providerID/oauth/callback" },
+  "provider.oauth.callback": { method: "POST", path: "/provider/:providerID/oauth/callback", project: "released" },
   "find.text": { method: "GET", path: "/find", query: ["pattern"] },
-  "find.files": { method: "GET", path: "/find/file", query: ["query", "dirs", "type", "limit"] },
+  "find.files": { method: "GET", path: "/find/file", query: ["query", "dirs", "type", "limit"], project: "unopened" },
   "find.symbols": { method: "GET", path: "/find/symbol", query: ["query"] },
-  "file.list": { method: "GET", path: "/file", query: ["path"] },
+  "file.list": { method: "GET", path: "/file", query: ["path"], project: "unopened" },
   "file.read": { method: "GET", path: "/file/content", query: ["path"] },
   "file.status": { method: "GET", path: "/file/status" },
-  "command.list": { method: "GET", path: "/command" },
-  "app.skills": { method: "GET", path: "/skill" },
+  "command.list": { method: "GET", path: "/command", project: "renewed" },
+  "app.skills": { method: "GET", path: "/skill", project: "renewed" },
   "experimental.session.background": { method: "POST", path: "/experimental/session/:sessionID/background" },
   "pty.shells": { method: "GET", path: "/pty/shells" },
   "pty.list": { method: "GET", path: "/pty" },
@@ -130,7 +156,7 @@ export const instanceRoutes = {
   "tui.showToast": { method: "POST", path: "/tui/show-toast" },
   "tui.publish": { method: "POST", path: "/tui/publish" },
   "tui.selectSession": { method: "POST", path: "/tui/select-session" },
-  "tui.controlNext": { method: "GET", path: "/tui/control/next" },
+  "tui.controlNext": { method: "GET", path: "/tui/control/next", project: "released" },
   "tui.controlResponse": { method: "POST", path: "/tui/control/response", body: "body" },
   "experimental.console.get": { method: "GET", path: "/experimental/console" },
   "experimental.console.orgs": { method: "GET", path: "/experimental/console/orgs" },
@@ -142,31 +168,36 @@ export const instanceRoutes = {
   "mcp.disconnect": { method: "POST", path: "/mcp/:name/disconnect" },
   "mcp.auth.start": { method: "POST", path: "/mcp/:name/auth" },
   "mcp.auth.callback": { method: "POST", path: "/mcp/:name/auth/callback" },
-  "mcp.auth.authenticate": { method: "POST", path: "/mcp/:name/auth/authenticate" },
+  "mcp.auth.authenticate": { method: "POST", path: "/mcp/:name/auth/authenticate", project: "released" },
   "mcp.auth.remove": { method: "DELETE", path: "/mcp/:name/auth" },
   "mcp.catalog": { method: "GET", path: "/mcp/catalog" },
   "experimental.resource.list": { method: "GET", path: "/experimental/resource" },
   "lsp.status": { method: "GET", path: "/lsp" },
   "formatter.status": { method: "GET", path: "/formatter" },
-  "experimental.workspace.adapter.list": { method: "GET", path: "/experimental/workspace/adapter" },
-  "experimental.workspace.list": { method: "GET", path: "/experimental/workspace" },
-  "experimental.workspace.create": { method: "POST", path: "/experimental/workspace" },
-  "experimental.workspace.syncList": { method: "POST", path: "/experimental/workspace/sync-list" },
-  "experimental.workspace.status": { method: "GET", path: "/experimental/workspace/status" },
-  "experimental.workspace.remove": { method: "DELETE", path: "/experimental/workspace/:id" },
-  "experimental.workspace.warp": { method: "POST", path: "/experimental/workspace/warp" },
-  "sync.start": { method: "POST", path: "/sync/start" },
-  "sync.replay": { method: "POST", path: "/sync/replay", body: "replay" },
-  "sync.steal": { method: "POST", path: "/sync/steal" },
-  "sync.history.list": { method: "POST", path: "/sync/history", body: "known" },
+  "experimental.workspace.adapter.list": { method: "GET", path: "/experimental/workspace/adapter", away: "record" },
+  "experimental.workspace.list": { method: "GET", path: "/experimental/workspace", away: "record" },
+  "experimental.workspace.create": { method: "POST", path: "/experimental/workspace", away: "record" },
+  "experimental.workspace.syncList": { method: "POST", path: "/experimental/workspace/sync-list", away: "record" },
+  "experimental.workspace.status": { method: "GET", path: "/experimental/workspace/status", away: "record" },
+  "experimental.workspace.remove": {
+    method: "DELETE",
+    path: "/experimental/workspace/:id",
+    project: "released",
+    away: "record",
+  },
+  "experimental.workspace.warp": { method: "POST", path: "/experimental/workspace/warp", away: "record" },
+  "sync.start": { method: "POST", path: "/sync/start", away: "record" },
+  "sync.replay": { method: "POST", path: "/sync/replay", body: "replay", away: "record" },
+  "sync.steal": { method: "POST", path: "/sync/steal", away: "record" },
+  "sync.history.list": { method: "POST", path: "/sync/history", body: "known", away: "record" },
 } as const satisfies Record<string, Route>
 
 /** The same of the second generation: query "location[directory]", with an optional "location[workspace]". */
 export const secondRoutes = {
   "v2.location.get": { method: "GET", path: "/api/location" },
   "v2.fs.read": { method: "GET", path: "/api/fs/read/:path*" },
-  "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"] },
-  "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"] },
+  "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"], project: "unopened" },
+  "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"], project: "unopened" },
   "v2.pty.list": { method: "GET", path: "/api/pty" },
   "v2.pty.create": { method: "POST", path: "/api/pty" },
   "v2.pty.get": { method: "GET", path: "/api/pty/:ptyID" },
@@ -196,28 +227,29 @@ export const secondRoutes = {
   "v2.credential.update": { method: "PATCH", path: "/api/credential/:credentialID" },
   "v2.credential.remove": { method: "DELETE", path: "/api/credential/:credentialID" },
   "v2.agent.list": { method: "GET", path: "/api/agent" },
-  "v2.session.get": { method: "GET", path: "/api/session/:sessionID" },
+  "v2.session.get": { method: "GET", path: "/api/session/:sessionID", away: "record" },
   "v2.session.remove": { method: "DELETE", path: "/api/session/:sessionID" },
   "v2.session.switchAgent": { method: "POST", path: "/api/session/:sessionID/agent" },
   "v2.session.switchModel": { method: "POST", path: "/api/session/:sessionID/model" },
   "v2.session.fork": { method: "POST", path: "/api/session/:sessionID/fork" },
   "v2.session.rename": { method: "POST", path: "/api/session/:sessionID/rename" },
-  "v2.session.move": { method: "POST", path: "/api/session/:sessionID/move" },
-  "v2.session.prompt": { method: "POST", path: "/api/session/:sessionID/prompt" },
-  "v2.session.command": { method: "POST", path: "/api/session/:sessionID/command" },
-  "v2.session.skill": { method: "POST", path: "/api/session/:sessionID/skill" },
+  "v2.session.move": { method: "POST", path: "/api/session/:sessionID/move", away: "record" },
+  "v2.session.prompt": { method: "POST", path: "/api/session/:sessionID/prompt", project: "renewed" },
+  "v2.session.command": { method: "POST", path: "/api/session/:sessionID/command", project: "renewed" },
+  "v2.session.skill": { method: "POST", path: "/api/session/:sessionID/skill", project: "renewed" },
   "v2.session.synthetic": { method: "POST", path: "/api/session/:sessionID/synthetic" },
-  "v2.session.shell": { method: "POST", path: "/api/session/:sessionID/shell" },
+  "v2.session.shell": { method: "POST", path: "/api/session/:sessionID/shell", project: "renewed" },
   "v2.session.compact": { method: "POST", path: "/api/session/:sessionID/compact" },
   "v2.session.generate": { method: "POST", path: "/api/session/:sessionID/generate" },
-  "v2.session.wait": { method: "POST", path: "/api/session/:sessionID/wait" },
+  // as long as a turn, which holds its project itself
+  "v2.session.wait": { method: "POST", path: "/api/session/:sessionID/wait", project: "unopened" },
   "v2.session.interrupt": { method: "POST", path: "/api/session/:sessionID/interrupt" },
   "v2.session.background": { method: "POST", path: "/api/session/:sessionID/background" },
   "v2.session.revert.stage": { method: "POST", path: "/api/session/:sessionID/revert/stage" },
   "v2.session.revert.clear": { method: "POST", path: "/api/session/:sessionID/revert/clear" },
   "v2.session.revert.commit": { method: "POST", path: "/api/session/:sessionID/revert/commit" },
-  "v2.session.context": { method: "GET", path: "/api/session/:sessionID/context" },
-  "v2.session.pending": { method: "GET", path: "/api/session/:sessionID/pending" },
+  "v2.session.context": { method: "GET", path: "/api/session/:sessionID/context", away: "copy" },
+  "v2.session.pending": { method: "GET", path: "/api/session/:sessionID/pending", away: "copy" },
   "v2.session.instructions.list": { method: "GET", path: "/api/session/:sessionID/instructions/entries" },
   "v2.session.instructions.put": { method: "PUT", path: "/api/session/:sessionID/instructions/entries/:key" },
   "v2.session.instructions.remove": { method: "DELETE", path: "/api/session/:sessionID/instructions/entries/:key" },
@@ -225,8 +257,9 @@ export const secondRoutes = {
     method: "GET",
     path: "/api/session/:sessionID/message",
     query: ["limit", "order", "cursor"],
+    away: "copy",
   },
-  "v2.session.message": { method: "GET", path: "/api/session/:sessionID/message/:messageID" },
+  "v2.session.message": { method: "GET", path: "/api/session/:sessionID/message/:messageID", away: "copy" },
   "v2.permission.request.list": { method: "GET", path: "/api/permission/request" },
   "v2.permission.saved.list": { method: "GET", path: "/api/permission/saved", query: ["projectID"] },
   "v2.permission.saved.remove": { method: "DELETE", path: "/api/permission/saved/:id" },
@@ -251,7 +284,12 @@ export const secondRoutes = {
   "v2.vcs.status": { method: "GET", path: "/api/vcs/status" },
   "v2.vcs.diff": { method: "GET", path: "/api/vcs/diff", query: ["mode", "context"] },
   "v2.projectCopy.create": { method: "POST", path: "/experimental/project/:projectID/copy", body: "copy" },
-  "v2.projectCopy.remove": { method: "DELETE", path: "/experimental/project/:projectID/copy", body: "copy" },
+  "v2.projectCopy.remove": {
+    method: "DELETE",
+    path: "/experimental/project/:projectID/copy",
+    body: "copy",
+    project: "released",
+  },
   "v2.projectCopy.refresh": { method: "POST", path: "/experimental/project/:projectID/copy/refresh" },
 } as const satisfies Record<string, Route>
 

@@ -6,7 +6,6 @@ import type { ErrorAnswer } from "../../contract/errors.ts"
 import { ForbiddenError } from "../../contract/errors.ts"
 import { SessionID } from "../../contract/identifier.ts"
 import { globalProjectID } from "../../contract/project.ts"
-import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
 import { MCP } from "../mcp/mcp.ts"
@@ -109,21 +108,11 @@ const hasValidTicket = Effect.fnUntraced(function* ({ operation, params }: Match
   return (yield* PtyTicket).isValid(url.searchParams.getAll("ticket").at(-1)!, scope)
 })
 
-const startsNothing: ReadonlySet<Operation> = new Set([
-  // who browses for a folder must not run the plug-ins of all that they pass, nor make projects of them
-  "file.list",
-  "find.files",
-  "v2.fs.list",
-  "v2.fs.find",
-  // as long as a turn, which holds its instance itself
-  "v2.session.wait",
-])
-
 /** Binds the request to its directory, or to that of the session in its path, or hands it to the server that has it. */
 const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
   const sessions = yield* Session
   const instances = yield* InstanceStore
-  const { operation, params } = match
+  const { operation, route, params } = match
   const session = params.sessionID
     ? yield* Effect.orElseSucceed(sessions.get(params.sessionID as SessionID), () => undefined)
     : undefined
@@ -133,7 +122,7 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
   if (plan.type === "InvalidWorkspace")
     return yield* invalidRequest("Invalid workspace query parameter", { kind: "Query", field: "workspace" })
   if (plan.type === "MissingWorkspace") return yield* notFound(`Workspace not found: ${plan.workspaceID}`)
-  if (startsNothing.has(match.operation))
+  if (route.project === "unopened")
     return yield* handle(match, request, url).pipe(
       Effect.provideService(AskedDirectory, plan.directory),
       Effect.provideService(CurrentWorkspace, plan.workspaceID),
@@ -141,29 +130,13 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
   // a server that stops doesn't wait for a folder that is slow to start
   const loading = instances.load({ directory: plan.directory })
   const instance = yield* Effect.interruptible(
-    takesChanges.has(operation) ? Effect.flatMap(loading, withSavedChanges) : loading,
+    route.project === "renewed" ? Effect.flatMap(loading, withSavedChanges) : loading,
   )
   return yield* handle(match, request, url).pipe(
     Effect.provideService(CurrentInstance, instance),
     Effect.provideService(CurrentWorkspace, plan.workspaceID),
   )
 })
-
-/** What begins work, and what a page asks first when it opens a folder. */
-const takesChanges: ReadonlySet<Operation> = new Set([
-  "config.get",
-  "command.list",
-  "app.agents",
-  "app.skills",
-  "session.prompt",
-  "session.promptAsync",
-  "session.command",
-  "session.shell",
-  "v2.session.prompt",
-  "v2.session.command",
-  "v2.session.skill",
-  "v2.session.shell",
-])
 
 /** The instance as its files are now, whoever has changed them: rules must act once they are saved. */
 const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext) {
@@ -191,19 +164,6 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
   return renewed
 })
 
-const holdsNothing: ReadonlySet<Operation> = new Set([
-  // for as long as a page is there, or the user in the browser: no folder can wait for that
-  "pty.connect",
-  "v2.pty.connect",
-  "tui.controlNext",
-  "provider.oauth.callback",
-  "mcp.auth.authenticate",
-  // these let a folder go, which may be the one that asks
-  "worktree.remove",
-  "experimental.workspace.remove",
-  "v2.projectCopy.remove",
-])
-
 /**
  * Runs the handler, and keeps its instance until then. What only reads ends when the client leaves; what changes
  * something runs to its end.
@@ -223,8 +183,9 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
       : Effect.void,
   )
   const { holdInstance } = yield* InstanceStore
+  const isReleased = match.route.socket || match.route.project === "released"
   const task = handler(fields).pipe(Effect.ensuring(afterAnswer), Effect.provideService(AfterAnswer, marks))
-  const held = (yield* CurrentInstance) && !holdsNothing.has(match.operation) ? holdInstance(task) : task
+  const held = (yield* CurrentInstance) && !isReleased ? holdInstance(task) : task
   const result = yield* match.route.method === "GET" ? Effect.interruptible(held) : toItsEnd(held)
   if (HttpServerResponse.isHttpServerResponse(result)) return result
   return result instanceof Reply

@@ -80,7 +80,7 @@ const answers: Readonly<Record<string, Mapping>> = {
   FileTooLargeError: inWords(Errors.UnknownError),
   FileMissingError: ({ path }) => Errors.NotFoundError.answer({ message: `File not found: ${path}` }),
   InvalidPatternError: inWords(Errors.UnknownError),
-  FileNameError: () => Errors.InvalidRequestError.answer({ message: "No file can have this name" }),
+  FilePathError: inWords(Errors.InvalidRequestError),
   SnapshotError: ({ message, inUse: file }) =>
     file === undefined ? Errors.UnknownError.answer({ message }) : Errors.FileInUseError.answer({ file, message }),
   SummarizeError: inWords(Errors.UnknownError),

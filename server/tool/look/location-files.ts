@@ -17,8 +17,9 @@ export class FileTooLargeError extends Schema.TaggedError<FileTooLargeError>()("
 }) {}
 /** `path` is as the client gave it. */
 class FileMissingError extends Schema.TaggedError<FileMissingError>()("FileMissingError", { path: Schema.String }) {}
-class FileNameError extends Schema.TaggedError<FileNameError>()("FileNameError", { path: Schema.String }) {}
-type Failure = FileAccessError | FileTooLargeError | FileMissingError | FileNameError
+/** No path that can be shown at all, which a client may be told. */
+class FilePathError extends Schema.TaggedError<FilePathError>()("FilePathError", { message: Schema.String }) {}
+type Failure = FileAccessError | FileTooLargeError | FileMissingError | FilePathError
 
 interface FileBytes {
   readonly content: Uint8Array
@@ -30,11 +31,12 @@ const access = <A>(path: string, work: () => Promise<A>) =>
   Effect.tryPromise({
     try: work,
     catch: (error): Failure => {
-      if (error instanceof FileAccessError || error instanceof FileTooLargeError) return error
+      if (error instanceof FileAccessError || error instanceof FileTooLargeError || error instanceof FilePathError)
+        return error
       const { code, message } = error as NodeJS.ErrnoException
       if (code === "ENOENT" || code === "ENOTDIR") return new FileMissingError({ path })
       return code === "ERR_INVALID_ARG_VALUE" || code === "ENAMETOOLONG"
-        ? new FileNameError({ path })
+        ? new FilePathError({ message: "No file can have this name" })
         : new FileAccessError({ message })
     },
   })
@@ -51,7 +53,7 @@ const inside = async (directory: string, path: string) => {
 export const readFileIn = (directory: string, path: string): Effect.Effect<FileBytes, Failure> =>
   access(path, async () => {
     const { real, info } = await inside(directory, path)
-    if (!info.isFile()) throw new FileAccessError({ message: "Path is not a file" })
+    if (!info.isFile()) throw new FilePathError({ message: "Path is not a file" })
     if (info.size > settings.largestShownFile) {
       const [size, limit] = [info.size, settings.largestShownFile].map((bytes) => `${Math.ceil(bytes / 1024 ** 2)} MB`)
       throw new FileTooLargeError({ message: `The file is too large to be shown: ${size}, the limit is ${limit}` })
@@ -63,7 +65,7 @@ export const readFileIn = (directory: string, path: string): Effect.Effect<FileB
 export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<FileEntry[], Failure> =>
   access(path, async () => {
     const { full, real, info } = await inside(directory, path)
-    if (!info.isDirectory()) throw new FileAccessError({ message: "Path is not a directory" })
+    if (!info.isDirectory()) throw new FilePathError({ message: "Path is not a directory" })
     const order = new Intl.Collator(undefined, { numeric: true }).compare
     const entries = await readdir(real, { withFileTypes: true })
     const named = (wanted: "isDirectory" | "isFile") =>
