@@ -138,6 +138,8 @@ export interface BridgeCalls {
 export interface BridgeSubscriptions {
   onDeepLink: [urls: string[]]
   onMenuCommand: [command: string]
+  /** The system could not open this address. */
+  onLinkFailed: [url: string]
   /** Settings or drafts were damaged: where the old file lies now. Each is told once. */
   onSetAside: [path: string]
   /** The shell itself has changed a record of the page. */
@@ -285,6 +287,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.startServer": "call",
   onDeepLink: "subscription",
   onMenuCommand: "subscription",
+  onLinkFailed: "subscription",
   onSetAside: "subscription",
   onStored: "subscription",
   onZoomFactorChanged: "subscription",

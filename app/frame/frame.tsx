@@ -20,6 +20,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
+import { writeClipboard } from "../ui/clipboard.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
 import { useDeletedSessions } from "./deleted-sessions.ts"
@@ -74,6 +75,17 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
         persistent: true,
         title: t("toast.damaged.title"),
         description: t("toast.damaged.description", { path }),
+      }),
+    )
+    onCleanup(() => off?.())
+  })
+  onMount(() => {
+    const off = platform.onLinkFailed?.((url) =>
+      showToast({
+        variant: "error",
+        title: t("toast.link.failed"),
+        description: url,
+        actions: [{ label: t("session.share.copy.copyLink"), onClick: () => void writeClipboard(url) }],
       }),
     )
     onCleanup(() => off?.())

@@ -76,11 +76,13 @@ const ResolvedTargetSessionRoute = (props: { server: ServerKey; sessionID: strin
   createEffect(() => {
     const sessionId = rootID()
     if (!sessionId || !tabs.ready()) return
-    untrack(() => {
-      const tab = tabs.addSessionTab({ server: props.server, sessionId })
-      tabs.remember(tab)
-      tabs.rememberSessionInfo(tab, lineage()!.root)
-    })
+    untrack(() => tabs.remember(tabs.addSessionTab({ server: props.server, sessionId })))
+  })
+  createEffect(() => {
+    const root = lineage()?.root
+    if (!root || !tabs.ready()) return
+    const { id: sessionId, title, directory } = root // it gets its title after its first prompt
+    untrack(() => tabs.rememberSessionInfo({ type: "session", server: props.server, sessionId }, { title, directory }))
   })
   return (
     <Show when={directory()} keyed>

@@ -6,13 +6,15 @@ import type { Application } from "../main/running.ts"
 import { checkAppExists, resolveAppPath } from "../main/find-application.ts"
 import { githubRepository } from "../main/github.ts"
 import { openFile, openFileUrl } from "../main/open-file.ts"
+import { openLink } from "../main/open-link.ts"
 import { createPickerGrants, pickedFileReader } from "../main/picked-files.ts"
 import { readWorkspaceText, writeWorkspaceText } from "../main/workspace-text.ts"
 import { settings } from "../settings.ts"
 import type { Handlers } from "./handler.ts"
 
 /** Files, and what other applications do with them. */
-export const fileCalls = ({ platform, nativeText }: Application) => {
+export const fileCalls = (application: Application) => {
+  const { platform, nativeText } = application
   const { dialogs, clipboard, shell } = platform
   const grants = createPickerGrants(nativeText, pickedFileReader(nativeText), settings.pickedFiles)
   const describe = async (path: string) => {
@@ -48,7 +50,7 @@ export const fileCalls = ({ platform, nativeText }: Application) => {
       const image = await clipboard.image()
       return image && new Uint8Array(image)
     },
-    openExternal: (_, url) => shell.openUrl(url),
+    openExternal: ({ window }, url) => openLink(application, window, url),
     openPath: (_, path, application) => openFile(shell, path, application),
     openLocalFile: (_, url) => openFileUrl(shell, url),
     revealPath: (_, path) =>

@@ -102,6 +102,17 @@ test("the user hears once where damaged settings lie now", async () => {
   await end(fake)
 })
 
+test("a link that the system can't open is told in its window, wherever it was pressed", async () => {
+  const fake = await start()
+  const [one] = fake.windows
+  fake.platform.shell.openUrl = () => Promise.reject(new Error("xdg-open: not found"))
+  one!.page.emit("windowRequested", { url: "https://a.example/" })
+  await expect(fake.call(one!, "openExternal", "https://b.example/")).rejects.toThrow("not found")
+  const told = one!.pushed.filter(({ name }) => name === "onLinkFailed").map(({ values }) => values[0])
+  expect(told).toEqual(["https://a.example/", "https://b.example/"])
+  await end(fake)
+})
+
 test("a page that doesn't load is told in the language of the last page that did", async () => {
   const messages = { ...DESKTOP_NATIVE_ENGLISH, "desktop.recovery.loadFailed": "Окно не загрузилось." }
   const first = await start()

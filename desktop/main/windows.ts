@@ -3,6 +3,7 @@ import { schemeOrigin } from "../../contract/origins.ts"
 import type { AppWindow, Rect } from "../platform/types.ts"
 import type { DraftStore } from "./drafts.ts"
 import { handOverDrafts } from "./left-drafts.ts"
+import { openLink } from "./open-link.ts"
 import { installRecoveryHandlers } from "./recovery.ts"
 import type { Services } from "./services.ts"
 import { createWindowRegistry } from "./window-registry.ts"
@@ -63,7 +64,7 @@ export const createMainWindows = async (services: Services, drafts: DraftStore) 
     registry.focused(id)
     installRecoveryHandlers(services, window, id)
     window.page.on("windowRequested", ({ url }) => {
-      platform.shell.openUrl(url).catch((error: unknown) => desktopLog.log("window", "link not opened", { url, error }))
+      openLink(services, window, url).catch(() => {})
     })
     window.onChange((what) => {
       if (what === "focus" && window.isFocused()) registry.focused(id)

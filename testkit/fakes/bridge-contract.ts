@@ -338,11 +338,11 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "onDeepLink onMenuCommand onPreviewSnapshot onSetAside onStored",
+    "onDeepLink onLinkFailed onMenuCommand onPreviewSnapshot onSetAside onStored",
     async ({ open }) => {
       const bridge = await open()
-      const { onDeepLink, onMenuCommand, onPreviewSnapshot, onSetAside, onStored } = bridge
-      for (const subscribe of [onDeepLink, onMenuCommand, onPreviewSnapshot, onSetAside, onStored])
+      const { onDeepLink, onLinkFailed, onMenuCommand, onPreviewSnapshot, onSetAside, onStored } = bridge
+      for (const subscribe of [onDeepLink, onLinkFailed, onMenuCommand, onPreviewSnapshot, onSetAside, onStored])
         subscribe(() => {})()
     },
   ],

@@ -138,6 +138,7 @@ export const dict = {
   "toast.mcp.signIn.description": "Until then the agent doesn't see this MCP server's tools.",
   "toast.fault.title": "Not working: {{name}}",
   "toast.project.reloadFailed.title": "Could not load {{project}}",
+  "toast.link.failed": "The system couldn't open the link",
   "toast.damaged.title": "Saved settings were damaged",
   "toast.damaged.description": "Corvane has begun anew where they can't be read. The old file is kept: {{path}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",

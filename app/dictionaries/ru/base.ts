@@ -253,6 +253,7 @@ export const dict = {
   "toast.mcp.signIn.description": "Без входа агент не видит инструментов этого сервера MCP.",
   "toast.fault.title": "Не работает: {{name}}",
   "toast.project.reloadFailed.title": "Не удалось загрузить проект {{project}}",
+  "toast.link.failed": "Система не смогла открыть ссылку",
   "toast.damaged.title": "Сохранённые настройки повреждены",
   "toast.damaged.description": "То, что не удалось прочитать, начато заново. Старый файл сохранён: {{path}}",
   "toast.saving.description":

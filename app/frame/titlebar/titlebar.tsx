@@ -7,6 +7,7 @@ import { useCommand, type CommandOption } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { tabKey } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
+import { sessionTitle } from "../../sync/error-text.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { usePageCover } from "../../ui/page-cover.tsx"
@@ -50,7 +51,7 @@ export const Titlebar = (props: TitlebarProps) => {
   // the task bar tells windows apart by it
   createEffect(() => {
     const tab = tabs.current()
-    const title = tab && info[tabKey(tab)]?.title
+    const title = tab && sessionTitle(info[tabKey(tab)]?.title, t)
     document.title = title ? `${title} · Corvane` : "Corvane"
   })
 
