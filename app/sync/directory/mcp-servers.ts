@@ -1,0 +1,74 @@
+import type { QueryClient } from "@tanstack/solid-query"
+import type { Client } from "../../../contract/client.ts"
+import { pathKey } from "../../../contract/path-key.ts"
+import type { ServerSDK } from "../../client/server-sdk.ts"
+import type { useLanguage } from "../../i18n/language.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { formatServerError } from "../error-text.ts"
+import type { QueryOptionsApi } from "../queries.ts"
+import type { McpStatus } from "./directory-store.ts"
+
+interface McpServersInput {
+  readonly sdk: ServerSDK
+  readonly cache: QueryClient
+  readonly queryOptions: QueryOptionsApi
+  readonly language: ReturnType<typeof useLanguage>
+  readonly clientFor: (directory: string) => Client<true>
+  readonly known: (directory: string) => Readonly<Record<string, McpStatus>>
+}
+
+/** Connects the MCP servers of directories. */
+export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor, known }: McpServersInput) => {
+  const toggle = async (directory: string, name: string) => {
+    const status = known(directory)[name]?.status
+    if (!status) return
+    const action = status === "connected" || status === "pending" ? "disconnect" : "connect"
+    try {
+      if (status === "needs_auth") {
+        const { data } = await clientFor(directory).mcp.auth.authenticate({ name })
+        const reason = "error" in data ? `: ${data.error}` : ""
+        if (data.status !== "connected") throw new Error(language.t("mcp.auth.incomplete") + reason)
+      } else await sdk.api.mcp[action]({ server: name, location: { directory } })
+    } finally {
+      await cache.invalidateQueries({ queryKey: queryOptions.mcp(directory).queryKey })
+      await cache.invalidateQueries({ queryKey: queryOptions.mcpResources(directory).queryKey })
+    }
+  }
+
+  const refresh = async (directory: string) => {
+    const { queryKey, queryFn } = queryOptions.mcp(directory)
+    const statuses = await queryFn()
+    cache.setQueryData(queryKey, statuses)
+    return statuses
+  }
+
+  /** By folder and name: the servers whose sign-in the user has been told of. */
+  const told = new Set<string>()
+  return {
+    toggle,
+    refresh,
+    /** The tools of a server that wants a sign-in are missing until then, and nobody else says so. */
+    async tellSignIn(directory: string, server: string) {
+      const statuses = await refresh(directory).catch(() => ({}) as Record<string, McpStatus>)
+      const key = JSON.stringify([pathKey(directory), server])
+      const isMissing = statuses[server]?.status === "needs_auth"
+      if (isMissing === told.has(key)) return
+      if (!isMissing) return void told.delete(key)
+      told.add(key)
+      const signIn = () =>
+        void toggle(directory, server).catch((error: unknown) =>
+          showToast({
+            variant: "error",
+            title: language.t("corvane.integrations.connectFailed"),
+            description: formatServerError(error, language.t),
+          }),
+        )
+      showToast({
+        title: language.t("toast.mcp.signIn.title", { server }),
+        description: language.t("toast.mcp.signIn.description"),
+        persistent: true,
+        actions: [{ label: language.t("corvane.integrations.signIn"), onClick: signIn }],
+      })
+    },
+  }
+}
