@@ -29,13 +29,11 @@ export const ServerConnection = {
     if (connection.type === "ssh") return `ssh:${connection.host}`
     return connection.variant === "wsl" ? `wsl:${connection.distro}` : "sidecar"
   },
-  /** The server that the desktop shell runs on this computer. */
-  builtin: (connection: ServerConnection): boolean => connection.type === "sidecar" && connection.variant === "base",
-  /** Whether the server sees the files of this computer under the same paths. */
-  local: (connection?: ServerConnection): boolean =>
-    connection !== undefined &&
-    (ServerConnection.builtin(connection) ||
-      (connection.type === "http" && isLocalHost(connection.http.url) !== undefined)),
+  /**
+   * The server that the desktop shell runs on this computer. Of it alone it's certain that it sees this computer's files
+   * under the same paths: behind an address such as 127.0.0.1 there may be a tunnel.
+   */
+  builtin: (connection?: ServerConnection): boolean => connection?.type === "sidecar" && connection.variant === "base",
 }
 
 export const isLocalHost = (url: string): "local" | undefined => {

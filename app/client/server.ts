@@ -181,7 +181,7 @@ const createServers = (props: ServerInput): Servers => {
 
   return {
     ready,
-    isLocal: () => ServerConnection.local(current()),
+    isLocal: () => ServerConnection.builtin(current()),
     get key() {
       return key()
     },

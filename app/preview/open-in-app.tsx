@@ -35,7 +35,7 @@ export const useOpenInApp = (input: { directory: Accessor<string> }) => {
   const find = (id: string) => options().find((option) => option.id === id)
   // the session's server, which needn't be the active one: its folder must be on this computer
   const canOpen = () =>
-    platform.platform === "desktop" && !!platform.openPath && ServerConnection.local(serverSDK().server)
+    platform.platform === "desktop" && !!platform.openPath && ServerConnection.builtin(serverSDK().server)
   const fail = (description?: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })
 
   return {

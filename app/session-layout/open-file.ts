@@ -15,7 +15,7 @@ export const useOpenOutside = () => {
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const { t } = useLanguage()
-  const canOpen = () => platform.openPath !== undefined && ServerConnection.local(serverSDK().server)
+  const canOpen = () => platform.openPath !== undefined && ServerConnection.builtin(serverSDK().server)
   const open = async (path: string) => {
     const isOpen =
       canOpen() &&

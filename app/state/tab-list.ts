@@ -129,6 +129,14 @@ export const removeClosedTabs = (
 ): ReadonlyArray<ClosedTab> =>
   closed.filter(({ tab }) => tab.type === "draft" || tab.server !== server || !sessionIDs.includes(tab.sessionId))
 
-/** What is shown when the tab goes: its right neighbour, else its left one, else null. Nothing for a tab in the background. */
-export const nextTabAfterClose = (tabs: ReadonlyArray<Tab>, index: number, active: boolean): Tab | null | undefined =>
-  active ? (tabs[index + 1] ?? tabs[index - 1] ?? null) : undefined
+/**
+ * What is shown when the tab goes: its nearest right neighbour that stays, else its left one, else null. Nothing for a tab
+ * in the background.
+ */
+export const nextTabAfterClose = (
+  tabs: ReadonlyArray<Tab>,
+  index: number,
+  active: boolean,
+  stays: (tab: Tab) => boolean = () => true,
+): Tab | null | undefined =>
+  active ? (tabs.slice(index + 1).find(stays) ?? tabs.slice(0, Math.max(index, 0)).findLast(stays) ?? null) : undefined

@@ -1,6 +1,6 @@
 import { createRoot, type Owner } from "solid-js"
 
-interface TabMemory {
+export interface TabMemory {
   get<T>(tabKey: string, name: string): T | undefined
   /** The value under the name, made on first demand in a reactive scope that lasts as long as the tab. */
   ensure<T>(tabKey: string, name: string, init: () => T): T

@@ -41,8 +41,6 @@ export interface ServerContext {
   readonly queryClient: QueryClient
   readonly sdk: ServerSDK
   readonly sync: ServerSync
-  /** The server sees the files of this computer. */
-  readonly isLocal: boolean
   readonly projects: Omit<ServerProjects, "list" | "recentlyClosed"> & {
     list(): ReadonlyArray<ListedProject>
     /** Those that the server still knows, the last closed first. */
@@ -115,7 +113,6 @@ export const createServerCtx = (
     queryClient: createQueryClient(),
     sdk,
     sync,
-    isLocal: ServerConnection.local(connection),
     projects: { ...projects, list, recentlyClosed },
   }
 }

@@ -33,7 +33,7 @@ export const createHomeProjectsController = (home: HomeController) => {
   const notifications = (server: ServerConnection) =>
     notification.ensureServerState(ServerConnection.key(server)).project
   const canReveal = (server: ServerConnection | undefined) =>
-    platform.platform === "desktop" && platform.openPath !== undefined && ServerConnection.local(server)
+    platform.platform === "desktop" && platform.openPath !== undefined && ServerConnection.builtin(server)
 
   return {
     openSettings,

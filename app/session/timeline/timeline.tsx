@@ -58,7 +58,7 @@ export const MessageTimeline = (props: TimelineProps) => {
   const cached = timelineCache.get(sessionKey)
 
   const menu = createChatFileMenu({
-    local: () => ServerConnection.local(serverSDK().server),
+    local: () => ServerConnection.builtin(serverSDK().server),
     openFile: (path) => props.review.openFile(path),
   })
   const [toolOpen, setToolOpen] = createStore({ ...cached?.toolOpen })

@@ -124,10 +124,10 @@ test("a server stays the same one at a new address; a removed one's session leav
   await expect.poll(form.defaultKey).toBe("sidecar")
 })
 
-test("a server with unsent drafts is removed only after a question", async () => {
+test("a server with unsent drafts is removed only after a question, also where one holds no more than a skill", async () => {
   const { form, add, keys, tabs } = await open()
   await add("a.test")
-  await tabs.newDraft({ server: "http://a.test", directory: "/work" }, "Half a thought")
+  await tabs.newDraft({ server: "http://a.test", directory: "/work" }, { name: "review" })
   const asked = () => [...document.querySelectorAll("button")].find(({ type }) => type === "submit")
   await expect.poll(async () => (await form.handleRemove("http://a.test"), asked())).toBeTruthy()
   expect(keys()).toContain("http://a.test")

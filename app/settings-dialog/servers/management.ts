@@ -13,7 +13,6 @@ import { useCheckServerHealth } from "../../client/health.ts"
 import { useServer, withoutCredentials, type AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
-import { tabKey, type Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -212,9 +211,7 @@ export const useServerManagementController = () => {
     resetForm,
     submitForm,
     async handleRemove(key: ServerKey): Promise<void> {
-      // a draft is named after what is written in it
-      const isWritten = (tab: Tab) => tab.type === "draft" && tab.server === key && tabs.info[tabKey(tab)]?.title
-      const drafts = tabs.store.filter(isWritten).length
+      const drafts = tabs.unsentDrafts(key)
       if (!drafts) return remove(key)
       const onConfirm = () => {
         dialog.close()
