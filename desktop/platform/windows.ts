@@ -257,7 +257,10 @@ export class BrowserWindows implements Windows, Scheme {
     const program = findEngine()
     const { DISPLAY, WAYLAND_DISPLAY } = process.env
     if (process.platform === "linux" && !this.#options.headless && !DISPLAY && !WAYLAND_DISPLAY)
-      throw new Error("Corvane needs a screen, and finds none: neither DISPLAY nor WAYLAND_DISPLAY is set.")
+      throw new Error(
+        "Corvane needs a screen, and finds none: neither DISPLAY nor WAYLAND_DISPLAY is set. " +
+          "The server runs without a window, too: docs/server.md tells how.",
+      )
     await this.#ending
     await prepareProfile(join(this.#options.userData, "engine"))
     const browser = (this.#browser = new BrowserProcess(program, list))
