@@ -8,6 +8,10 @@ import { TerminalPanelV2 } from "./terminal/panel.tsx"
 export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
   const { panel, focusInput } = untrack(() => props.page)
   const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
+  const terminalsStandUnder = () => {
+    if (!panel.isDesktop()) return "session"
+    return panel.desktopV2PanelLayout().stacked ? "side-panel" : undefined
+  }
   // a panel that closes under the user's hands leaves the keys to the composer
   const passFocusOn = (isOpen: boolean) => !isOpen && document.activeElement === document.body && focusInput()
   for (const isOpen of [panel.terminalOpen, panel.desktopReviewOpen])
@@ -21,7 +25,7 @@ export const SessionSidePane = (props: { page: SessionPageState; review: Session
           </Suspense>
         </Show>
         <Show when={panel.terminalOpen()}>
-          <TerminalPanelV2 stacked={panel.desktopV2PanelLayout().stacked || !panel.isDesktop()} size={panel.size} />
+          <TerminalPanelV2 stacked={terminalsStandUnder()} size={panel.size} />
         </Show>
       </div>
     </Show>

@@ -6,7 +6,7 @@ import type { SettingsTab } from "../shell/command.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
 import { TabsV2 } from "../ui/layout/tabs.tsx"
-import { DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
+import { DialogClose, DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
 import { SettingsGeneralV2 } from "./general/general.tsx"
 import { SettingsNote, SettingsPage } from "./page.tsx"
 import { SettingsAppearanceV2 } from "./pages/appearance.tsx"
@@ -52,7 +52,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
       {
         value: "appearance",
         label: "corvane.settings.appearance",
-        icon: "sliders",
+        icon: "sun",
         page: () => <SettingsAppearanceV2 />,
       },
       {
@@ -79,7 +79,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         offered: platform === "desktop",
         page: () => <SettingsUpdatesV2 onReleaseHistory={() => setSelected("release")} />,
       },
-      { value: "privacy", label: "corvane.settings.privacy", icon: "shield", page: () => <SettingsPrivacy /> },
+      { value: "privacy", label: "corvane.settings.privacy", icon: "lock", page: () => <SettingsPrivacy /> },
     ] satisfies Tab[] as Tab[]
   ).filter(isOffered)
   const ofServer: Tab[] = [
@@ -136,6 +136,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
           )}
         </For>
       </TabsV2>
+      <DialogClose />
     </DialogV2>
   )
 }

@@ -32,8 +32,9 @@ const open = (up: Set<string>, defaultServer: string, startup?: Promise<unknown>
     </PlatformProvider>
   ))
   return {
-    text: () => document.body.textContent,
-    isCovered: () => document.querySelector("[data-component=check-overlay]") !== null,
+    /** Without the name on the cover. */
+    text: () => document.body.textContent.replace("Corvane AI", ""),
+    isCovered: () => document.querySelector("[data-component=splash]") !== null,
   }
 }
 

@@ -8,6 +8,7 @@ import { settings as client } from "../client/settings.ts"
 import { settings } from "./settings.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
+import { LoadingSplash } from "./wordmark.tsx"
 import "./alone.css"
 
 const sleep = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))
@@ -84,9 +85,7 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
         </Show>
       </Show>
       <Show when={isLoading()}>
-        <div data-component="check-overlay">
-          <CorvaneMark />
-        </div>
+        <LoadingSplash />
       </Show>
     </>
   )

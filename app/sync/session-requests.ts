@@ -5,23 +5,25 @@ interface Related {
   readonly parentID?: string | undefined
 }
 
-/** The first included request of the session itself, else of its descendants, the nearest generation first. */
-export const sessionTreeRequest = <Request>(
+/** The included requests of the session itself, then of its descendants, the nearest generation first. */
+export function* sessionTreeRequests<Request>(
   sessions: ReadonlyArray<Related>,
   requests: Readonly<Record<string, ReadonlyArray<Request> | undefined>>,
   sessionID: string | undefined,
   include: (request: Request) => boolean = () => true,
-): Request | undefined => {
-  if (!sessionID) return undefined
+): Generator<Request, undefined> {
+  if (!sessionID) return
   const children = Map.groupBy(sessions, ({ parentID }) => parentID)
   // a set is walked on while it grows, and takes nobody twice
   const tree = new Set([sessionID])
   for (const id of tree) {
-    const found = requests[id]?.find(include)
-    if (found) return found
+    yield* requests[id]?.filter(include) ?? []
     for (const child of children.get(id) ?? []) tree.add(child.id)
   }
-  return undefined
 }
+
+export const sessionTreeRequest = <Request>(
+  ...args: Parameters<typeof sessionTreeRequests<Request>>
+): Request | undefined => sessionTreeRequests(...args).next().value
 
 export { sessionTreeRequest as sessionPermissionRequest, sessionTreeRequest as sessionQuestionRequest }

@@ -32,6 +32,7 @@ const ask = (
   const onDecide = vi.fn()
   const props = {
     request: { permission, patterns, always, metadata },
+    further: 2,
     responding: false,
     canAllowDesktopInChat,
     onDecide,

@@ -15,6 +15,8 @@ import "./permission.css"
 
 export const SessionPermissionDock = (props: {
   request: ShownRequest
+  /** How many requests come after this one. */
+  further: number
   responding: boolean
   canAllowDesktopInChat: boolean
   onDecide: (response: PermissionDecision) => void
@@ -68,6 +70,11 @@ export const SessionPermissionDock = (props: {
         <>
           <Icon$1 name="shield" />
           <h2 data-slot="permission-header-title">{title() ?? t("corvane.permission.integration")}</h2>
+          <Show when={props.further}>
+            {(count) => (
+              <span data-slot="permission-further">{t("corvane.permission.further", { count: count() })}</span>
+            )}
+          </Show>
         </>
       }
       footer={

@@ -52,6 +52,7 @@ export const SessionComposerRegion = (props: {
             {(request) => (
               <SessionPermissionDock
                 request={request()}
+                further={state.furtherPermissions()}
                 responding={state.permissionResponding()}
                 canAllowDesktopInChat={state.canAllowDesktopInChat()}
                 onDecide={(response) => {

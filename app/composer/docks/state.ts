@@ -7,7 +7,7 @@ import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { sessionPermissionRequest, sessionQuestionRequest } from "../../sync/session-requests.ts"
+import { sessionQuestionRequest, sessionTreeRequests } from "../../sync/session-requests.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { hasOpenSteps, lastTodos, latestTurn, type Todo } from "./plan.ts"
@@ -55,14 +55,15 @@ export const createSessionComposerController = () => {
   const data = () => sync().data
 
   const questionRequest = createMemo(() => sessionQuestionRequest(data().session, data().question, params.id))
-  const permissionRequest = createMemo(() =>
-    sessionPermissionRequest(
+  const permissionRequests = createMemo(() => [
+    ...sessionTreeRequests(
       data().session,
       data().permission,
       params.id,
       (request) => !permission.autoResponds(request, sdk().directory),
     ),
-  )
+  ])
+  const permissionRequest = createMemo(() => permissionRequests()[0])
   const blocked = createMemo(() => Boolean(permissionRequest() ?? questionRequest()))
   /** Asked while the prompt is still in the page. A session that is opened with its request interrupts nobody. */
   const interruption = createMemo<{ id: string | undefined; isWriting: boolean }>(
@@ -97,6 +98,8 @@ export const createSessionComposerController = () => {
     questionRequest,
     /** One that the page doesn't answer by itself. */
     permissionRequest,
+    /** How many come after it. */
+    furtherPermissions: () => Math.max(0, permissionRequests().length - 1),
     blocked,
     /** A request took the field's place while somebody wrote there. Until they focus something, the keys are the prompt's. */
     isWriting: () => untrack(interruption).isWriting,

@@ -23,6 +23,7 @@ export const dict = {
   "corvane.activity.writing": "Writing a response",
   "corvane.activity.response": "Waiting for the model",
   "corvane.permission.replyFailed": "The answer did not reach the agent. Try again.",
+  "corvane.permission.further": "Then {{count}} more",
   "corvane.permission.integration": "Integration tool",
   "corvane.permission.integrationHint": "The agent wants to use a connected tool.",
   "corvane.permission.integrationTarget": "Tool: {{tool}}",

@@ -23,6 +23,7 @@ export const dict = {
   "corvane.activity.writing": "Пишет ответ",
   "corvane.activity.response": "Ждёт модель",
   "corvane.permission.replyFailed": "Ответ не дошёл до агента. Попробуй ещё раз.",
+  "corvane.permission.further": "Потом ещё {{count}}",
   "corvane.permission.integration": "Инструмент интеграции",
   "corvane.permission.integrationHint": "Агент хочет воспользоваться подключённым инструментом.",
   "corvane.permission.integrationTarget": "Инструмент: {{tool}}",

@@ -35,57 +35,70 @@ const useProjectPage = () => {
   }
 }
 
-/** The row that unfolds the focused server's projects, and these. */
-export const SidebarProjects = () => {
+const useIsUnfolded = () => {
+  const layout = useLayout()
+  const { compact } = useSidebar()
+  return () => !compact() && layout.sidebar.corvaneProjects()
+}
+
+/** The row that unfolds the focused server's projects. */
+export const SidebarProjectsRow = () => {
   const { t } = useLanguage()
   const layout = useLayout()
   const { compact } = useSidebar()
-  const { home, projects } = useCorvaneNavigation()
-  const page = useProjectPage()
+  const { home } = useCorvaneNavigation()
   const isWanted = useIsWanted()
-  const expanded = () => !compact() && layout.sidebar.corvaneProjects()
+  const expanded = useIsUnfolded()
   const hidesWanted = createMemo(() => !expanded() && home.project.list().some(isWanted))
   const openProjects = () =>
     batch(() => {
       layout.sidebar.setCorvaneProjects(!expanded())
       if (compact()) layout.sidebar.setCorvaneCompact(false)
     })
+  return (
+    <SidebarAction
+      icon="folder"
+      label={t("corvane.nav.projects")}
+      tour="projects"
+      controls={listID}
+      expanded={expanded()}
+      onClick={openProjects}
+    >
+      <Show when={hidesWanted()}>
+        <WantedMark />
+      </Show>
+      <Show when={!compact()}>
+        <Icon$1 name="chevron-right" size="small" />
+      </Show>
+    </SidebarAction>
+  )
+}
+
+/** What that row unfolds. */
+export const SidebarProjects = () => {
+  const { t } = useLanguage()
+  const { home, projects } = useCorvaneNavigation()
+  const page = useProjectPage()
+  const expanded = useIsUnfolded()
   const add = () => {
     const server = home.server.focused()
     if (server) projects.project.choose(server)
   }
   return (
-    <>
-      <SidebarAction
-        icon="folder"
-        label={t("corvane.nav.projects")}
-        tour="projects"
-        controls={listID}
-        expanded={expanded()}
-        onClick={openProjects}
-      >
-        <Show when={hidesWanted()}>
-          <WantedMark />
-        </Show>
-        <Show when={!compact()}>
-          <Icon$1 name="chevron-right" size="small" />
-        </Show>
-      </SidebarAction>
-      <div id={listID} data-slot="nested" hidden={!expanded()}>
-        <Show when={expanded()}>
-          <SidebarAction
-            icon="file-tree"
-            label={t("corvane.nav.allProjects")}
-            active={page.isShown()}
-            onClick={() => page.show()}
-          />
-          <SidebarAction icon="plus" label={t("home.project.add")} onClick={add} />
-          <Keyed each={home.project.list()} by={({ worktree }) => worktree}>
-            {(project, index) => <ProjectRow project={project()} index={index()} />}
-          </Keyed>
-        </Show>
-      </div>
-    </>
+    <div id={listID} data-slot="nested" hidden={!expanded()}>
+      <Show when={expanded()}>
+        <SidebarAction
+          icon="file-tree"
+          label={t("corvane.nav.allProjects")}
+          active={page.isShown()}
+          onClick={() => page.show()}
+        />
+        <SidebarAction icon="plus" label={t("home.project.add")} onClick={add} />
+        <Keyed each={home.project.list()} by={({ worktree }) => worktree}>
+          {(project, index) => <ProjectRow project={project()} index={index()} />}
+        </Keyed>
+      </Show>
+    </div>
   )
 }
 

@@ -14,7 +14,7 @@ import { usePelkPages } from "../../vesk/pages.ts"
 import { SidebarFooter } from "./footer.tsx"
 import { useSidebar } from "./model.ts"
 import { useNewChat } from "./new-chat.ts"
-import { SidebarProjects } from "./projects.tsx"
+import { SidebarProjects, SidebarProjectsRow } from "./projects.tsx"
 import { SelectionTools, SidebarSections } from "./sections.tsx"
 import { SidebarViewport } from "./session-rows.tsx"
 import "./sidebar.css"
@@ -111,11 +111,12 @@ const CodeNavigation = () => {
         onClick={() => sessions.openSearch(true)}
       />
       <SidebarAction icon="brain" label={t("corvane.skills.title")} onClick={openSkills} />
+      <Show when={platform.studio && pages()}>
+        <SidebarAction icon="product-studio" label={t("corvane.home.studio")} onClick={studio.open} />
+      </Show>
+      <SidebarProjectsRow />
       <ScrollView viewportRef={setViewport}>
         <SidebarProjects />
-        <Show when={platform.studio && pages()}>
-          <SidebarAction icon="product-studio" label={t("corvane.home.studio")} onClick={studio.open} />
-        </Show>
         <Show when={!compact()}>
           <SidebarViewport.Provider value={viewport}>
             <SidebarSections />

@@ -99,9 +99,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
         {props.fileAction}
       </div>
       <Show when={props.onLineComment !== undefined && hasChangedLines(props.diff) && props.lineCommentHint}>
-        <p data-slot="session-review-v2-comment-hint" title={props.lineCommentHint}>
-          {props.lineCommentHint}
-        </p>
+        <p data-slot="session-review-v2-comment-hint">{props.lineCommentHint}</p>
       </Show>
       <ScrollView data-slot="session-review-v2-diff-scroll" viewportRef={setArea}>
         <Show

@@ -6,12 +6,19 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { useLayout } from "../../state/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
-import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX } from "./settings.ts"
+import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX, SESSION_HEIGHT_MIN } from "./settings.ts"
 
-export const createPanelHeight = () => {
+/** What the panel stands under, if it doesn't have the column to itself. */
+export type StackedUnder = "session" | "side-panel" | undefined
+
+export const createPanelHeight = (under: () => StackedUnder) => {
   const layout = useLayout()
   const viewport = createWindowSize()
-  const max = () => viewport.height * PANEL_SHARE_MAX
+  const max = () => {
+    const share = viewport.height * PANEL_SHARE_MAX
+    if (under() !== "session") return share
+    return Math.max(PANEL_HEIGHT_MIN, Math.min(share, viewport.height - SESSION_HEIGHT_MIN))
+  }
   return { max, value: () => Math.min(layout.terminal.height(), max()) }
 }
 

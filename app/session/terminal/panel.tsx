@@ -10,19 +10,19 @@ import { formatServerError } from "../../sync/error-text.ts"
 import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
-import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
+import { createPanelHeight, TerminalHeightHandle, type StackedUnder } from "./height.tsx"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
 import { SortableTerminalTabV2 } from "./tab.tsx"
 import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
-/** `stacked`: it stands under something, and has its own height. */
-export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
+/** Under something else it has its own height. */
+export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) => {
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
   const { t } = useLanguage()
-  const height = createPanelHeight()
+  const height = createPanelHeight(() => props.stacked)
   const count = createMemo(() => terminals().all().length)
   const active = createMemo(() =>
     terminals()

@@ -11,7 +11,6 @@ import { BasicTool } from "./basic-tool.tsx"
 import { useAuthors, useCards, useParts } from "./context.ts"
 import { createPacedValue } from "./paced-text.ts"
 import { MetaLine } from "./meta-line.tsx"
-import { breakOf } from "./rows/rows.ts"
 import { reasoningPreview } from "./rows/turn-result.ts"
 import { joined } from "./tool-info.ts"
 import "./text-parts.css"
@@ -61,14 +60,9 @@ export const TextPartDisplay = (props: {
   const dialog = useDialog()
   const previewImage = (src: string, alt: string) => void dialog.show(() => <ImagePreview src={src} alt={alt} />)
   const meta = () => {
-    const { agent, providerID, modelID, time, error } = props.message
-    const broken = breakOf(error)
+    const { agent, providerID, modelID, time } = props.message
     const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
-    return joined(
-      ...authors(agent, { providerID, modelID }),
-      duration >= 0 && formatDuration(ui, duration),
-      broken && ui.t(`ui.message.${broken}`),
-    )
+    return joined(...authors(agent, { providerID, modelID }), duration >= 0 && formatDuration(ui, duration))
   }
   return (
     <Show when={text()}>

@@ -49,22 +49,24 @@ interface DialogHeaderProps extends ParentProps {
   hideClose?: boolean | undefined
 }
 
-export const DialogHeader = (props: DialogHeaderProps) => {
+export const DialogHeader = (props: DialogHeaderProps) => (
+  <div data-slot="dialog-header" data-hide-close={props.hideClose ? "" : undefined}>
+    {props.children}
+    <Show when={!props.hideClose}>
+      <DialogClose label={props.closeLabel} />
+    </Show>
+  </div>
+)
+
+/** For a dialog without a header of its own. */
+export const DialogClose = (props: { label?: string | undefined }) => {
   const text = useI18n()
   return (
-    <div data-slot="dialog-header" data-hide-close={props.hideClose ? "" : undefined}>
-      {props.children}
-      <Show when={!props.hideClose}>
-        <Primitive.CloseButton
-          data-slot="dialog-close-button"
-          aria-label={props.closeLabel ?? text.t("ui.common.close")}
-        >
-          <svg data-slot="icon-svg" viewBox="0 0 16 16" width="16" height="16" fill="none" aria-hidden="true">
-            <path d="m3.75 3.75 8.5 8.5M12.25 3.75l-8.5 8.5" />
-          </svg>
-        </Primitive.CloseButton>
-      </Show>
-    </div>
+    <Primitive.CloseButton data-slot="dialog-close-button" aria-label={props.label ?? text.t("ui.common.close")}>
+      <svg data-slot="icon-svg" viewBox="0 0 16 16" width="16" height="16" fill="none" aria-hidden="true">
+        <path d="m3.75 3.75 8.5 8.5M12.25 3.75l-8.5 8.5" />
+      </svg>
+    </Primitive.CloseButton>
   )
 }
 

@@ -65,7 +65,7 @@ export const CorvaneChatCredits = (props: { sessionID?: string | undefined }) =>
       }}
       trigger={
         <>
-          <Icon$1 name="models" size="small" />
+          <Icon$1 name="credits" size="small" />
           <Show
             when={known()}
             fallback={

@@ -79,7 +79,7 @@ export interface Turn {
   readonly previewEnabled: boolean
 }
 
-export const breakOf = (error: MessageError | undefined): Break | undefined => {
+const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
   return error.data.message === answerLeftOpen ? "abandoned" : "interrupted"
 }
