@@ -60,6 +60,7 @@ import { sessionProjectorsNode } from "./session/projectors.ts"
 import { sessionRunStateNode } from "./session/run-state.ts"
 import { sessionNode } from "./session/session.ts"
 import { sessionStatusNode } from "./session/status.ts"
+import { sessionSpendingNode } from "./session/spending.ts"
 import { sessionTodoNode, sessionTodoV2Node } from "./session/todo.ts"
 import { systemContextNode } from "./session/v2/context-sources.ts"
 import { sessionExecutionNode } from "./session/v2/execution.ts"
@@ -117,6 +118,7 @@ export const application = group([
   permissionSavedNode,
   permissionNode,
   sessionTodoNode,
+  sessionSpendingNode,
   sessionNode,
   sessionProjectorsNode,
   sessionStatusNode,

@@ -277,6 +277,10 @@ test("an account isn't told what another one has spent", async () => {
   const model = { providerID: "pelk", modelID: "corvane-coder" }
   await client.session.prompt({ sessionID, model, parts: [{ type: "text", text: "Hello" }] })
   expect(await spent()).toBe(5)
+  const { id: subAgent } = (await client.session.create({ title: "Sub-agent", parentID: sessionID })).data
+  fake.orders.answers.push({ steps: [{ text: "Ready" }], spent: 90 })
+  await client.session.prompt({ sessionID: subAgent, model, parts: [{ type: "text", text: "Hello" }] })
+  expect(await spent()).toBe(95)
   await client.auth.remove({ providerID: "pelk" })
   await signIn("second@example.com")
   expect(await spent()).toBeUndefined()

@@ -3,8 +3,10 @@
 import { Effect, Layer } from "effect"
 import { mkdirSync, watch } from "node:fs"
 import { basename, dirname } from "node:path"
+import { studioMcpName } from "../../contract/mcp.ts"
 import { ConnectionUpdated } from "../../contract/provider-auth.ts"
 import { Provider, providerNode } from "../llm/provider/provider.ts"
+import { MCP, mcpNode } from "../mcp/mcp.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -29,9 +31,19 @@ const layer = Layer.effectDiscard(
     const auth = yield* Auth
     const provider = yield* Provider
     const events = yield* EventV2Bridge
+    const mcp = yield* MCP
     let known = yield* auth.all()
+    /** Gives what was known before. */
+    const learn = Effect.gen(function* () {
+      const before = known
+      known = yield* auth.all()
+      const [old, now] = [before[ProviderID.pelk], known[ProviderID.pelk]]
+      // the agent's way into the studio was opened with the same account
+      if (old && (!now || ownerOf(old) !== ownerOf(now))) yield* mcp.forget(studioMcpName)
+      return before
+    })
     const stop = yield* events.listen(({ type }) =>
-      type === ConnectionUpdated.type ? Effect.map(auth.all(), (now) => void (known = now)) : Effect.void,
+      type === ConnectionUpdated.type ? Effect.asVoid(learn) : Effect.void,
     )
     yield* Effect.addFinalizer(() => stop)
 
@@ -49,8 +61,7 @@ const layer = Layer.effectDiscard(
       return true
     }
     const look = Effect.gen(function* () {
-      const before = known
-      known = yield* auth.all()
+      const before = yield* learn
       const ids = new Set([...Object.keys(before), ...Object.keys(known)])
       yield* tell(
         [...ids].filter((id) => {
@@ -87,5 +98,5 @@ const layer = Layer.effectDiscard(
 export const signInWatchNode = makeGlobalNode({
   service: "sign-in-watch",
   implementation: layer,
-  dependencies: [authNode, providerNode, eventBridgeNode],
+  dependencies: [authNode, providerNode, eventBridgeNode, mcpNode],
 })

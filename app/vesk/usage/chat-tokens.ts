@@ -15,11 +15,14 @@ export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
     const id = sessionID() ?? ""
     return countedMessages(sync().data.message[id], sync().session.get(id))
   }
-  /** Of the whole session, as its server keeps it: the page may have loaded the newest messages only. */
+  /**
+   * Of the whole session, as its server keeps it: the page may have loaded the newest messages only, and what was taken
+   * back was used all the same.
+   */
   const summary = createMemo(() => {
     const loaded = getSessionTokenSummary(messages())
-    const session = sync().session.get(sessionID() ?? "")
-    const all = session?.tokens && !session.revert ? readBucket({ tokens: session.tokens }) : undefined
+    const tokens = sync().session.get(sessionID() ?? "")?.tokens
+    const all = tokens && readBucket({ tokens })
     if (!loaded || !all || all.total < loaded.total) return loaded
     const cacheHitPercent = all.cacheRead && Math.round((all.cacheRead / (all.input + all.cacheRead)) * 100)
     return { ...loaded, ...all, cacheHitPercent }

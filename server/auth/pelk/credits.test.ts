@@ -92,15 +92,3 @@ test("a stream is read in passing, whatever its pieces", async () => {
     expect(seen).toEqual([{ spent: 3, left: 7 }, "cut"])
   }
 })
-
-test("what sub-agents have spent counts with their session", () => {
-  const tracker = createTracker()
-  tracker.step("main", { spent: 11 }, "coder")
-  tracker.step("stage", { spent: 90 }, "coder")
-  expect(tracker.family("main", ["stage", "unused"])).toMatchObject({
-    session: 101,
-    step: 11,
-    steps: 2,
-    models: [{ model: "coder", credits: 101, steps: 2 }],
-  })
-})

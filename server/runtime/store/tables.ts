@@ -104,6 +104,15 @@ create table if not exists todo (
 );
 create index if not exists todo_session_idx on todo (session_id);
 
+create table if not exists session_spending (
+  session_id text not null references session (id) on delete cascade,
+  account text not null, -- a hash: another account isn't told
+  model text not null,
+  credits real not null,
+  steps integer not null,
+  primary key (session_id, account, model)
+);
+
 create table if not exists seen_file (
   session_id text not null references session (id) on delete cascade,
   path text not null,
