@@ -20,6 +20,7 @@ import type { NativeTranslationBundle } from "../contract/native-texts.ts"
 import { ServerConnection, type ServerKey } from "./client/connection.ts"
 import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
+import { McpSignIns } from "./dialogs/mcp-sign-in.tsx"
 import { WindowFrame } from "./frame/frame.tsx"
 import { NewHome } from "./home/page.tsx"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
@@ -217,6 +218,7 @@ const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }
         <LayoutProvider>
           <WindowFrame>
             <QueuesElsewhere />
+            <McpSignIns />
             <ServerKeyed>
               <Show when={props.serverScoped} keyed>
                 {(Scoped) => <Scoped />}

@@ -69,7 +69,9 @@ export interface ServerSync {
   connections(): number
   readonly homeSessions: HomeSessions
   readonly mcp: {
+    /** A sign-in that waits for the browser is given up. */
     toggle(directory: string, name: string): Promise<void>
+    isSigningIn(directory: string, name: string): boolean
     /** Asks for the statuses now, whatever is known or on its way. */
     refresh(directory: string): Promise<Record<string, McpStatus>>
   }

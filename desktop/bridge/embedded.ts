@@ -10,7 +10,7 @@ import type { Handlers } from "./handler.ts"
 
 /** Other pages inside the window: the web preview and the studio. */
 export const embeddedCalls = ({ platform, previews }: Pick<Application, "platform" | "previews">) => {
-  const studios = createStudioViews()
+  const studios = createStudioViews((url) => void platform.shell.openUrl(url).catch(() => {}))
   return {
     previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
     previewNavigate({ window }, id, typed) {

@@ -16,6 +16,8 @@ export const dict = {
   "corvane.integrations.auth": "Needs a sign-in",
   "corvane.integrations.connect": "Connect",
   "corvane.integrations.signIn": "Sign in",
+  "corvane.integrations.remove.description":
+    "Its settings, with the keys in them, will be removed from the configuration.",
   "corvane.integrations.connectFailed": "The server could not be connected",
   "corvane.integrations.studio": "Corvane Studio",
   "corvane.integrations.studioReady": "Lets the agent make pictures and videos.",
@@ -52,5 +54,11 @@ export const dict = {
   "mcp.status.needs_auth": "needs a sign-in",
   "mcp.status.needs_client_registration": "needs a client ID",
   "mcp.status.disabled": "off",
+  "mcp.auth.address.title": "Sign in to “{{server}}”",
+  "mcp.auth.address.description":
+    "Sign in on the page that has opened in the browser. If the last page can't be reached, copy its address here.",
+  "mcp.auth.address.open": "Open the page again",
+  "mcp.auth.address.label": "Address of the last page",
+  "mcp.auth.address.invalid": "This address has no code for this sign-in. Copy the whole address of the last page.",
   "mcp.auth.incomplete": "MCP authorization did not complete",
 }

@@ -81,6 +81,8 @@ export const dict = {
   "corvane.studio.username": "User name",
   "corvane.studio.password": "Password",
   "corvane.studio.refused": "The user name or the password is wrong.",
+  "corvane.studio.discard": "Delete the draft",
+  "corvane.studio.discarded": "The draft is deleted",
   "corvane.studio.signIn": "Sign in",
   "corvane.studio.unavailable": "The web studio doesn’t answer",
   "corvane.studio.openWeb": "Open in the browser",

@@ -16,6 +16,7 @@ export const dict = {
   "corvane.integrations.auth": "Нужен вход",
   "corvane.integrations.connect": "Подключить",
   "corvane.integrations.signIn": "Войти",
+  "corvane.integrations.remove.description": "Его настройки вместе с ключами исчезнут из конфигурации.",
   "corvane.integrations.connectFailed": "Не удалось подключить сервер",
   "corvane.integrations.studio": "Студия Corvane",
   "corvane.integrations.studioReady": "Агент сможет создавать изображения и видео.",
@@ -52,5 +53,11 @@ export const dict = {
   "mcp.status.needs_auth": "нужен вход",
   "mcp.status.needs_client_registration": "нужен идентификатор клиента",
   "mcp.status.disabled": "отключён",
+  "mcp.auth.address.title": "Вход в «{{server}}»",
+  "mcp.auth.address.description":
+    "Войди на странице, которая открылась в браузере. Если последняя страница не загрузится, скопируй сюда её адрес.",
+  "mcp.auth.address.open": "Открыть страницу ещё раз",
+  "mcp.auth.address.label": "Адрес последней страницы",
+  "mcp.auth.address.invalid": "В этом адресе нет кода для этого входа. Скопируй адрес последней страницы целиком.",
   "mcp.auth.incomplete": "Вход на сервер MCP не завершён",
 }

@@ -80,6 +80,8 @@ export const dict = {
   "corvane.studio.username": "Имя пользователя",
   "corvane.studio.password": "Пароль",
   "corvane.studio.refused": "Имя или пароль не подошли.",
+  "corvane.studio.discard": "Удалить черновик",
+  "corvane.studio.discarded": "Черновик удалён",
   "corvane.studio.signIn": "Войти",
   "corvane.studio.unavailable": "Веб-студия не отвечает",
   "corvane.studio.openWeb": "Открыть в браузере",

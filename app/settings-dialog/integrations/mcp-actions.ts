@@ -128,6 +128,8 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
           failed("connectFailed", cause)
         }
       }),
+    isSigningIn: (name: string) => context()?.sync.mcp.isSigningIn(directory() ?? "", name) ?? false,
+    giveUpSignIn: (name: string) => context()?.sync.mcp.toggle(directory()!, name),
     toggle: (name: string) =>
       act(async ({ sync }) => {
         const path = directory()

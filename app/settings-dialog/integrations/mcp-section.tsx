@@ -9,6 +9,8 @@ import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
@@ -97,13 +99,22 @@ const ServerRow = (props: { name: string; status: McpStatus | undefined; actions
       title={props.name === studioMcpName ? t("corvane.integrations.studio") : props.name}
       description={description}
     >
-      <ButtonV2
-        size="small"
-        disabled={props.actions.busy() || !props.status}
-        onClick={() => void props.actions.toggle(props.name)}
+      <Show
+        when={props.actions.isSigningIn(props.name)}
+        fallback={
+          <ButtonV2
+            size="small"
+            disabled={props.actions.busy() || !props.status}
+            onClick={() => void props.actions.toggle(props.name)}
+          >
+            {t(actionLabel(status()))}
+          </ButtonV2>
+        }
       >
-        {t(actionLabel(status()))}
-      </ButtonV2>
+        <ButtonV2 size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>
+          {t("common.cancel")}
+        </ButtonV2>
+      </Show>
       <ServerMenu {...props} />
     </SettingsRowV2>
   )
@@ -116,6 +127,22 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
     const own = entry()
     return own?.type === "remote" ? own : undefined
   }
+  const dialog = useDialog()
+  const askRemoval = () =>
+    void dialog.push(() => (
+      <ConfirmDialog
+        title={t("dialog.server.delete.title", { name: props.name })}
+        cancelLabel={t("common.cancel")}
+        confirmLabel={t("common.delete")}
+        variant="danger"
+        onConfirm={() => {
+          dialog.close()
+          void props.actions.remove(props.name)
+        }}
+      >
+        <p>{t("corvane.integrations.remove.description")}</p>
+      </ConfirmDialog>
+    ))
   const canSignOut = () => props.status?.status === "connected" && remote()?.oauth !== false && !remote()?.headers
   return (
     <Show when={entry()}>
@@ -141,7 +168,7 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
                 </MenuV2.Item>
               </Show>
             </Show>
-            <MenuV2.Item data-tone="danger" onSelect={() => void props.actions.remove(props.name)}>
+            <MenuV2.Item data-tone="danger" onSelect={askRemoval}>
               {t("common.delete")}
             </MenuV2.Item>
           </MenuV2.Content>

@@ -5,6 +5,7 @@ import { renderWithServer } from "../../../testkit/drivers/render-with-server.ts
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import type { ServerKey } from "../../client/connection.ts"
 import type { BrowserBridgeState, Platform } from "../../platform/platform.ts"
+import { DialogProvider } from "../../ui/overlays/dialog-stack.tsx"
 import { useStudioMcp } from "../../vesk/models/studio-mcp.ts"
 import { settings } from "../integrations/settings.ts"
 import { CorvaneIntegrations } from "./integrations.tsx"
@@ -14,7 +15,11 @@ afterEach(() => void vi.useRealTimers())
 const show = (platform: Partial<Platform>, status: () => Response) => {
   const server = new FakeServer()
   server.intercept = (_, operation) => (operation === "mcp.status" ? status() : undefined)
-  const page = () => <CorvaneIntegrations server={"sidecar" as ServerKey} directory="/project" />
+  const page = () => (
+    <DialogProvider>
+      <CorvaneIntegrations server={"sidecar" as ServerKey} directory="/project" />
+    </DialogProvider>
+  )
   return renderWithServer(page, { server, platform: { platform: "desktop", ...platform } })
 }
 const connected = (...names: string[]) =>

@@ -1,4 +1,5 @@
 import type { QueryClient } from "@tanstack/solid-query"
+import { untrack } from "solid-js"
 import type { Client } from "../../../contract/client.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
@@ -7,6 +8,7 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { formatServerError } from "../error-text.ts"
 import type { QueryOptionsApi } from "../queries.ts"
 import type { McpStatus } from "./directory-store.ts"
+import { createMcpSignIns } from "./mcp-sign-in.ts"
 
 interface McpServersInput {
   readonly sdk: ServerSDK
@@ -19,16 +21,18 @@ interface McpServersInput {
 
 /** Connects the MCP servers of directories. */
 export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor, known }: McpServersInput) => {
+  const signIns = createMcpSignIns({ connection: sdk.server, clientFor, t: language.t })
+  const isSigningIn = (directory: string, name: string) => signIns.isWaiting({ directory, name })
+
   const toggle = async (directory: string, name: string) => {
     const status = known(directory)[name]?.status
     if (!status) return
+    if (untrack(() => isSigningIn(directory, name))) return signIns.giveUp({ directory, name })
     const action = status === "connected" || status === "pending" ? "disconnect" : "connect"
     try {
-      if (status === "needs_auth") {
-        const { data } = await clientFor(directory).mcp.auth.authenticate({ name })
-        const reason = "error" in data ? `: ${data.error}` : ""
-        if (data.status !== "connected") throw new Error(language.t("mcp.auth.incomplete") + reason)
-      } else await sdk.api.mcp[action]({ server: name, location: { directory } })
+      if (status === "needs_auth")
+        await signIns.begin({ directory, name }, () => known(directory)[name]?.status === "connected")
+      else await sdk.api.mcp[action]({ server: name, location: { directory } })
     } finally {
       await cache.invalidateQueries({ queryKey: queryOptions.mcp(directory).queryKey })
       await cache.invalidateQueries({ queryKey: queryOptions.mcpResources(directory).queryKey })
@@ -46,6 +50,7 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
   const told = new Set<string>()
   return {
     toggle,
+    isSigningIn,
     refresh,
     /** The tools of a server that wants a sign-in are missing until then, and nobody else says so. */
     async tellSignIn(directory: string, server: string) {

@@ -217,6 +217,7 @@ const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
   const needsAuth = () => ["needs_auth", "needs_client_registration"].includes(props.studio.status())
   const waiting = () => props.studio.busy() || props.studio.status() === "pending"
   const action = () => {
+    if (props.studio.isSigningIn()) return t("common.cancel")
     if (waiting()) return t("corvane.models.mcpConnecting")
     return t(needsAuth() ? "corvane.models.mcpAuthAction" : "corvane.models.mcpConnectAction")
   }
@@ -225,13 +226,16 @@ const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
       <div>
         <h3>{t(needsAuth() ? "corvane.models.mcpAuthTitle" : "corvane.models.mcpConnectTitle")}</h3>
         <p>{t("corvane.models.mcpConnectDescription")}</p>
+        <Show when={props.studio.isSigningIn()}>
+          <small role="status">{t("provider.connect.status.waiting")}</small>
+        </Show>
         <Show when={props.studio.errorMessage()}>{(error) => <small role="alert">{error()}</small>}</Show>
       </div>
       <ButtonV2
         variant="contrast"
         class="corvane-models-mcp-cta"
-        disabled={waiting()}
-        onClick={() => void props.studio.connect()}
+        disabled={waiting() && !props.studio.isSigningIn()}
+        onClick={() => void (props.studio.isSigningIn() ? props.studio.giveUp() : props.studio.connect())}
       >
         {action()}
       </ButtonV2>

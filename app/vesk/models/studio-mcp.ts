@@ -79,6 +79,9 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
       return typeof error === "string" ? error : undefined
     },
     busy,
+    /** The user is at it in the browser, or has left it: it can be given up. */
+    isSigningIn: () => sync().mcp.isSigningIn(directory() ?? "", studioMcpName),
+    giveUp: () => sync().mcp.toggle(directory()!, studioMcpName),
     connect: () => act(bringUp, "studioConnectFailed"),
     disconnect: async () => {
       if (status() === "connected") await act((path) => sync().mcp.toggle(path, studioMcpName), "connectFailed")

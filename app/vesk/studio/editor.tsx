@@ -5,7 +5,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { failureText } from "../../navigation/studio/service.ts"
 import type { StudioDraft } from "../../navigation/studio/work.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { SelectV2 } from "../../ui/controls/select.tsx"
@@ -13,6 +13,8 @@ import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Chips } from "../chips.tsx"
 import { modelLabelId, NsfwBadge, StudioModelPicker, useModelTexts } from "./catalogue.tsx"
 import { createDraftEditor, type DraftEditor } from "./editor-state.ts"
@@ -35,6 +37,13 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
     if (draft.reference) return t("corvane.studio.editImage")
     return t(draft.kind === "video" ? "corvane.studio.newVideo" : "corvane.studio.newImage")
   }
+  const discard = () => {
+    const isWritten = draft.prompt.trim() !== ""
+    const restore = studio.discard(draft.id)
+    if (!isWritten) return
+    const actions = [{ label: t("corvane.dialog.archive.restore"), onClick: restore }]
+    showToast({ title: t("corvane.studio.discarded"), actions })
+  }
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     editor.submit()
@@ -45,6 +54,15 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
         <div class="corvane-studio-column corvane-studio-workspace" data-example={!draft.previous}>
           <header>
             <h1>{title()}</h1>
+            <TooltipV2 value={t("corvane.studio.discard")}>
+              <IconButtonV2
+                variant="ghost-muted"
+                icon={<Icon$1 name="trash" size="small" />}
+                aria-label={t("corvane.studio.discard")}
+                disabled={editor.busy()}
+                onClick={discard}
+              />
+            </TooltipV2>
             <SegmentedControlV2 aria-label={t("corvane.studio.mediaType")} value={draft.kind}>
               <For each={kinds}>
                 {(kind) => (

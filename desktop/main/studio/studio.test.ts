@@ -128,7 +128,8 @@ test("the MCP server is ready only with our resource, scope and issuer", async (
 test("the view shows only a site that has loaded, and holds only the studio's own question", async () => {
   await fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
   const window = fake.windows[0]!
-  const studios = createStudioViews()
+  const opened: string[] = []
+  const studios = createStudioViews((url) => opened.push(url))
   const area = { x: 1000, y: 0, width: 500, height: 500 }
   expect([studios.show(window, null), studios.show(window, { ...area, width: 0.5 }), window.views]).toEqual([
     "loading",
@@ -156,13 +157,20 @@ test("the view shows only a site that has loaded, and holds only the studio's ow
     `${site}/studio/nsfw`,
     false,
   ])
+  expect(page.navigates({ url: "https://example.com/help", redirect: false })).toBe(false)
+  page.emit("windowRequested", { url: "https://example.com/terms" })
+  page.emit("windowRequested", { url: `${site}/studio/works` })
+  expect([opened, page.url()]).toEqual([
+    ["https://example.com/help", "https://example.com/terms"],
+    `${site}/studio/works`,
+  ])
 })
 
 test("a sign-in in one window holds in the others", async () => {
   for (const id of ["first", "second"])
     await fake.platform.windows.open({ id, bounds: {}, title: "", background: "", titleBar: "system" })
   const [first, second] = fake.windows.slice(-2) as [FakeWindow, FakeWindow]
-  const studios = createStudioViews()
+  const studios = createStudioViews(() => {})
   const area = { x: 0, y: 0, width: 500, height: 500 }
   const asked = { url: `${site}/studio`, realm: "PELK Studio", scheme: "Basic", proxy: false }
   const pages = [first, second].map((window) => {

@@ -7,7 +7,13 @@ import { isOnStudioSite, sectionAddress, studioPartition } from "./site.ts"
 
 const aborted = -3
 
-const createStudioView = (window: AppWindow, section: string, onReady: () => void) => {
+interface Shared {
+  /** Shows an address in the user's browser. */
+  readonly openOutside: (url: string) => void
+  readonly onReady: () => void
+}
+
+const createStudioView = (window: AppWindow, section: string, { openOutside, onReady }: Shared) => {
   let status: StudioViewStatus = "loading"
   let challenge: ((answer: [string, string] | null) => void) | undefined
   let bounds: Rect | undefined
@@ -29,7 +35,15 @@ const createStudioView = (window: AppWindow, section: string, onReady: () => voi
     let hasFailed = false
     made.setVisible(false)
     bounds = undefined
-    page.allowNavigation(({ url }) => isOnStudioSite(url))
+    page.allowNavigation(({ url, redirect }) => {
+      if (isOnStudioSite(url)) return true
+      if (!redirect) openOutside(url)
+      return false
+    })
+    page.on("windowRequested", ({ url }) => {
+      if (isOnStudioSite(url)) page.load(url).catch(() => {}) // "loadFailed" tells
+      else openOutside(url)
+    })
     page.onCredentials(({ url, realm, scheme, proxy }) => {
       if (proxy || scheme.toLowerCase() !== "basic" || realm !== "PELK Studio" || !isOnStudioSite(url)) return undefined
       answer(null)
@@ -91,14 +105,14 @@ const createStudioView = (window: AppWindow, section: string, onReady: () => voi
   }
 }
 
-export const createStudioViews = () => {
+export const createStudioViews = (openOutside: Shared["openOutside"]) => {
   const views = new Map<AppWindow, ReturnType<typeof createStudioView>>()
   /** The windows share their sign-in. */
-  const passOn = () => {
+  const onReady = () => {
     for (const view of views.values()) if (view.status() === "access") view.reload()
   }
   const open = (window: AppWindow, section: string) => {
-    const view = createStudioView(window, section, passOn)
+    const view = createStudioView(window, section, { openOutside, onReady })
     views.set(window, view)
     window.onChange((what) => {
       if (what !== "closed") return

@@ -34,11 +34,15 @@ export class SignIns {
     this.#cancel((pending) => pending.servers === servers, "The project was closed or reloaded during the sign-in")
   }
 
-  /** For a caller who opens the address itself, and brings the code to `finish`. */
+  /** For a caller who opens the address itself, and brings the code to `finish` if the browser doesn't find back here. */
   async start(servers: McpServers, target: Target) {
     const pending = this.#begin(servers, target)
     const { authorizationUrl, oauthState } = await pending.authorization
     if (!authorizationUrl) await this.#complete(pending)
+    else
+      waitForCallback(oauthState, pending.life.signal)
+        .then((code) => this.#complete(pending, code))
+        .catch(() => {}) // the browser has told it
     return { authorizationUrl, oauthState }
   }
 

@@ -1,0 +1,73 @@
+import { createEffect, createSignal, on, onMount, Show, untrack } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
+import { ExternalLink } from "../shell/external-link.tsx"
+import { formatServerError } from "../sync/error-text.ts"
+import { mcpSignInElsewhere, type McpSignInElsewhere } from "../sync/directory/mcp-sign-in.ts"
+import { FieldV2 } from "../ui/controls/field.tsx"
+import { TextInputV2 } from "../ui/controls/text-field.tsx"
+import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+
+/** Asks for the address whenever such a sign-in begins in this window. */
+export const McpSignIns = () => {
+  const dialog = useDialog()
+  createEffect(
+    on(mcpSignInElsewhere, (signIn) => signIn && void dialog.push(() => <McpSignInDialog signIn={signIn} />)),
+  )
+  return null
+}
+
+const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const { openExternal } = usePlatform()
+  const signIn = untrack(() => props.signIn)
+  const [address, setAddress] = createSignal("")
+  const [error, setError] = createSignal("")
+  const [busy, setBusy] = createSignal(false)
+  onMount(() => openExternal?.(signIn.url))
+  createEffect(() => signIn.isOver() && dialog.closeSelf())
+  const finish = async () => {
+    setBusy(true)
+    setError("")
+    try {
+      await signIn.finish(address())
+      dialog.closeSelf()
+    } catch (cause) {
+      setError(formatServerError(cause, t))
+    }
+    setBusy(false)
+  }
+  return (
+    <ConfirmDialog
+      title={t("mcp.auth.address.title", { server: signIn.name })}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("common.continue")}
+      incomplete={!address().trim()}
+      busy={busy()}
+      onConfirm={() => void finish()}
+    >
+      <p>{t("mcp.auth.address.description")}</p>
+      <p>
+        <ExternalLink href={signIn.url}>{t("mcp.auth.address.open")}</ExternalLink>
+      </p>
+      <FieldV2 invalid={Boolean(error())}>
+        <FieldV2.Label>{t("mcp.auth.address.label")}</FieldV2.Label>
+        <TextInputV2
+          autofocus
+          dir="ltr"
+          type="url"
+          autocomplete="off"
+          spellcheck={false}
+          placeholder="http://"
+          disabled={busy()}
+          onInput={(event) => setAddress(event.currentTarget.value)}
+        />
+        <Show when={error()}>
+          <FieldV2.Suffix role="alert">{error()}</FieldV2.Suffix>
+        </Show>
+      </FieldV2>
+    </ConfirmDialog>
+  )
+}

@@ -1,0 +1,81 @@
+// Signing in to MCP servers in the browser.
+import { createSignal, untrack } from "solid-js"
+import type { Client } from "../../../contract/client.ts"
+import { pathKey } from "../../../contract/path-key.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import type { Translate } from "../error-text.ts"
+
+/** One for an agent server on another computer, to which the browser of this one may not find back. */
+export interface McpSignInElsewhere {
+  readonly name: string
+  /** The page where the user signs in. */
+  readonly url: string
+  /** Through WSL or a tunnel the browser does find back, and nobody has to bring the address. */
+  readonly isOver: () => boolean
+  /** Takes the address at which the browser has ended. */
+  readonly finish: (address: string) => Promise<void>
+}
+
+const [mcpSignInElsewhere, setElsewhere] = createSignal<McpSignInElsewhere>()
+/** The newest one of this window, for the dialog that asks for the address. */
+export { mcpSignInElsewhere }
+
+interface Place {
+  readonly directory: string
+  readonly name: string
+}
+
+export const createMcpSignIns = ({
+  connection,
+  clientFor,
+  t,
+}: {
+  readonly connection: ServerConnection
+  readonly clientFor: (directory: string) => Client<true>
+  readonly t: Translate
+}) => {
+  /** Those that wait for the browser. */
+  const [waiting, setWaiting] = createSignal<ReadonlyArray<string>>([])
+  const keyOf = ({ directory, name }: Place) => JSON.stringify([pathKey(directory), name])
+  const end = (key: string) => setWaiting((all) => all.filter((other) => other !== key))
+  const incomplete = (reason?: string | null) => new Error(t("mcp.auth.incomplete") + (reason ? `: ${reason}` : ""))
+
+  const here = async (place: Place) => {
+    const key = keyOf(place)
+    setWaiting((all) => [...all, key])
+    try {
+      const { data } = await clientFor(place.directory).mcp.auth.authenticate({ name: place.name })
+      if (data.status !== "connected") throw incomplete("error" in data ? data.error : undefined)
+    } catch (error) {
+      if (untrack(waiting).includes(key)) throw error // else the user has given it up
+    } finally {
+      end(key)
+    }
+  }
+
+  const elsewhere = async ({ directory, name }: Place, isOver: () => boolean) => {
+    const { auth } = clientFor(directory).mcp
+    const { authorizationUrl: url, oauthState } = (await auth.start({ name })).data
+    if (!url) return // the server lets us in as we are
+    const finish = async (address: string) => {
+      const answer = URL.parse(address.trim())?.searchParams
+      const code = answer?.get("code")
+      const refusal = answer?.get("error_description") ?? answer?.get("error")
+      if (answer?.get("state") !== oauthState || !(code || refusal)) throw new Error(t("mcp.auth.address.invalid"))
+      if (!code) throw incomplete(refusal)
+      const { data } = await auth.callback({ name, code })
+      if (data.status !== "connected") throw incomplete("error" in data ? data.error : undefined)
+    }
+    setElsewhere({ name, url, isOver, finish })
+  }
+
+  return {
+    isWaiting: (place: Place): boolean => waiting().includes(keyOf(place)),
+    giveUp: async (place: Place) => {
+      end(keyOf(place))
+      await clientFor(place.directory).mcp.auth.remove({ name: place.name })
+    },
+    begin: (place: Place, isOver: () => boolean) =>
+      ServerConnection.builtin(connection) ? here(place) : elsewhere(place, isOver),
+  }
+}
