@@ -3,6 +3,7 @@ import { Schema, Struct } from "effect"
 import { define, inventory } from "./event.ts"
 import { FileDiff } from "./file-diff.ts"
 import { MessageID, PartID, SessionID } from "./identifier.ts"
+import { pelkProblems } from "./pelk.ts"
 
 /** Milliseconds since the epoch. */
 export const Time = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
@@ -22,6 +23,10 @@ export const ModelRef = Schema.Struct({ providerID: Schema.String, modelID: Sche
 export type ModelRef = typeof ModelRef.Type
 
 // ---- why an answer failed ----
+
+/** Why a provider doesn't give a model that it has. */
+export const ModelProblem = Schema.Literals(["not_connected", ...pelkProblems])
+export type ModelProblem = typeof ModelProblem.Type
 
 const failure = <const Name extends string, const Data extends Schema.Struct.Fields>(name: Name, data: Data) =>
   Schema.Struct({ name: Schema.Literal(name), data: Schema.Struct(data) }).annotate({ identifier: name })
@@ -47,6 +52,7 @@ export const MessageError = Schema.Union([
     ...ModelRef.fields,
     suggestions: Schema.Array(Schema.String),
     message: Schema.String,
+    problem: Schema.optional(ModelProblem),
   }),
   failure("UnknownError", { message: Schema.String }),
 ]).annotate({ identifier: "MessageError" })

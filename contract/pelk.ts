@@ -28,6 +28,10 @@ export const pelkPages = (web: string) => ({
 
 /** The code that a user types in on another device. */
 export const userCodePattern = /^[A-Za-z0-9]{2,12}(?:-[A-Za-z0-9]{2,12}){0,3}$/
+/** Why the service gives no models. */
+export const pelkProblems = ["reauth", "no_models", "denied", "unavailable"] as const
+export type PelkProblem = (typeof pelkProblems)[number]
+
 /** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"
 

@@ -105,6 +105,7 @@ interface Takes {
   "v2.session.shell": { agent?: string; model?: ModelRef | ModelReference }
   "v2.session.compact": { model?: ModelRef | ModelReference }
   "v2.session.permission.reply": At
+  "v2.integration.connect.key": { inputs?: Record<string, string> | undefined }
 }
 
 /** A prompt or command that the server has taken. */

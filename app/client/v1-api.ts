@@ -285,14 +285,15 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         const methods = data[integrationID]
         const found = (methods ?? []).map(({ type, label, prompts }, index) =>
           type === "api"
-            ? { type: "key" as const, label }
+            ? { type: "key" as const, label, prompts }
             : { type: "oauth" as const, id: String(index), label, prompts },
         )
         return located({ id: integrationID, name: integrationID, methods: found, connections: [] }, location)
       },
       connect: {
-        key: async ({ integrationID, key, location }) => {
-          await at(location).auth.set({ providerID: integrationID, auth: { type: "api", key } })
+        key: async ({ integrationID, key, inputs, location }) => {
+          const auth = { type: "api" as const, key, ...(inputs && { metadata: inputs }) }
+          await at(location).auth.set({ providerID: integrationID, auth })
           await disposeInstances(location)
         },
       },

@@ -56,11 +56,19 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const { t } = useLanguage()
   const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
-  const cannotSee = () =>
-    model()?.capabilities.input.image === false &&
-    controller.attachments().some((attachment) => kind(attachment) === "image")
+  /** The first kind of attachment that the model gets only the name of. */
+  const unread = () => {
+    const input = model()?.capabilities.input
+    const files = controller.attachments()
+    if (input?.image === false && files.some((file) => kind(file) === "image")) return "image"
+    return input?.pdf === false && files.some(({ mime }) => mime === "application/pdf") ? "pdf" : undefined
+  }
   /** Nobody but the user can say what a model of his own sees. */
   const isOwnModel = () => isCompatible(sync().data.config.provider?.[model()?.provider.id ?? ""])
+  const unreadText = () => {
+    if (unread() === "pdf") return "corvane.models.cannotReadPdf"
+    return isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee"
+  }
   const modelName = () =>
     model()?.name ??
     (pages() && connection.provider() && connection.needsSignIn()
@@ -93,11 +101,11 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       <Show when={isNormal() && actions.skills().length}>
         <SkillChips controller={controller} actions={actions} />
       </Show>
-      <Show when={isNormal() && cannotSee()}>
+      <Show when={isNormal() && unread()}>
         <div data-slot="composer-skills" role="status">
           <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
             <Icon$1 name="warning" size="small" />
-            <span>{t(isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee")}</span>
+            <span>{t(unreadText())}</span>
           </ButtonV2>
         </div>
       </Show>

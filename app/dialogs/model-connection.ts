@@ -6,16 +6,10 @@ import { usePlatform } from "../platform/platform.ts"
 import { useProviders } from "../state/providers.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../sync/credit-account.ts"
+import { modelProblemTexts } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useConnectProvider } from "./connect/open.tsx"
 import { pelkProblem } from "./pelk-problem.ts"
-
-const messages = {
-  reauth: "corvane.account.reauth",
-  no_models: "corvane.models.noAgentModels",
-  denied: "corvane.models.accessDenied",
-  unavailable: "corvane.models.unavailable",
-} as const
 
 /** How the maker's provider stands on the current server, with the ways in and out. */
 export const useCorvaneModelConnection = (directory: Accessor<string | undefined>) => {
@@ -59,12 +53,14 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   return {
     provider,
     needsSignIn,
+    /** Another plan, or more credits, is what helps. */
+    needsPlan: () => problem() === "no_models" || problem() === "denied",
     /** Only on the built-in server: no other tells whose account it uses. */
     isSignedIn: () => canSignOut() && !needsSignIn(),
     signInLabel: () => t(problem() === "reauth" ? "corvane.account.signInAgain" : "corvane.session.signIn"),
     message: () => {
       const kind = problem()
-      return kind && t(messages[kind])
+      return kind && t(modelProblemTexts[kind])
     },
     canSignOut,
     signingOut,

@@ -1,4 +1,4 @@
-export type PelkProblem = "reauth" | "no_models" | "denied" | "unavailable"
+import type { PelkProblem } from "../../contract/pelk.ts"
 
 /** What the maker's provider reports with its list of models. Older servers tell it only in words. */
 export const pelkProblem = (options: Readonly<Record<string, unknown>> | undefined): PelkProblem | undefined => {

@@ -16,6 +16,7 @@ import { usePrompt } from "../state/prompt.ts"
 import { SESSION_PREVIEW_TAB } from "../state/session-tabs.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { ResizeHandle } from "../ui/layout/resize-handle.tsx"
+import { createGoOn } from "./go-on.ts"
 import { openAttachment, type Attachment } from "./attachment.ts"
 import { useSessionCommands } from "./commands.ts"
 import { SessionComposerDock } from "./composer-dock.tsx"
@@ -49,9 +50,13 @@ export const Page = () => {
   const followups = createFollowups({ page, composer, scroll })
   const revert = createRevert({ page, followups })
   const openPreview = createPreviewOpener(page)
+  const goOn = createGoOn()
   const actions = {
     get revert() {
       return page.isChild() ? undefined : revert.revert
+    },
+    get goOn() {
+      return page.isChild() ? undefined : goOn
     },
     openAttachment: (file: Attachment) => void openAttachment(platform, file),
   }

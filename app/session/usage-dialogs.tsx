@@ -13,6 +13,7 @@ import { ButtonV2 } from "../ui/controls/button.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
 import { BRISK_UPSELL_WINDOW } from "./settings.ts"
+import { usageLimits } from "./timeline/retry.tsx"
 
 const BRISK_UPSELL_PROVIDERS = ["kestrune", "kestrune-brisk"]
 const keysByReason = {
@@ -51,7 +52,7 @@ export const useUsageExceededDialogs = (): void => {
     const isFree = reason === "free_tier_limit"
     // the server's own texts are English
     const text = (own: string, name: "title" | "description" | "actionLabel") =>
-      locale() === "en" ? own : t(`dialog.usageExceeded.${isFree ? "freeTier" : "accountRateLimit"}.${name}`)
+      locale() === "en" ? own : t(`dialog.usageExceeded.${usageLimits[reason]}.${name}`)
     const onClose = (dontShowAgain?: boolean) => {
       setSeen(keys.lastSeenAt, Date.now())
       if (dontShowAgain) setSeen(keys.dontShow, Date.now())

@@ -45,6 +45,11 @@ test.each<[string, unknown, string]>([
     answer("ProviderModelNotFoundError", { providerID: "p", modelID: "m", suggestions: [], reason: "Why" }),
     "Model not found: p/m\nWhy",
   ],
+  [
+    "a model that the plan doesn't allow",
+    answer("ProviderModelNotFoundError", { ...{ providerID: "p", modelID: "m" }, reason: "Почему", problem: "denied" }),
+    "Your plan or your credits don't allow these models.",
+  ],
   ["a folder that has gone", new Error("Directory not found: /a b"), "Folder not found: /a b"],
   ["another body", answer("Other", {}), "raw"],
   ["a text", "as it is", "as it is"],

@@ -1,5 +1,6 @@
 // What the user reads when a request has failed.
 import type { ConfigFault } from "../../contract/config.ts"
+import type { ModelProblem } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
 import { dict as english } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
@@ -48,8 +49,9 @@ type ModelNotFound = Named<{
   readonly providerID: string
   readonly modelID: string
   readonly suggestions?: ReadonlyArray<string>
-  /** Why the provider doesn't have it. */
+  /** Why the provider doesn't have it, in the server's words. */
   readonly reason?: string
+  readonly problem?: ModelProblem
 }>
 
 const isNamed = (value: unknown, ...names: string[]) =>
@@ -84,7 +86,16 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
 export const faultText = ({ kind, path, message }: ConfigFault, translate?: Translate): string =>
   kind === "plugin" ? message : tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 
+export const modelProblemTexts = {
+  not_connected: "corvane.error.notConnected",
+  reauth: "corvane.account.reauth",
+  no_models: "corvane.models.noAgentModels",
+  denied: "corvane.models.accessDenied",
+  unavailable: "corvane.models.unavailable",
+} as const satisfies Record<ModelProblem, string>
+
 export const parseReadableProviderModelNotFoundError = ({ data }: ModelNotFound, translate?: Translate): string => {
+  if (data.problem) return tr(translate, modelProblemTexts[data.problem])
   const suggestions = (data.suggestions ?? []).map((text) => text.trim()).filter(Boolean)
   const found = tr(translate, "error.chain.modelNotFound", {
     provider: data.providerID.trim(),

@@ -70,8 +70,8 @@ const answers: Readonly<Record<string, Mapping>> = {
   PromptError: ({ cause, message }) =>
     known(cause) ?? (diskTrouble(cause) ? undefined : Errors.InvalidRequestError.answer({ message })),
   PromptStoppedError: inWords(Errors.PromptAbortedError),
-  ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
-    Errors.ProviderModelNotFoundError.answer({ providerID, modelID, suggestions, ...(reason && { reason }) }),
+  ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason, problem }) =>
+    Errors.ProviderModelNotFoundError.answer({ providerID, modelID, suggestions, reason, problem }),
   PatchApplyError: ({ message, reason }) => Errors.VcsApplyError.answer({ message, reason }),
   WorktreeError: ({ kind, message }) => Errors.WorktreeError.answer({ name: kind, data: { message } }),
   WorkspaceNotFoundError: inWords(Errors.NotFoundError),

@@ -21,10 +21,9 @@ export const fromError = (
   if (LoadAPIKeyError.isInstance(error))
     return { name: "ProviderAuthError", data: { providerID: context.providerID, message: error.message } }
 
-  // one with a reason of its own isn't misspelt
-  if (error instanceof ModelNotFoundError && !error.reason) {
-    const { providerID, modelID, suggestions = [], message } = error
-    return { name: "ProviderModelNotFoundError", data: { providerID, modelID, suggestions, message } }
+  if (error instanceof ModelNotFoundError) {
+    const { providerID, modelID, suggestions = [], message, problem } = error
+    return { name: "ProviderModelNotFoundError", data: { providerID, modelID, suggestions, message, problem } }
   }
 
   const { code, syscall, message } = systemError(error)

@@ -12,6 +12,7 @@ import { messageIDOf } from "../../client/until-stored.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import type { StudioChoice } from "../../state/model-choice.ts"
 import type { PromptScope, PromptSession } from "../../state/prompt-session.ts"
@@ -28,8 +29,10 @@ import {
 import { typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
+import { loadCommands } from "../../sync/queries.ts"
 import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
@@ -99,6 +102,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
   const connection = useCorvaneModelConnection(() => sdk().directory)
+  const pages = usePelkPages()
+  const platform = usePlatform()
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
   const [stage, setStage] = createSignal<"loading" | "starting">()
@@ -153,7 +158,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const text = promptContent(prompt)
     // who writes faster than the folder loads needn't send twice
     const canAnswer = () => sync().status === "complete" || Boolean(local.agent.current() && selection().current())
-    const isLoaded = () => canAnswer() && (!text.startsWith("/") || sync().data.command_ready)
+    const areCommandsRead = mode === "normal" && text.startsWith("/") ? readCommands(text) : () => true
+    const isLoaded = () => canAnswer() && areCommandsRead()
     /** The composer shows another prompt by now, or nothing. */
     const hasLeft = () => isGone() || options.prompt.capture() !== target
     const isOver = () => isLoaded() || hasLeft() || !isLoading()
@@ -173,6 +179,19 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     } finally {
       setStage(undefined)
     }
+  }
+
+  /** The file of a command that isn't known may have been written since: its words would leave as mere text. */
+  const readCommands = (text: string) => {
+    const { data, set } = sync()
+    const isKnown = () => data.command.some(({ name }) => name === slashWord(text)) || corvaneWorkflow(text, t)
+    if (!data.command_ready || isKnown()) return () => data.command_ready
+    const [isRead, setRead] = createSignal(false)
+    loadCommands(sdk().directory, sdk())
+      .then((command) => set({ command }))
+      .catch(() => {})
+      .finally(() => setRead(true))
+    return isRead
   }
 
   /** Its steps: what is written, how, and where; then it leaves the field, and goes into the queue or out. */
@@ -274,17 +293,26 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
     if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
     const model = selection().current()
-    if (!model || !agent)
+    if (!model || !agent) {
+      // who is signed in to the maker's service learns what it says
+      const problem = model ? undefined : connection.message()
       return void showToast({
         title: t("prompt.toast.modelAgentRequired.title"),
-        // who is signed in to the maker's service learns what it says
-        description: (!model && connection.message()) || t("prompt.toast.modelAgentRequired.description"),
+        description: problem ?? t("prompt.toast.modelAgentRequired.description"),
+        actions: problem ? wayOut() : [],
       })
+    }
     return {
       agent: agent.name,
       model: { providerID: model.provider.id, modelID: model.id },
       variant: selection().variant.current(),
     }
+  }
+
+  const wayOut = () => {
+    if (connection.needsSignIn()) return [{ label: connection.signInLabel(), onClick: connection.connect }]
+    const page = connection.needsPlan() && pages()?.topUp
+    return page ? [{ label: t("corvane.credits.manage"), onClick: () => platform.openExternal?.(page) }] : []
   }
 
   const giveBack = (submission: PromptSubmission, { mode, skill, context, returnComments }: SentAlong) => {

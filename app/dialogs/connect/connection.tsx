@@ -99,7 +99,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
             placeholder={t("provider.connect.apiKey.placeholder")}
             required={t("provider.connect.apiKey.required")}
             refused={t("common.requestFailed")}
-            send={flow.sendKey}
+            send={(key) => flow.sendKey(key, at("key")?.inputs)}
           />
         </Match>
         <Match when={at("code")} keyed>

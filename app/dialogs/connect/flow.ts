@@ -17,7 +17,7 @@ export type Step =
   | { type: "pending" }
   | { type: "methods" }
   | { type: "prompts"; index: number; prompts: ReadonlyArray<SignInPrompt> }
-  | { type: "key" }
+  | { type: "key"; inputs: Record<string, string> | undefined }
   | { type: "code" | "auto"; attempt: SignInAttempt }
   | { type: "error"; error: string }
 
@@ -87,9 +87,9 @@ export const createSignIn = (
     // oxlint-disable-next-line solid/reactivity -- reads the state once
     void run(async (isCurrent) => {
       const chosen = setMethod(methods()[index]!)
-      if (chosen.type === "key") return void setStep({ type: "key" })
       const prompts = chosen.prompts ?? []
       if (!inputs && nextPrompt(prompts, {}, 0) >= 0) return void setStep({ type: "prompts", index, prompts })
+      if (chosen.type === "key") return void setStep({ type: "key", inputs })
       setStep({ type: "pending" })
       const { data } = await integration.oauth.connect({ ...target(), methodID: chosen.id, inputs: inputs ?? {} })
       if (!isCurrent()) return
@@ -141,7 +141,8 @@ export const createSignIn = (
     selectMethod,
     showMethods,
     /** These two reject with the server's refusal. */
-    sendKey: (key: string) => completeAfter(integration.connect.key({ ...target(), key })),
+    sendKey: (key: string, inputs: Record<string, string> | undefined) =>
+      completeAfter(integration.connect.key({ ...target(), key, inputs })),
     sendCode: ({ attemptID }: SignInAttempt, code: string) =>
       completeAfter(integration.oauth.complete({ ...target(), attemptID, code })),
   }

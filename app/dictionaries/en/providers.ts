@@ -15,6 +15,7 @@ export const dict = {
   "corvane.error.creditLimit": "The limit of credits that Corvane AI's “Connected apps” set for Corvane is reached.",
   "corvane.error.modelNotInPlan": "Your plan doesn't include this model.",
   "corvane.error.answerCut": "The answer was cut short: few credits are left, which limits its length.",
+  "corvane.error.notConnected": "This model's provider is not connected.",
   "corvane.error.enterKey": "Enter the key",
   "corvane.models.accessDenied": "Your plan or your credits don't allow these models.",
   "corvane.models.unavailable": "The Corvane AI models are not available right now.",

@@ -24,6 +24,8 @@ export const dict = {
   "corvane.queue.draftOccupied.description": "Send or clear it to edit a queued message.",
   "corvane.queue.draftOccupied.title": "The message field holds a draft",
   "corvane.session.details": "Session details",
+  "corvane.retry.goOn": "Go on.",
+  "corvane.retry.goOnWith": "Go on now with {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Open settings",
   "dialog.usageExceeded.accountRateLimit.description":
     "The usage limit of your plan is reached. To go on with this model now, allow the use of your balance.",

@@ -111,6 +111,7 @@ export const dict = {
   "corvane.models.cannotSee.own":
     "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",
   "corvane.folder.missing": "Папки проекта больше нет на месте. Открыть её под новым именем",
+  "corvane.models.cannotReadPdf": "Эта модель не читает PDF. Выбрать другую",
   "corvane.models.cannotSee": "Эта модель не видит картинки. Выбрать другую",
   "corvane.workflow.auditDescription": "Проверить проект и перечислить найденные проблемы.",
   "corvane.workflow.auditPrompt":

@@ -16,6 +16,7 @@ export const dict = {
     "Достигнут лимит кредитов, заданный для Corvane в «Подключённых приложениях» Corvane AI.",
   "corvane.error.modelNotInPlan": "Эта модель недоступна на твоём тарифе.",
   "corvane.error.answerCut": "Ответ оборвался: кредитов мало, поэтому его длина ограничена.",
+  "corvane.error.notConnected": "Провайдер этой модели не подключён.",
   "corvane.error.enterKey": "Ввести ключ",
   "corvane.models.accessDenied": "Тариф или остаток кредитов не позволяет работать с этими моделями.",
   "corvane.models.unavailable": "Модели Corvane AI сейчас недоступны.",

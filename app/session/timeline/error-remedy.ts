@@ -5,7 +5,7 @@ import { isRecord, parseRecord } from "../../../contract/record.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
-  readonly help: "signIn" | "plan" | "key"
+  readonly help: "signIn" | "plan" | "key" | "connect"
   /** In place of the service's own words, which come in one language. */
   readonly text?: TextKey
 }
@@ -20,6 +20,11 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
   const isOwn = providerID === CORVANE_PROVIDER_ID
   if (error.name === "OutputLengthError" && error.data.reason) return { help: "plan", text: "corvane.error.answerCut" }
   if (error.name === "ProviderAuthError" && !isOwn) return { help: "key" }
+  if (error.name === "ProviderModelNotFoundError") {
+    const { problem } = error.data
+    if (problem === "no_models" || problem === "denied") return { help: "plan" }
+    return problem === "not_connected" && !isOwn ? { help: "connect" } : isOwn ? { help: "signIn" } : undefined
+  }
   if (error.name !== "APIError") return isOwn && error.name !== "MessageAbortedError" ? { help: "signIn" } : undefined
   const { statusCode, responseBody } = error.data
   if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }

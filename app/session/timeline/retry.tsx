@@ -1,11 +1,16 @@
-import { createEffect, createSignal, onCleanup, Show } from "solid-js"
+import { createEffect, createSignal, onCleanup, Show, type ParentProps } from "solid-js"
 import type { SessionStatus } from "../../../contract/session.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Spinner } from "../../ui/status/spinner.tsx"
 
+/** What the texts about each limit are called by. */
+export const usageLimits = { free_tier_limit: "freeTier", account_rate_limit: "accountRateLimit" } as const
+
 /** Why the model's last answer failed, and when it is asked again. */
-export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "retry" }> }) => {
+export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus, { type: "retry" }> }>) => {
   const ui = useI18n()
+  const { t } = useLanguage()
   const [seconds, setSeconds] = createSignal(0)
   createEffect(() => {
     const { next } = props.status
@@ -16,7 +21,8 @@ export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "re
     onCleanup(() => clearInterval(timer))
   })
   const message = () => {
-    const { message } = props.status
+    const { message, action } = props.status
+    if (action) return t(`dialog.usageExceeded.${usageLimits[action.reason]}.description`)
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
     return message
@@ -38,6 +44,7 @@ export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "re
         </p>
       </Show>
       <p data-slot="turn-error-note">{attempt()}</p>
+      {props.children}
     </div>
   )
 }

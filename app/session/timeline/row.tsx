@@ -24,6 +24,7 @@ import { MessageComment } from "./rows/comment.ts"
 import type { RowOf, TimelineRow } from "./rows/rows.ts"
 import { textOf } from "./rows/tool-call.ts"
 import { reasoningHeading, unwrapErrorMessage } from "./rows/turn-result.ts"
+import { LONG_RETRY_MS } from "./settings.ts"
 import { MessageDivider } from "./text-parts.tsx"
 import { Message } from "./user-message.tsx"
 import type { TimelineView } from "./view.ts"
@@ -42,7 +43,7 @@ const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.El
   AssistantPart: (props) => <AssistantRow {...props} />,
   Activity: (props) => <ActivityBlock row={props.row} view={props.view} />,
   Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
-  Retry: (props) => <RetryRow view={props.view} />,
+  Retry: (props) => <RetryRow {...props} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
   Error: (props) => <ErrorRow {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
 }
@@ -142,12 +143,36 @@ const ThinkingRow = (props: { id: string; view: TimelineView }) => {
   )
 }
 
-const RetryRow = (props: { view: TimelineView }) => {
+const RetryRow = (props: RowProps<"Retry">) => {
+  const { t } = useLanguage()
   const retry = () => {
     const status = props.view.status()
     return status.type === "retry" ? status : undefined
   }
-  return <Show when={retry()}>{(status) => <SessionRetry status={status()} />}</Show>
+  /** Nobody wants to sit out a long wait who has another model, or a subscription by now. */
+  const goOn = () => {
+    const { next = 0, action } = retry() ?? {}
+    const sessionID = props.view.projection.message(props.row.userMessageID)?.sessionID
+    const { goOn } = props.view.actions
+    const model = goOn?.modelName()
+    if (!goOn || !model || !sessionID || !(action || next - Date.now() > LONG_RETRY_MS)) return undefined
+    return { model, run: () => void goOn.run(sessionID) }
+  }
+  return (
+    <Show when={retry()}>
+      {(status) => (
+        <SessionRetry status={status()}>
+          <Show when={goOn()}>
+            {(way) => (
+              <ButtonV2 size="small" onClick={() => way().run()}>
+                {t("corvane.retry.goOnWith", { model: way().model })}
+              </ButtonV2>
+            )}
+          </Show>
+        </SessionRetry>
+      )}
+    </Show>
+  )
 }
 
 const ErrorRow = (props: { error: MessageError; providerID: string; isNews: boolean }) => {
@@ -172,9 +197,9 @@ const ErrorRow = (props: { error: MessageError; providerID: string; isNews: bool
         <Match when={remedy()?.help === "signIn"}>
           <SignInAgain />
         </Match>
-        <Match when={remedy()?.help === "key"}>
+        <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
           <ButtonV2 size="small" onClick={() => connectProvider(props.providerID)}>
-            {t("corvane.error.enterKey")}
+            {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
           </ButtonV2>
         </Match>
         <Match when={remedy()?.help === "plan" && pages()?.topUp}>

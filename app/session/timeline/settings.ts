@@ -47,3 +47,5 @@ export const SHOWN_DIAGNOSTICS = 3
 export const PROMPT_LINES = 12
 /** In characters, about what a line of the column holds. */
 export const LONG_LINE = 100
+/** In milliseconds: a turn that waits longer for its model offers another way. */
+export const LONG_RETRY_MS = 10_000

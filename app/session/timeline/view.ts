@@ -3,6 +3,7 @@ import type { Accessor } from "solid-js"
 import type { Part } from "../../../contract/message.ts"
 import type { SessionStatus } from "../../../contract/session.ts"
 import type { Attachment } from "../attachment.ts"
+import type { GoOn } from "../go-on.ts"
 import type { Revert } from "../revert.ts"
 import type { SessionReview } from "../review.tsx"
 import type { PartRef } from "./rows/groups.ts"
@@ -15,6 +16,8 @@ export interface MessageActions {
   /** Not on a sub-agent's page. */
   readonly revert: Revert["revert"] | undefined
   readonly openAttachment: (file: Attachment) => void
+  /** In place of a turn that waits for its model. Not on a sub-agent's page. */
+  readonly goOn: GoOn | undefined
 }
 
 export interface TimelineView {

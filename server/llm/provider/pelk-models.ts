@@ -1,4 +1,5 @@
 // What is special about the models of the maker's own service.
+import { pelkProblems } from "../../../contract/pelk.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { ModelRef } from "../../../contract/message.ts"
 import { ProviderID } from "../../../contract/model.ts"
@@ -23,8 +24,9 @@ export const preferredModel = (models: ReadonlyArray<ProviderModel>): ProviderMo
   models.find(({ id }) => id === recommended) ??
   models[0]
 
-/** Why the service gave no models, in words for the user. */
-export const pelkProblemOf = ({ id, models, options }: ProviderInfo): string | undefined => {
-  const problem = id === pelk && Object.keys(models).length === 0 ? options.pelkProblem : undefined
-  return typeof problem === "string" && problem ? problem : undefined
+/** Why the service gave no models: in words for a terminal, and as the page knows it. */
+export const pelkProblemOf = ({ id, models, options }: ProviderInfo) => {
+  const reason = id === pelk && Object.keys(models).length === 0 ? options.pelkProblem : undefined
+  if (typeof reason !== "string" || !reason) return undefined
+  return { reason, problem: pelkProblems.find((kind) => kind === options.pelkProblemKind) ?? "unavailable" }
 }
