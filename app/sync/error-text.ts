@@ -82,9 +82,13 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
   return tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 }
 
-/** Why an agent, a command or a plug-in is missing. */
-export const faultText = ({ kind, path, message }: ConfigFault, translate?: Translate): string =>
-  kind === "plugin" ? message : tr(translate, "error.chain.configInvalidWithMessage", { path, message })
+/** Why an agent, a command or a plug-in is missing, or a setting has no effect. */
+export const faultText = ({ kind, path, message }: ConfigFault, translate?: Translate): string => {
+  if (kind === "plugin") return message
+  if (kind === "setting") return tr(translate, "error.chain.settingUnknown", { path })
+  if (kind === "permission") return tr(translate, "error.chain.permissionUnknown", { path })
+  return tr(translate, "error.chain.configInvalidWithMessage", { path, message })
+}
 
 export const modelProblemTexts = {
   not_connected: "corvane.error.notConnected",

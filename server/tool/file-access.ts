@@ -76,8 +76,8 @@ const isFolder = (path: string) => attempt(() => statSync(path).isDirectory(), f
 /** The files that the shell puts in the place of a pattern. */
 const matching = (path: string, [pattern, ...rest]: ReadonlyArray<string>): string[] => {
   if (pattern === undefined) return [path]
+  // behind "*/" only folders count
   if (["", ".", ".."].includes(pattern))
-    // "*/" are folders
     return isFolder(path) ? matching(pattern === ".." ? dirname(realTarget(path)) : path, rest) : []
   const matches = picomatch(pattern)
   const names = attempt(() => readdirSync(path), []).filter((name) => matches(name))

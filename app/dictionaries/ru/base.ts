@@ -212,10 +212,13 @@ export const dict = {
   "error.chain.didYouMean": "Возможно, имелось в виду: {{suggestions}}?",
   "error.chain.mcpFailed": "Сервер MCP «{{name}}» не работает.",
   "error.chain.modelNotFound": "Модель не найдена: {{provider}}/{{model}}",
+  "error.chain.permissionUnknown":
+    "Ни один инструмент о таком не спрашивает: правило в файле {{path}} ничего не запрещает.",
   "error.chain.providerAuthFailed": "Не удалось войти в {{provider}}: {{message}}",
   "error.chain.providerInitFailed": "Не удалось запустить провайдера «{{provider}}». Проверь его ключ и настройки.",
   "error.chain.responseBody": "Ответ:\n{{body}}",
   "error.chain.retryable": "Можно повторить: {{retryable}}",
+  "error.chain.settingUnknown": "Такой настройки нет: запись в файле {{path}} ни на что не влияет.",
   "error.chain.status": "Статус: {{status}}",
   "error.chain.unknown": "Неизвестная ошибка",
   "error.dev.rootNotFound": "На странице нет элемента с id «root». Проверь index.html.",

@@ -100,10 +100,10 @@ layer(compile(configNode))("configuration", (it) => {
         writeFile(document, JSON.stringify({ ...misspelt, mcp: { mail: { type: "local", command: ["x"] } } })),
       )
       yield* config.refresh().pipe(nowhere)
-      const settings = (yield* config.get().pipe(nowhere)).faults.filter(({ kind }) => kind === "setting")
+      const passedOver = (yield* config.get().pipe(nowhere)).faults.filter(({ path }) => path === document)
       assert.deepStrictEqual(
-        settings.map(({ name }) => name),
-        ["permision", "Bash, shell"],
+        passedOver.map(({ kind, name }) => `${kind} ${name}`),
+        ["setting permision", "permission Bash, shell"],
       )
       yield* Effect.promise(() => writeFile(document, "{}"))
       const file = join(directory, "agent/build.md")

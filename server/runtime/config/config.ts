@@ -272,13 +272,15 @@ const readSource = Effect.fnUntraced(function* (
   const name = nameOf(read.origin)
   const unknown = Object.keys(isRecord(value) ? value : {}).filter((key) => !settingNames.has(key))
   const origins = (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder))
-  return { document, origins, faults: withoutEffect(name, unknown, "There is no such setting") }
+  return { document, origins, faults: withoutEffect("setting", unknown, name) }
 })
 
 const settingNames: ReadonlySet<string> = new Set(Object.keys({ ...Document.fields, ...DocumentV2.fields }))
 /** Passed over, and told: who has misspelt a rule believes himself protected. */
-const withoutEffect = (path: string, names: ReadonlyArray<string>, why: string): ConfigFault[] =>
-  names.length ? [{ kind: "setting", name: names.join(", "), path, message: `${why}: ${names.join(", ")}` }] : []
+const withoutEffect = (kind: "setting" | "permission", unknown: ReadonlyArray<string>, path: string): ConfigFault[] => {
+  const name = unknown.join(", ")
+  return name ? [{ kind, name, path, message: `There is no such ${kind}: ${name}` }] : []
+}
 
 const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
   const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
@@ -290,7 +292,7 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
     const names = rules.flatMap((rules) => (isRecord(rules) ? Object.keys(rules) : []))
     const unknown = [...new Set(names)].filter((name) => !/[*?]/.test(name) && !isPermission(name, servers))
     const path = source.type === "text" ? source.source : source.path
-    return withoutEffect(path, unknown, "No tool asks for such a permission")
+    return withoutEffect("permission", unknown, path)
   })
   const faults = [...read.flatMap((source) => source.faults), ...misspelt]
   // without its rules an agent, also one of ours, could do what they forbid
