@@ -1,3 +1,5 @@
+import { doubleByteEncoding } from "../runtime/double-byte.ts"
+
 const text = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
 
 const signatures: ReadonlyArray<readonly [string, string]> = [
@@ -30,9 +32,11 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
   const broken = count(/\ufffd/g)
   // a few broken letters among sound ones are damage, not another encoding
   if (!broken || count(/[^\0-\x7f\ufffd]/g) > broken) return { text }
+  const inEncoding = (guess: string) => ({ text: new TextDecoder(guess).decode(bytes), guess })
+  const eastern = doubleByteEncoding(bytes)
+  if (eastern) return inEncoding(eastern)
   // Cyrillic words are made of such letters; in Western ones they stand alone
   const isCyrillic = /[\xc0-\xff]{3}/.test(Buffer.from(bytes).toString("latin1"))
-  const inEncoding = (guess: string) => ({ text: new TextDecoder(guess).decode(bytes), guess })
   if (!isCyrillic) return inEncoding("windows-1252")
   const windows = inEncoding("windows-1251")
   const other = inEncoding("koi8-r")

@@ -166,6 +166,12 @@ test.each([
   ["\xc2\xcd\xc8\xcc\xc0\xcd\xc8\xc5", "latin1", "ВНИМАНИЕ", "windows-1251"],
   ["\xd7\xce\xc9\xcd\xc1\xce\xc9\xc5", "latin1", "внимание", "koi8-r"],
   ["Z\xfcrich;M\xfcnchen", "latin1", "Zürich;München", "windows-1252"],
+  ["\xb6\xc1\xc8\xa1\xc5\xe4\xd6\xc3", "latin1", "读取配置", "gbk"],
+  ["\xc5\xaa\xa8\xfa\xb3]\xa9w\xc0\xc9\xae\xd7", "latin1", "讀取設定檔案", "big5"],
+  ["// \x8f\x89\x8a\xfa\x89\xbb\x82\xb7\x82\xe9", "latin1", "// 初期化する", "shift_jis"],
+  ["\xbc\xb3\xc1\xa4\xc0\xbb \xc0\xd0\xb4\xc2\xb4\xd9", "latin1", "설정을 읽는다", "euc-kr"],
+  ["It\x92s \x93fine\x94", "latin1", "It’s “fine”", "windows-1252"],
+  ["\xb2\xcd\xd1\xd2\xd0\xd3\xca\xd6\xb2\xdf", "latin1", "ІНСТРУКЦІЯ", "windows-1251"],
   ["\xff\xfeA\0;\0", "latin1", "A;", undefined],
   ["\xd0\x94\xd0\xb0\xff", "latin1", "Да\ufffd", undefined],
 ] as const)("an attached text reads %j in %s as %j", (written, encoding, text, guess) => {

@@ -426,6 +426,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const patch = patchText("*** Update File: old.txt", "*** Move to: new.txt", "@@", "-Новая строка", "+Конец")
       assert.isUndefined((yield* tryTool("apply_patch", { patchText: patch }, { directory })).error)
       assert.deepEqual(readFileSync(join(directory, "new.txt")), windows("Первая строка\nКонец\n"))
+      const chinese = (hex: string) => Buffer.from(`b6c1c8a1c5e4d6c3cec4bcfe0a${hex}`, "hex")
+      writeFileSync(file, chinese("c3fbb3c60a"))
+      const change = { filePath: "old.txt", oldString: "名称", newString: "价格" }
+      assert.isUndefined((yield* tryTool("edit", change, { directory })).error)
+      assert.deepEqual(readFileSync(file), chinese("bcdbb8f10a"))
     }),
   )
 

@@ -105,6 +105,14 @@ layer(toolLayer)("tools that look", (it) => {
       const old = yield* call("read", { filePath: "texts/old.txt" })
       assert.equal(old.result!.output, "1\tneedle привет")
       assert.include((yield* grep({ pattern: "ПРИВЕТ|привет" })).result!.output, "old.txt:\n  Line 1: needle привет")
+      // a long one is known by what is read of it
+      writeFileSync(join(folder, "long.txt"), Buffer.concat([Buffer.from("English\n".repeat(200_000)), russian]))
+      const end = yield* call("read", { filePath: "texts/long.txt", offset: 200_000 })
+      assert.include(end.result!.output, "English\n200001\tпривет")
+      const japanese = Buffer.from("90dd92e882f093c782de", "hex") // Shift-JIS
+      writeFileSync(join(folder, "tokyo.txt"), japanese)
+      assert.equal((yield* call("read", { filePath: "texts/tokyo.txt" })).result!.output, "1\t設定を読む")
+      assert.include((yield* grep({ pattern: "設定" })).result!.output, "tokyo.txt:\n  Line 1: 設定を読む")
       writeFileSync(join(folder, "dash.txt"), "one — two\n")
       const letters = (yield* grep({ pattern: "[а-о]" })).result!.output
       assert.include(letters, "old.txt")

@@ -18,18 +18,18 @@ export class UnreadableFileError extends Schema.TaggedError<UnreadableFileError>
   message: Schema.String,
 }) {}
 
-export interface Page {
+export interface Page<Item = string> {
   /** Lines or entries. */
-  readonly items: ReadonlyArray<string>
+  readonly items: ReadonlyArray<Item>
   /** The number of the first one, counted from 1. */
   readonly offset: number
   /** Where to go on. Absent at the end. */
   readonly next?: number
 }
-interface Paging extends Limits {
+interface Paging<Item = string> extends Limits {
   readonly offset: number
   /** What an item takes of the bytes, where that isn't a line of its own. */
-  readonly sizeOf?: (item: string) => number
+  readonly sizeOf?: (item: Item) => number
 }
 
 const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
@@ -57,10 +57,17 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
   const head = await firstBytes(path)
   if (head.includes(0) || sniffAttachmentMime(head, "") === "application/pdf")
     throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
-  // of a long file the beginning has to do; its last line may be cut within a letter
-  const sample =
-    (await stat(path)).size > settings.wholeSample ? head.subarray(0, head.lastIndexOf(10) + 1) : await readFile(path)
-  return page(linesFrom(path, paging.offset, signal, olderEncoding(sample)), paging)
+  const sizeOf = (line: Buffer) => Math.min(line.length, settings.longestLine) + 1 // it shows no less
+  const bytes = await page(linesFrom(path, paging.offset, signal), { ...paging, sizeOf })
+  // of a long file what is read has to do
+  const isLong = (await stat(path)).size > settings.wholeSample
+  const sample = isLong ? Buffer.concat(bytes.items) : await readFile(path)
+  const decoder = new TextDecoder(olderEncoding(sample)) // it leaves out a byte-order mark
+  const text = await page(
+    bytes.items.map((line) => lineForModel(decoder.decode(line))),
+    paging,
+  )
+  return text.next ? text : { ...bytes, ...text }
 }
 
 /** Folders end with "/". */
@@ -87,11 +94,11 @@ export const firstBytes = async (path: string) => {
   }
 }
 
-const page = async (
-  all: Iterable<string> | AsyncIterable<string>,
-  { offset, maxLines, maxBytes, sizeOf = (item) => Buffer.byteLength(item) + 1 }: Paging,
-): Promise<Page> => {
-  const items: string[] = []
+const page = async <Item extends string | Buffer>(
+  all: Iterable<Item> | AsyncIterable<Item>,
+  { offset, maxLines, maxBytes, sizeOf = (item) => Buffer.byteLength(item) + 1 }: Paging<Item>,
+): Promise<Page<Item>> => {
+  const items: Item[] = []
   let room = maxBytes
   for await (const item of all) {
     room -= sizeOf(item)
@@ -108,15 +115,10 @@ export const lineForModel = (line: string) => {
 }
 
 /**
- * Long lines are cut, in outputs that were saved for reading them page by page into several. What isn't UTF-8 is
- * replaced. Reads no further than it is asked.
+ * Long lines are cut, in outputs that were saved for reading them page by page into several. Reads no further than it is
+ * asked.
  */
-async function* linesFrom(
-  path: string,
-  offset: number,
-  signal: AbortSignal,
-  encoding = "utf-8",
-): AsyncGenerator<string> {
+async function* linesFrom(path: string, offset: number, signal: AbortSignal): AsyncGenerator<Buffer> {
   const isBroken = isSavedOutput(path)
   const most = settings.longestLine * (isBroken ? 1 : 4) // bytes of that many characters
   let number = 1
@@ -126,7 +128,7 @@ async function* linesFrom(
     const bytes = Buffer.concat(parts)
     parts = []
     length = 0
-    return lineForModel(new TextDecoder(encoding).decode(bytes)) // without a byte-order mark
+    return bytes
   }
   for await (const chunk of createReadStream(path, { signal, highWaterMark: 256 * 1024 }) as AsyncIterable<Buffer>)
     for (let from = 0; from < chunk.length;) {

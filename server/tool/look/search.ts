@@ -122,12 +122,15 @@ export const searchNode = makeGlobalNode({
               )
             const first = async (count: number, ...order: string[]) => {
               const found = await search(isIncluded, count, ...order)
-              if (found.length === count || !/[а-яё]/i.test(pattern)) return found
               const known = new Set(found.map(({ entry, line }) => `${line} ${entry.path}`))
-              const isOlder = inWindows1251()
-              const isMeant: IsMeant = (path, line) => isIncluded(path) && isOlder(line)
-              const older = await search(isMeant, count - found.length, ...order, "--encoding=windows-1251")
-              return [...found, ...older.filter(({ entry, line }) => !known.has(`${line} ${entry.path}`))]
+              for (const encoding of encodingsOf(pattern)) {
+                if (found.length >= count) break
+                const isOlder = isWrittenIn(encoding)
+                const isMeant: IsMeant = (path, line) => isIncluded(path) && isOlder(line)
+                const older = await search(isMeant, count - found.length, ...order, `--encoding=${encoding}`)
+                found.push(...older.filter(({ entry, line }) => !known.has(`${line} ${entry.path}`)))
+              }
+              return found
             }
             const most = Math.max(limit, settings.matchesOrdered)
             const found = await first(most + 1)
@@ -299,9 +302,18 @@ const ended = async (child: Child) => {
   throw new Error(errors.toString().trim() || `The search broke off (${child.signalCode ?? code})`)
 }
 
+/** Older ones in which such letters are written. */
+const encodingsOf = (pattern: string): ReadonlyArray<string> => {
+  const has = (letters: RegExp) => letters.test(pattern)
+  if (has(/[а-яё]/i)) return ["windows-1251"]
+  if (has(/\p{Script=Hangul}/u)) return ["euc-kr"]
+  if (has(/[\p{Script=Hiragana}\p{Script=Katakana}]/u)) return ["shift_jis", "euc-jp"]
+  return has(/\p{Script=Han}/u) ? ["gbk", "big5", "shift_jis", "euc-jp"] : []
+}
+
 /** Whether a line is written in that encoding, in which all have been read: a dash in UTF-8 has a Cyrillic letter there. */
-const inWindows1251 = () => {
-  const encode = encoderFor("windows-1251")
+const isWrittenIn = (encoding: string) => {
+  const encode = encoderFor(encoding)
   return (line: Text) => {
     try {
       return "text" in line && !isUtf8(encode(line.text))

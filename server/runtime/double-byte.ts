@@ -1,0 +1,39 @@
+// Older encodings of East Asia, in which a letter takes two bytes.
+
+/** The letters and signs of everyday texts. The first that fits is meant: some have a part of another one's. */
+const everyday: Readonly<Record<string, string>> = {
+  "euc-kr": String.raw`[\xa1-\xa3\xb0-\xc8][\xa1-\xfe]`,
+  gbk: String.raw`[\xa1-\xa3\xb0-\xd7][\xa1-\xfe]`,
+  "euc-jp": String.raw`[\xa1\xa4\xa5\xb0-\xcf][\xa1-\xfe]`,
+  big5: String.raw`[\xa1-\xc6][\x40-\x7e\xa1-\xfe]`,
+  shift_jis: String.raw`[\x81-\x83\x88-\x98][\x40-\x7e\x80-\xfc]`,
+}
+
+/** The encoding of a text that isn't UTF-8, if its bytes give one of these away. */
+export const doubleByteEncoding = (bytes: Uint8Array): string | undefined => {
+  const text = Buffer.from(bytes).toString("latin1")
+  const count = (text: string) => text.replace(/[\0-\x7f]+/g, "").length
+  const all = count(text)
+  // few Cyrillic letters stand there, and those of Ukrainian
+  const isCyrillic = text.replace(/[^\x80-\xbf]+/g, "").length < all / 4
+  if (isCyrillic) return undefined
+  const without = (letters: string, together: number) =>
+    count(text.replace(new RegExp(`(?:${letters}){${together},}`, "g"), ""))
+  // in Western texts such letters stand alone
+  return Object.keys(everyday).find(
+    (name) => without(everyday[name]!, 1) <= all * 0.05 && without(everyday[name]!, 2) <= all / 2,
+  )
+}
+
+/** Each character that takes two bytes in the encoding, with these. */
+export const doubleByteLetters = (encoding: string): ReadonlyArray<readonly [letter: string, code: number]> => {
+  if (!Object.hasOwn(everyday, encoding)) return []
+  const decoder = new TextDecoder(encoding)
+  const trails = Array.from({ length: 0xff - 0x40 }, (_, at) => at + 0x40)
+  return Array.from({ length: 0xff - 0x81 }, (_, at) => at + 0x81).flatMap((lead) =>
+    decoder
+      .decode(Uint8Array.from(trails.flatMap((trail) => [lead, trail, 10])))
+      .split("\n")
+      .flatMap((letter, at) => (/^[^\ufffd]$/u.test(letter) ? [[letter, lead * 256 + trails[at]!] as const] : [])),
+  )
+}
