@@ -44,8 +44,6 @@ export const createSessionPageState = () => {
     windowResizing: false,
   })
   const [store, setStore] = createStore({
-    /** The user's message that the reader has gone to. */
-    messageId: undefined as string | undefined,
     mobileTab: "session" as MobileTab,
     /** Until the session's first frame is drawn: what is heavy and not urgent waits. */
     deferRender: true,
@@ -53,7 +51,7 @@ export const createSessionPageState = () => {
   createComputed(
     on(sessionKey, () => {
       setUi({ pendingMessage: undefined })
-      setStore({ messageId: undefined, mobileTab: "session", deferRender: true })
+      setStore({ mobileTab: "session", deferRender: true })
       const session = ownership.capture()
       void afterPaint().then(() => session.run(() => setStore({ deferRender: false })))
     }),

@@ -40,7 +40,6 @@ export const useSessionHashScroll = ({ page, history, show }: HashScrollInput) =
   )
 
   const scrollToMessage = (messageID: string) => {
-    page.setStore({ messageId: messageID })
     show()?.(messageID)
     setCleared(undefined)
     setHash(`#message-${messageID}`)
