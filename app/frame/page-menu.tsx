@@ -21,10 +21,9 @@ export const PageMenu = () => {
     if (event.defaultPrevented || isEditableTarget(target ?? null)) return
     event.preventDefault()
     const link = target instanceof Element ? target.closest<HTMLAnchorElement>("a[href]")?.href : undefined
-    const root = target instanceof Node ? target.getRootNode() : document
-    // the text of a code viewer has a selection of its own
-    const selection = "getSelection" in root ? (root as Document).getSelection() : getSelection()
-    const selects = selection?.type === "Range"
+    // a code viewer has a selection of its own, unless all of it is selected
+    const roots = [document, target instanceof Node ? target.getRootNode() : document]
+    const selects = roots.some((root) => "getSelection" in root && (root as Document).getSelection()?.type === "Range")
     if (!link && !selects) return
     setPlace({ x: event.clientX, y: event.clientY })
     setOffer({ link, selects })

@@ -75,11 +75,13 @@ describe.each([
     expect([screen.queryByRole("textbox"), screen.getByText("Why?").isConnected]).toEqual([null, true])
   })
 
-  test("a note that was finished in another window is no longer half typed here", () => {
+  test("a note that another window goes on with, and finishes there, does so here", () => {
     const kept = createKept()
-    const { viewerProps, type } = mount(kept)
+    const { viewerProps, type, field } = mount(kept)
     viewerProps.onLineSelectionEnd({ start: 20, end: 20 })
     type("half")
+    kept.keep({ ...kept.get()!, text: "half a thought" })
+    expect(field().value).toBe("half a thought")
     kept.keep(undefined)
     expect(screen.queryByRole("textbox")).toBeNull()
   })

@@ -78,11 +78,16 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
       if (resumed) note.resume(resumed)
     })
     createEffect(() => unfinished.keep(note.unfinished()))
-    // finished or thrown away in another window
+    // typed on, finished or thrown away in another window; what was typed here since stays
     createEffect(
-      on(unfinished.get, (stored, before) => {
-        if (before && !stored && note.unfinished()?.text === before.text) note.cancelDraft()
-      }),
+      on(
+        () => unfinished.get()?.text,
+        (text, before) => {
+          if (before === undefined || note.unfinished()?.text !== before) return
+          if (text === undefined) note.cancelDraft()
+          else note.setDraft(text)
+        },
+      ),
     )
   })
   // the selection may have gone to another file

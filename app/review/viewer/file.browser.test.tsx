@@ -141,6 +141,22 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
   })
 })
 
+test("a press beside any row of a wrapped line selects it, also below the sign for a note", async () => {
+  const code = `const a = "${"слово ".repeat(60)}"`
+  const { one, ends, coloured } = await show({
+    fileDiff: resolveFileDiff({ file: "a.ts", patch: `--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+${code}\n` }),
+    enableGutterUtility: true,
+    renderGutterUtility: () => Object.assign(document.createElement("button"), { textContent: "+" }),
+  })
+  await coloured()
+  const cell = one(added(1, "column-number"))
+  await userEvent.hover(cell)
+  await vi.waitUntil(() => one("[data-gutter-utility-slot]"))
+  const { width, height } = cell.getBoundingClientRect()
+  await userEvent.click(cell, { position: { x: width - 2, y: height - 8 }, force: true })
+  await expect.poll(() => ends.mock.calls).toEqual([[{ start: 1, end: 1, side: "additions" }]])
+})
+
 test("the selected text can still be copied when a note on it has taken the focus", async () => {
   const note = document.createElement("textarea")
   const { one, ends, change, coloured } = await show({ fileDiff: small, renderAnnotation: () => note })
@@ -152,6 +168,20 @@ test("the selected text can still be copied when a note on it has taken the focu
   document.addEventListener("copy", ({ clipboardData }) => copied(clipboardData!.getData("text/plain")), { once: true })
   await userEvent.keyboard("{Control>}c{/Control}")
   expect(copied).toHaveBeenCalledWith(`${codeLine(1)}\nco`)
+})
+
+test("all of a long text is selected and copied, also from a menu", async () => {
+  const lines = Array.from({ length: 5000 }, (_, index) => `line ${index}`).join("\n")
+  const { container, all, one } = await show({ mode: "text", file: { name: "a.log", contents: lines } })
+  expect(all("[data-line]").length).toBeLessThan(1000)
+  container.querySelector<HTMLElement>("[data-component=file]")!.focus()
+  await userEvent.keyboard("{Control>}a{/Control}")
+  await userEvent.click(one("[data-line='5']"), { button: "right" })
+  const menu = container.appendChild(document.createElement("button"))
+  menu.focus()
+  const clipboardData = new DataTransfer()
+  menu.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true }))
+  expect(clipboardData.getData("text/plain")).toBe(lines)
 })
 
 test("a long diff draws little, and keeps a far line in sight through another layout and new data", async () => {

@@ -11,24 +11,24 @@ const wholeText = (rows: Rows): string => {
 
 /** Listens until its owner ends. */
 export const selectAllByKeys = (wrapper: HTMLElement, rows: () => Rows | undefined): void => {
-  let hasAll = false
+  /** Also when a menu with "Copy" has the focus. */
+  const isAllSelected = () => {
+    const { anchorNode, focusNode, isCollapsed = true } = getSelection() ?? {}
+    return anchorNode === wrapper && focusNode === wrapper && !isCollapsed
+  }
   makeEventListener(wrapper, "keydown", (event) => {
     if (!(event.ctrlKey || event.metaKey) || isEditableTarget(event.composedPath()[0] ?? null)) return
-    const key = normalizeKey(event)
-    if (key !== "a") return void (hasAll &&= key === "c" || /^(control|meta)$/.test(key))
+    if (normalizeKey(event) !== "a") return
     event.preventDefault()
     event.stopPropagation()
     getSelection()?.selectAllChildren(wrapper)
-    hasAll = true
   })
-  makeEventListener(wrapper, "pointerdown", () => (hasAll = false))
-  makeEventListener(wrapper, "focusout", () => (hasAll = false))
   // before what the page makes of a copy by itself
   makeEventListener(
     document,
     "copy",
     (event) => {
-      const shown = hasAll ? rows() : undefined
+      const shown = isAllSelected() && !isEditableTarget(event.target) ? rows() : undefined
       if (!shown) return
       event.clipboardData?.setData("text/plain", wholeText(shown))
       event.preventDefault()
