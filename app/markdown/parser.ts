@@ -65,6 +65,14 @@ const beginsFormatting = (src: string) => {
   return end === "/" || /^(?:br|img|details)$/i.test(name) || (name !== "" && src.includes(`</${name}`))
 }
 
+/** The formatting that HTML begins with and doesn't end. */
+export const openFormatting = (html: string): string | undefined => {
+  const [, end, name] = formattingTag.exec(html) ?? []
+  if (!name || end || /^(?:br|img)$/i.test(name)) return undefined
+  const count = (begin: string) => html.match(new RegExp(`${begin}${name}(?=[\\s/>])`, "gi"))?.length ?? 0
+  return count("<") > count("</") ? name : undefined
+}
+
 /**
  * The one dialect of both threads. `highlighted` gives a code block's content as HTML; without it code is uncoloured.
  * The HTML is not sanitised.

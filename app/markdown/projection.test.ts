@@ -19,6 +19,13 @@ it.each([
   ["```", [["code", "", undefined]]],
   ["```ts\nlet a\n", [["code", "let a\n", undefined]]],
   ["````\n```\n````\n", [["code", "```", true]]],
+  [
+    "<ul>\n<li>a</li>\n\n<li>b</li>\n</ul>\n\nc",
+    [
+      ["full", "<ul>\n<li>a</li>\n\n<li>b</li>\n</ul>\n\n", undefined],
+      ["live", "c", undefined],
+    ],
+  ],
   ["[a]\n\nb\n\n[a]: /x\n", [["live", "[a]\n\nb\n\n[a]: /x\n", undefined]]],
   [
     "a\n\n```\n[a]: /x\n```",
@@ -33,6 +40,8 @@ it.each([
   "# A\n\none\n\n1. a\n\n2. b\n\n```TypeScript x\nlet a = `b`\n\nlet c\n```\n\nend\n===\n",
   "a\n\nb\n\n$$\nx\n\ny\n\nz\n\nw\n$$\n\nc",
   "a\r\n\r\nb\r\n\r\nc\r\n\r\n```js\r\nx\r\ny\r\n```\r\nd",
+  "a\n\nb\n\n<ul>\n<li>c</li>\n\n<li>d\n\n<ul>\n<li>e</li>\n</ul>\n</li>\n\n<li>f</li>\n</ul>\n\ng\n\nh",
+  "a <ul>\n\n<table> b\n\nc\n\nd\n\n<table>\n\n<tr><td>e</td></tr>\n\n</table>\n\nf",
   "a\n\nb\n\n  ~~~\n  x\n   y\n  ~~~\n\n[c]\n\nd\n\ne\n\n[c]: /x\n",
 ])("gives the same blocks a character at a time as at once: %j", (text) => {
   let projection: MarkdownProjection | undefined

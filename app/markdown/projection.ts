@@ -1,6 +1,6 @@
 import type { Token, Tokens } from "marked"
 import remend from "remend"
-import { createMarkdownParser, language } from "./parser.ts"
+import { createMarkdownParser, language, openFormatting } from "./parser.ts"
 
 export interface MarkdownProjectionBlock {
   /** The block as it stands in the text, with the blank lines behind it. */
@@ -90,7 +90,7 @@ const onlyGrows = (tail: MarkdownProjectionBlock, suffix: string) =>
 
 /**
  * Lexes only the last two blocks again: the tail can still join the one before it, as "2" does a list once it is "2.".
- * Only a formula's end and a link definition reach further back.
+ * Only a formula's end, that of an HTML list or table, and a link definition reach further back.
  */
 const restream = (previous: MarkdownProjection, text: string): MarkdownProjectionBlock[] => {
   const settled = previous.blocks.slice(0, -2)
@@ -102,9 +102,12 @@ const restream = (previous: MarkdownProjection, text: string): MarkdownProjectio
   if (!settled.length || !previous.text.endsWith(unsettled)) return stream(text, true)
   const rest = text.slice(previous.text.length - unsettled.length)
   if (rest.includes("$$") && settled.some(opensFormula)) return stream(text, true)
+  if (rest.includes("</") && settled.some(({ raw }) => isEnded(openFormatting(raw), rest))) return stream(text, true)
   const blocks = cut(rest)
   return blocks ? [...settled, ...blocks] : stream(text, true)
 }
+
+const isEnded = (tag: string | undefined, text: string) => tag !== undefined && text.includes(`</${tag}`)
 
 const opensFormula = (block: MarkdownProjectionBlock) => block.raw.startsWith("$$\n") && !block.raw.includes("\n$$")
 
@@ -113,8 +116,11 @@ const cut = (text: string): MarkdownProjectionBlock[] | undefined => {
   const tokens = parser.lexer(text)
   const groups: { token: Token; raw: string }[] = []
   for (const token of tokens) {
-    if (token.type !== "space") groups.push({ token, raw: token.raw })
-    else if (groups.length) groups.at(-1)!.raw += token.raw
+    const last = groups.at(-1)
+    // an HTML list with blank lines is several tokens
+    const goesOn = token.type === "space" || (last?.token.type === "html" && openFormatting(last.raw))
+    if (!goesOn) groups.push({ token, raw: token.raw })
+    else if (last) last.raw += token.raw
   }
   const refs = Object.keys(tokens.links).length > 0
   if (refs || !groups.length) return undefined
