@@ -10,6 +10,8 @@ export const WORKER_START_MS = 60_000
 export const LONGEST_COLOURED_LINE = 1000
 /** Characters above which a text is drawn only where it shows, and a diff goes without colours. */
 export const VIRTUALIZE_BYTES = 500_000
+/** On either side, the lines by which one is known again after a change of its file. */
+export const NEIGHBOURS = 20
 /** Lines that one click on a fold shows. */
 export const UNFOLDED_LINES = 20
 

@@ -213,6 +213,22 @@ test("a long diff draws little, and keeps a far line in sight through another la
   expect(document.activeElement).toBe(note)
 })
 
+test.each([300, 5000])("what one reads of %i lines stays when others come in above it", async (count) => {
+  const lines = Array.from({ length: count }, (_, at) => (at % 3 ? `line ${at}` : "}")).join("\n")
+  const { all, area, handle, change } = await show({ mode: "text", file: { name: "a.log", contents: lines } })
+  await handle().goToLine({ lineNumber: 200 })
+  const topOf = (text: string) =>
+    all("[data-line]")
+      .find((line) => line.textContent === text)
+      ?.getBoundingClientRect().top
+  await expect.poll(() => topOf("line 200")).toBeGreaterThan(0)
+  const before = topOf("line 200")!
+  const scrolled = area.scrollTop
+  change({ file: { name: "a.log", contents: `${"new\n".repeat(50)}${lines}\nlast` } })
+  await expect.poll(() => area.scrollTop).toBeGreaterThan(scrolled + 500)
+  await expect.poll(() => topOf("line 200")).toBeCloseTo(before, -1)
+})
+
 test("a diff far down a list leaves the list where it is, and a folded line can be reached", async () => {
   const { area, one, inSight, handle } = await show({ fileDiff: small }, 9000)
   await expect.poll(() => area.scrollHeight).toBeGreaterThan(18_100)

@@ -3,7 +3,8 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { endSideOf } from "../../ui/line-range.ts"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import type { Selecting } from "./mouse.ts"
-import { addressOf, drawnLines, rangeBetween, type DrawnLine } from "./shadow.ts"
+import type { DrawnLine } from "./rows.ts"
+import { addressOf, drawnLines, rangeBetween } from "./shadow.ts"
 import { scrollParent } from "./virtualizer.ts"
 
 const sameLine = (a: DrawnLine, b: DrawnLine) => a.lineNumber === b.lineNumber && a.side === b.side

@@ -1,7 +1,8 @@
 // Selects lines by a click or a drag over the code. Over the line numbers the widget does that itself.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
-import { addressOf, lineAround, rangeBetween, readShadowLineSelection, type DrawnLine } from "./shadow.ts"
+import type { DrawnLine } from "./rows.ts"
+import { addressOf, lineAround, rangeBetween, readShadowLineSelection } from "./shadow.ts"
 
 export interface Selecting {
   root(): ShadowRoot | undefined

@@ -1,7 +1,8 @@
 // Keeps the reader's place while a viewer is drawn anew.
 import type { LineAddress } from "../../ui/file-component.tsx"
 import type { SelectedLineRange, Side } from "../../ui/line-range.ts"
-import { addressOf, drawnLines, type DrawnLine } from "./shadow.ts"
+import type { DrawnLine } from "./rows.ts"
+import { addressOf, drawnLines } from "./shadow.ts"
 import { scrollParent } from "./virtualizer.ts"
 
 export interface Place {

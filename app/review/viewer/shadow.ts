@@ -1,9 +1,7 @@
 // Reads and marks what the widget has drawn in its shadow root.
 import type { LineAddress } from "../../ui/file-component.tsx"
-import type { SelectedLineRange, Side } from "../../ui/line-range.ts"
-import { endRows, type Rows } from "./rows.ts"
-
-export type DrawnLine = LineAddress & { side: Side }
+import type { SelectedLineRange } from "../../ui/line-range.ts"
+import { endRows, type DrawnLine, type Rows } from "./rows.ts"
 
 export const drawnLines = (root: ShadowRoot) => root.querySelectorAll<HTMLElement>("[data-line]")
 

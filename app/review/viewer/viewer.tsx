@@ -14,7 +14,7 @@ import { selectByKeys } from "./keys.ts"
 import { selectByMouse } from "./mouse.ts"
 import { createDefaultOptions, setWidgetTexts } from "./options.ts"
 import { placeOf, type Place } from "./place.ts"
-import { fixSelection, nearestLine } from "./rows.ts"
+import { fixSelection, movedLine, nearestLine } from "./rows.ts"
 import { selectAllByKeys } from "./select-all.ts"
 import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
 import { createView, type View, type ViewOptions } from "./view.ts"
@@ -123,8 +123,12 @@ export const Viewer = (props: FileProps) => {
 
   const draw = (next: Content) => {
     const old = view()
-    const place = old && last?.drawn.name === next.drawn.name ? placeOf(old.host, old.written(), selection) : undefined
-    pending = { place: pending?.place ?? place, ready: pending?.ready ?? Promise.withResolvers() }
+    const before = last?.drawn.name === next.drawn.name ? last : undefined
+    const place = pending?.place ?? (old && before && placeOf(old.host, old.written(), selection))
+    pending = {
+      place: place && before ? { ...place, line: movedLine(before.rows, next.rows, place.line) } : place,
+      ready: pending?.ready ?? Promise.withResolvers(),
+    }
     last = next
     container.style.minHeight = `${container.offsetHeight}px`
     if (!old || !sameValues(old.kind, next.kind)) {
