@@ -119,6 +119,7 @@ journey(
     await studioButton(page, "Описать в новой сессии").click()
     await expect.poll(() => written(page)).toBe("Подробно опиши эту картинку.")
     await expect(attachment(page, "cat-1.png")).toBeVisible()
+    await expect(page.getByRole("button", { name: "Проект сессии: my-project" })).toBeVisible()
     expect(first.model.requests).toEqual([])
     await first.quit()
     expect(() => execFileSync("grep", ["-rlF", "-D", "skip", orders.login.password, home])).toThrow("Command failed")
