@@ -15,15 +15,8 @@ export const settings = {
 
   /** Prompts that the history keeps, and as many shell lines. */
   MAX_HISTORY: 100,
-  /** A spreadsheet's size, and the time in which it must have become text. */
-  WORKBOOK_BYTES: 4 * 1024 * 1024,
+  /** The time in which a spreadsheet must have become text. */
   WORKBOOK_MS: 12_000,
-  /** What its container may hold, what its sheets may hold together, and how long its text may be. */
-  WORKBOOK_ENTRIES: 1000,
-  WORKBOOK_UNPACKED_BYTES: 16 * 1024 * 1024,
-  WORKBOOK_SHEETS: 24,
-  WORKBOOK_CELLS: 100_000,
-  WORKBOOK_TEXT_BYTES: 1024 * 1024,
 
   /** A plan that comes so soon after its session's timeline is shown at once, without a glide. */
   DOCK_SETTLE_MS: 140,

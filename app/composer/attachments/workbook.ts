@@ -1,14 +1,15 @@
 // A spreadsheet is attached as the text that a worker makes of it.
+import { isWorkbook, workbookLimits } from "../../../contract/workbook/workbook.ts"
+import type { WorkbookResult } from "../../../contract/workbook/workbook.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { settings } from "../settings.ts"
-import type { WorkbookAttachmentResult as WorkbookResult } from "./read-workbook.ts"
 
 export const startWorkbookWorker = () =>
   new Worker(new URL("./workbook.worker.ts", import.meta.url), { type: "module" })
 
 export const readInWorker = async (file: File, startWorker: () => Worker): Promise<WorkbookResult> => {
-  if (file.size > settings.WORKBOOK_BYTES) return { ok: false, reason: "limit" }
+  if (file.size > workbookLimits.bytes) return { ok: false, reason: "limit" }
   const buffer = await file.arrayBuffer()
   const worker = startWorker()
   const { promise, resolve } = Promise.withResolvers<WorkbookResult>()
@@ -30,7 +31,7 @@ export const useWorkbookAttachment = (startWorker: () => Worker) => {
   return {
     /** Any other file stays as it is. Nothing for a spreadsheet that was refused. */
     async prepare(file: File): Promise<File | undefined> {
-      if (!/\.xlsx$/i.test(file.name)) return file
+      if (!isWorkbook(file.name)) return file
       const result = await readInWorker(file, startWorker).catch((): WorkbookResult => ({
         ok: false,
         reason: "invalid",

@@ -1,5 +1,5 @@
-import { readWorkbookAttachment } from "./read-workbook.ts"
+import { readWorkbook } from "../../../contract/workbook/read.ts"
 
 addEventListener("message", ({ data }: MessageEvent<{ bytes: Uint8Array; filename: string }>) => {
-  void readWorkbookAttachment(data.bytes, data.filename).then((result) => postMessage(result))
+  void readWorkbook(data.bytes, data.filename).then((result) => postMessage(result))
 })
