@@ -3,7 +3,6 @@ import { networkInterfaces } from "node:os"
 import { parseArgs } from "node:util"
 import { Flag } from "./runtime/flag.ts"
 import { keepHeapSmall } from "./runtime/heap.ts"
-import { serverEnd } from "./runtime/settings.ts"
 import { useSystemNetwork } from "./runtime/system/network.ts"
 
 const usage = `corvane serve [--port PORT] [--hostname NAME] [--cors ORIGIN …] [--mdns] [--mdns-domain NAME]`
@@ -23,7 +22,7 @@ export default async (args: string[]): Promise<void> => {
   if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`This is no port: ${values.port}`)
   useSystemNetwork()
   const { holdDatabase } = await import("./runtime/store/only-server.ts")
-  const database = await holdDatabase(serverEnd)
+  const database = await holdDatabase()
   if ("holder" in database)
     throw new Error(
       database.holder

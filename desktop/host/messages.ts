@@ -17,6 +17,8 @@ export type SidecarEvent =
 export interface ServerFailure {
   message: string
   stack?: string
+  /** Where the server's database lies. */
+  folder?: string
   /** The file of the server's database, when that is what is damaged. */
   damagedDatabase?: string
   /** It works with the same database already. */

@@ -32,7 +32,10 @@ interface AgentServer {
   }
   GlobalBus: { on(name: "event", f: (event: BusEvent) => void): void; off(name: "event", f: unknown): void }
   AppRuntime: { dispose(): Promise<void> }
-  holdDatabase(): Promise<{ announce(address: null): void } | { holder: RunningServer | null }>
+  databaseFolder(): string
+  holdDatabase(options: {
+    joins: boolean
+  }): Promise<{ announce(address: null): void } | { holder: RunningServer | null }>
 }
 
 let server: AgentServer | undefined
@@ -50,7 +53,7 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     env.KESTRUNE_SERVER_PASSWORD = password
     if (build.channel !== "dev") env.KESTRUNE_DISABLE_CHANNEL_DB ??= "1"
     server = (await import(pathToFileURL(join(import.meta.dirname, "server.js")).href)) as AgentServer
-    const database = await server.holdDatabase()
+    const database = await server.holdDatabase({ joins: true })
     if ("announce" in database) database.announce(null)
     else if (database.holder) throw Object.assign(new Error("Another server works here"), { running: database.holder })
     // it knows its directories by now; the programs that it runs keep theirs where they do without us
@@ -60,7 +63,7 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     listener = await server.Server.listen(options)
     post({ type: "ready" })
   } catch (error) {
-    post({ type: "error", error: serializeError(error) })
+    post({ type: "error", error: { ...serializeError(error), ...(server && { folder: server.databaseFolder() }) } })
     exit(1)
   }
 }

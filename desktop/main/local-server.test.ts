@@ -9,7 +9,7 @@ import { createServices } from "./services.ts"
 
 test.each([
   [0, "disk I/O error"],
-  [Infinity, "There is no room left on the disk"],
+  [Infinity, `There is no room left on the disk: ${import.meta.dirname}`],
 ])("with at least %s bytes needed, a server that can't start says: %s", async (diskLeast, sentence) => {
   const before = settings.diskLeast
   onTestFinished(() => void (settings.diskLeast = before))
@@ -19,7 +19,10 @@ test.each([
   onTestFinished(() => server.killSidecar())
   const started = server.start()
   await expect.poll(() => fake.utilities.length).toBe(1)
-  fake.utilities[0]!.emit("message", { type: "error", error: { message: "disk I/O error" } })
+  fake.utilities[0]!.emit("message", {
+    type: "error",
+    error: { message: "disk I/O error", folder: import.meta.dirname },
+  })
   await expect(started).rejects.toThrow(sentence)
 })
 

@@ -21,6 +21,12 @@ export type LocalServer = ReturnType<typeof createLocalServer>
 
 const hostname = "127.0.0.1"
 
+const isFull = (folder: string) =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize < settings.diskLeast,
+    () => false,
+  )
+
 export const createLocalServer = (
   { platform, desktopLog, nativeText }: Services,
   given: Pick<SidecarOptions, "env" | "onDesktopActivity" | "onDesktopTarget"> = {},
@@ -117,7 +123,7 @@ export const createLocalServer = (
           await launch(port)
         })
       } catch (reason) {
-        const { running } = reason as ServerFailure
+        const { running, folder = "" } = reason as ServerFailure
         if (running) {
           desktopLog.hide(running.password)
           log("joins a server that runs already", { url: running.url })
@@ -125,9 +131,10 @@ export const createLocalServer = (
           return running
         }
         error("server could not be started", { reason })
-        const { bavail, bsize } = await statfs(platform.app.dir("userData"))
-        // the database only tells of an "I/O error", as of a broken disk
-        throw bavail * bsize < settings.diskLeast ? new Error("There is no room left on the disk") : reason
+        // the database may only tell of an "I/O error", as of a broken disk
+        for (const written of [folder, platform.app.dir("userData")])
+          if (await isFull(written)) throw new Error(`There is no room left on the disk: ${written}`)
+        throw reason
       }
       return { url: `http://${hostname}:${port}`, username: "kestrune", password }
     },

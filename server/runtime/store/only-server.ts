@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { build } from "../../../contract/build.ts"
 import { directories } from "../directories.ts"
 import { Flag } from "../flag.ts"
-import { lockRetry, serviceStart } from "../settings.ts"
+import { lockRetry, serverEnd, serviceStart } from "../settings.ts"
 import { databasePath } from "./database.ts"
 
 /** How others reach it. */
@@ -21,9 +21,17 @@ type Hold =
   /** Nobody can come to a window's server, which ends with its window: its address is null. */
   { readonly announce: (address: ServerAddress | null) => void } | { readonly holder: ServerAddress | null }
 
-/** Takes the database for as long as this process lives, or tells who has it. One that is ending is given `patience`. */
-export const holdDatabase = async (patience = 0): Promise<Hold> => {
-  const database = databasePath(directories.data, build.channel, Flag.KESTRUNE_DB)
+const databaseFile = () => databasePath(directories.data, build.channel, Flag.KESTRUNE_DB)
+
+/** The folder without which no server can start. */
+export const databaseFolder = (): string => dirname(databaseFile())
+
+/**
+ * Takes the database for as long as this process lives, or tells who has it. A server may just be ending, after its
+ * window was killed, for example: it is waited for, but not by those who would join it.
+ */
+export const holdDatabase = async ({ joins = false } = {}): Promise<Hold> => {
+  const database = databaseFile()
   if (database === ":memory:") return { announce: () => {} }
   const record = `${database}.server.json`
   mkdirSync(dirname(database), { recursive: true, mode: 0o700 })
@@ -44,8 +52,8 @@ export const holdDatabase = async (patience = 0): Promise<Hold> => {
       if ((error as { errcode?: number }).errcode !== busy) throw error
     }
     const holder = read(record)
-    const waited = Date.now() - began
-    if (waited > (holder === undefined ? serviceStart : patience)) return { holder: holder ?? null }
+    if (holder && joins) return { holder }
+    if (Date.now() - began > (holder === undefined ? serviceStart : serverEnd)) return { holder: holder ?? null }
   }
 }
 
