@@ -16,6 +16,8 @@ export interface Cards {
   setToolOpen(key: string, open: boolean): void
   /** Nobody works on the session: what hasn't ended there never will. */
   isOver(sessionID: string): boolean
+  /** Writes an answer behind the prompt, for the user to send. Nothing in a sub-agent's session, where nobody writes. */
+  readonly answer: ((text: string) => void) | undefined
   /** Of a path that a tool names. */
   readonly resolveFileReference: ResolveFileReference
   /** Of a word in a text: only where there is such a file. Follows what is there. */

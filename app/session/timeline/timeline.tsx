@@ -9,6 +9,7 @@ import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
+import { usePrompt } from "../../state/prompt.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -61,11 +62,19 @@ export const MessageTimeline = (props: TimelineProps) => {
     local: () => ServerConnection.builtin(serverSDK().server),
     openFile: (path) => props.review.openFile(path),
   })
+  const prompt = usePrompt()
+  const answer = (text: string) => {
+    prompt.capture().append(text, "\n")
+    page.focusInput()
+  }
   const [toolOpen, setToolOpen] = createStore({ ...cached?.toolOpen })
   const cards: Cards = {
     toolOpen: (key) => toolOpen[key],
     setToolOpen: (key, open) => setToolOpen(key, open),
     isOver: useIsOver(),
+    get answer() {
+      return page.isChild() ? undefined : answer
+    },
     resolveFileReference: menu.resolve,
     resolveFileMention: menu.resolveMention,
   }
