@@ -180,6 +180,25 @@ test("what a session has done in a workspace can be taken back and redone where 
   expect(home()).toEqual(changed)
 })
 
+test("a session in a worktree of the user's own takes that one's changes along, and brings them back there", async () => {
+  const { directory } = makeRepository()
+  const own = join(directory, "..", "own")
+  git(directory, "worktree", "add", "--quiet", own)
+  const { client, sessionID } = await agent.open({ directory: own })
+  const { warp, create, list } = client.experimental.workspace
+  const { id } = (await create({ type: "worktree" })).data
+  writeFiles(directory, { "src/main.ts": "of another task\n" })
+  writeFiles(own, { "own.txt": "mine\n" })
+  await warp({ sessionID, id, copyChanges: true })
+  const there = (await list()).data.find((workspace) => workspace.id === id)!.directory!
+  expect(git(there, "status", "--short")).toContain("own.txt")
+  expect(git(there, "status", "--short")).not.toContain("main.ts")
+  git(own, "clean", "-dfq")
+  writeFiles(there, { "made.txt": "there\n" })
+  await warp({ sessionID, id: null, copyChanges: true })
+  expect([own, directory].map((place) => existsSync(join(place, "made.txt")))).toEqual([true, false])
+})
+
 test("after a move that fails the session takes prompts where it was", async () => {
   const { run, workspaces, sessions, remote, far, sessionID, projectID, grow, sequence, prompt, directory } =
     await setUp()

@@ -95,10 +95,16 @@ export const createUpdater = (options: UpdaterOptions) => {
       if (state.status !== "ready") throw new Error("Update is not ready to install")
       const { version } = state
       move({ status: "installing", version })
+      let isWanted = true
+      const stop = async () => {
+        isWanted = await options.mayInstall() // not earlier: an agent may begin to work until everything is ready
+        if (!isWanted) throw new Error("The user goes on working")
+        await options.stop()
+      }
       try {
-        if (!(await options.mayInstall())) return move({ status: "ready", version })
-        await backend.quitAndInstall(options.stop)
+        await backend.quitAndInstall(stop)
       } catch (error) {
+        if (!isWanted) return move({ status: "ready", version })
         log("Ошибка запуска установки", { version, error })
         await options.resume()
         move({ status: "ready", version })

@@ -110,7 +110,10 @@ test("a newer version downloads, waits for our end, takes our place and starts",
     1,
   ])
 
-  server.isWorking.mockResolvedValueOnce(true)
+  // what begins while the new version is unpacked counts, too
+  server.isWorking.mockImplementationOnce(async () =>
+    existsSync(join(folder, "programs/Мой Corvane.update/new/corvane")),
+  )
   fake.answers.push(1)
   await updater.install()
   expect([fake.shown.pop()!.message, server.pause.mock.calls.length, updater.getState().status]).toEqual([
