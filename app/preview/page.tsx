@@ -7,6 +7,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { EmptyState } from "../review/panels/empty-states.tsx"
+import { useOpenOutside } from "../session-layout/open-file.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import type { PreviewSource } from "../state/browser-pages.ts"
@@ -18,7 +19,6 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
 import { createInspection } from "./inspect.ts"
-import { useOpenOutside } from "./outside.ts"
 import { createOverlayWatch } from "./overlays.ts"
 import { createPlacement } from "./placement.ts"
 
@@ -38,7 +38,7 @@ const idle: PreviewState = { url: "", title: "", status: "idle", canGoBack: fals
 
 export const PreviewPage = (props: PreviewPageProps) => {
   const { preview, os } = usePlatform()
-  const openOutside = useOpenOutside()
+  const outside = useOpenOutside()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const dialog = useDialog()
@@ -99,7 +99,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
   /** From its file a page gets what the preview refuses, but neither module scripts nor its neighbours' data. */
   const openElsewhere = () => {
     const { url, served, refused } = state()
-    openOutside(served && refused ? served : { url })
+    outside.open(served && refused ? served : { url })
   }
   const isLoading = () => state().status === "loading"
   const reloadOrStop = () => {

@@ -1,4 +1,5 @@
 import { batch } from "solid-js"
+import { shellWords } from "../../contract/bridge.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
@@ -9,23 +10,28 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionLayout } from "./session-layout.ts"
 import { createIsDesktop } from "./sizing.ts"
 
-/** Opens a file of the project in the system's own application, where the server's files are this computer's. */
+/**
+ * Opens a page in the user's own browser, or a file of the project in the system's own application: that where the
+ * server's files are this computer's.
+ */
 export const useOpenOutside = () => {
-  const platform = usePlatform()
+  const { openExternal, openPath } = usePlatform()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const { t } = useLanguage()
-  const canOpen = () => platform.openPath !== undefined && ServerConnection.builtin(serverSDK().server)
-  const open = async (path: string) => {
-    const isOpen =
-      canOpen() &&
-      (await platform.openPath!(`${sdk().directory}/${path}`).then(
-        () => true,
-        () => false,
-      ))
-    if (!isOpen) showToast({ variant: "error", title: t("corvane.files.openFailed") })
+  const canOpen = () => openPath !== undefined && ServerConnection.builtin(serverSDK().server)
+  const failed = (error?: Error) =>
+    showToast({
+      variant: "error",
+      title: t("corvane.files.openFailed"),
+      description: error && shellWords(error.message),
+    })
+  const open = (source: { url: string } | { file: string; directory?: string }) => {
+    if ("url" in source) openExternal?.(source.url)
+    else if (canOpen()) openPath!(`${source.directory ?? sdk().directory}/${source.file}`).catch(failed)
+    else failed()
   }
-  return { canOpen, open: (path: string) => void open(path) }
+  return { canOpen, open }
 }
 
 /** Opens a file of the project, wherever it is named. A narrow window has no side panel: there the system opens it. */
@@ -37,7 +43,7 @@ export const useOpenFile = () => {
   const isDesktop = createIsDesktop()
 
   return (path: string): void => {
-    if (!isDesktop()) return outside.open(path)
+    if (!isDesktop()) return outside.open({ file: path })
     batch(() => {
       tabs().open(file.tab(path))
       void file.load(path)

@@ -6,7 +6,7 @@ import { useComposerCommands } from "../composer/commands.ts"
 import { createSessionComposerController, type SessionComposerController } from "../composer/docks/state.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import { useOpenOutside } from "../preview/outside.ts"
+import { useOpenOutside } from "../session-layout/open-file.ts"
 import { SESSION_PANEL_WIDTH_MIN } from "../session-layout/settings.ts"
 import { PALETTE_ID, useCommand } from "../settings/command.tsx"
 import { useSettings } from "../settings/settings.tsx"
@@ -197,10 +197,10 @@ const createPreviewOpener = (page: SessionPageState) => {
   const { preview } = usePlatform()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
-  const openOutside = useOpenOutside()
+  const outside = useOpenOutside()
   const open = (source: { url: string } | { file: string }) => {
     const whole = "url" in source ? source : { ...source, directory: sdk().directory }
-    if (!page.canPreview()) return openOutside(whole)
+    if (!page.canPreview()) return outside.open(whole)
     batch(() => {
       sessionBrowser(page.sessionKey()).open(whole, preview!)
       page.tabs().open(SESSION_PREVIEW_TAB)

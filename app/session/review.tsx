@@ -232,7 +232,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         onSelectFile={chooseFile}
         onOpenFileTab={openFile}
         onEditFile={props.onEditFile}
-        onOpenOutside={outside.canOpen() ? outside.open : undefined}
+        onOpenOutside={outside.canOpen() ? (file) => outside.open({ file }) : undefined}
         diffStyle={layout.review.diffStyle()}
         onDiffStyleChange={layout.review.setDiffStyle}
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
