@@ -1,4 +1,5 @@
 // What happens when the user presses send.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
 import { createSignal, onCleanup, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
@@ -30,8 +31,8 @@ import { typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { loadCommands } from "../../sync/queries.ts"
-import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePelkPages } from "../../vesk/pages.ts"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
@@ -129,7 +130,12 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!arrivalAt(sessionID)) await interrupt() // else the user has written on
   }
 
-  useOpenThing(isLoading, () => void abort()) // the field takes no keys then
+  // the field takes no keys then, and the terminal keeps its own
+  makeEventListener(document, "keydown", (event) => {
+    if (event.key !== "Escape" || !isLoading() || isFocusTaken()) return
+    event.preventDefault()
+    void abort()
+  })
 
   const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
     event?.preventDefault()
