@@ -11,7 +11,7 @@ import type { PromptModel, PromptStart, SkillSelection } from "./prompt-state.ts
 import { DOUBLE_CLICK_MS } from "./settings.ts"
 import { tabHref, tabKey, type DraftTab, type Tab } from "./tab-list.ts"
 import type { TabMemory } from "./tab-memory.ts"
-import { typeAhead, withFocus } from "./type-ahead.ts"
+import { typeAhead } from "./type-ahead.ts"
 
 type DraftFields = Omit<DraftTab, "type" | "draftID">
 
@@ -62,7 +62,7 @@ export const createDrafts = (input: DraftsInput) => {
         update(spare.draftID, place)
         promptOf(spare).renew(model)
         const shown = show(spare)
-        void typeAhead(shownPrompt(spare, shown).then(withFocus))
+        void typeAhead(shownPrompt(spare, shown))
         await shown
         return find(spare.draftID) ?? spare
       }

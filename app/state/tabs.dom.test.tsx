@@ -206,12 +206,15 @@ test("who corrects what is typed ahead writes on behind it, but not after a comm
   const heard: string[] = []
   const onKeyDown = (event: KeyboardEvent) => {
     heard.push(event.key)
-    if (event.key === "k") event.preventDefault()
+    if (event.key === "k") event.stopPropagation()
   }
   document.addEventListener("keydown", onKeyDown)
   slowDown(drawn.promise)
   const opening = tabs.newDraft({ server: near, directory: "/p" })
   const press = (key: string, modifiers = {}) => fireEvent.keyDown(document.body, { key, ...modifiers })
+  for (const key of "Look") press(key)
+  press("a", { ctrlKey: true })
+  press("=", { ctrlKey: true }) // the zoom
   for (const key of "See a.tx helo ") press(key)
   press("Backspace", { ctrlKey: true })
   press("Backspace", { altKey: true })
@@ -223,7 +226,7 @@ test("who corrects what is typed ahead writes on behind it, but not after a comm
   drawn.resolve()
   const prompt = tabs.stateValue<PromptSession>(await opening, "prompt")!
   await vi.waitFor(() => expect(promptContent(prompt.current())).toBe("See a.ts\n"))
-  expect(heard).toEqual(["c", "k", "f"])
+  expect(heard).toEqual(["=", "c", "k", "f"])
   document.removeEventListener("keydown", onKeyDown)
 })
 
@@ -251,6 +254,34 @@ test("who clicks while a new session's page is drawn writes on in its prompt, un
   await vi.waitFor(() => expect(promptContent(prompt.current())).toBe("on"))
   button!.remove()
   field!.remove()
+})
+
+test("while a session that was opened gets the keys, each is pressed in its field", async () => {
+  const { tabs } = open([session("a"), session("b")], { recent: session("a") })
+  const platform = createPlatform({})
+  const button = document.body.appendChild(document.createElement("button"))
+  const field = document.body.appendChild(document.createElement("div"))
+  Object.assign(field, { tabIndex: 0 }).dataset.component = "prompt-input"
+  const heard: string[] = []
+  field.addEventListener("keydown", (event) => {
+    heard.push(event.key)
+    if (event.key === "Enter") event.preventDefault()
+  })
+  const press = (key: string) => {
+    button.focus() // as a menu that closes gives it back
+    return fireEvent.keyDown(button, { key })
+  }
+  tabs.select(session("b"))
+  tabs.state(session("b"), "prompt", () => createPromptSession("local", { dir: "", id: "b" }, undefined, platform))
+  while (!press("h")) await new Promise((resolve) => setTimeout(resolve)) // held back until the page is there
+  expect([press("i"), press("Enter"), document.activeElement]).toEqual([true, false, field])
+  expect(heard).toEqual(["h", "i", "Enter"])
+  button.focus()
+  fireEvent.keyDown(button, { key: "k", ctrlKey: true }) // to the palette
+  press("x")
+  expect(heard).toEqual(["h", "i", "Enter"])
+  button.remove()
+  field.remove()
 })
 
 test("prompts of sessions without a tab stay in memory as long as they are among the last used", () => {

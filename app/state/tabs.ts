@@ -28,7 +28,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
-import { beginWith, endTypeAhead, typeAhead, withFocus } from "./type-ahead.ts"
+import { beginWith, endTypeAhead, typeAhead } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -71,7 +71,7 @@ export const createTabs = (window: TabsWindow) => {
     await Promise.all([shown, prompt.ready.promise])
     return prompt
   }
-  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)).then(withFocus))
+  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)))
   untrack(() => {
     const route = shownRoute(window.location)
     if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))

@@ -1,5 +1,5 @@
 // What is typed while the field that it is for isn't there yet.
-import { IS_MAC } from "../settings/keybind.ts"
+import { IS_MAC, normalizeKey } from "../settings/keybind.ts"
 import { afterPaint } from "../sync/paint.ts"
 import { marks } from "../ui/icons/marks.ts"
 import { isFocusTaken } from "../ui/taken-focus.ts"
@@ -35,52 +35,81 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
     resolve()
   })
   let text = ""
+  let isSelected = false
   let hasClicked = false
-  let shortcut: KeyboardEvent | undefined
+  /** Whoever takes a shortcut lets it go no further; what it opens may take its time. */
+  let isTaken = false
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, target } = event
-    // a command has taken the shortcut: what it opens may take its time
-    if (shortcut?.defaultPrevented || (hasClicked && isFocusTaken())) return stop()
+    if (isTaken || (hasClicked && isFocusTaken())) return stop()
     if (hasClicked && !text && (key === "Enter" || key === " ")) return // for the button that was clicked
     if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
     const isLetter = /^.$/u.test(key)
     const isShortcut = ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter))
+    const isErasing = key === "Backspace" && !(isShortcut && shiftKey)
+    const isTyping = !isShortcut && (isLetter || key === "Enter")
     if (key === "Tab") return stop()
-    if (key === "Backspace" && !(isShortcut && shiftKey)) text = withoutLast(text, event)
-    else if (isShortcut) return void (shortcut = event)
-    else if (isLetter || key === "Enter") text = (text + (isLetter ? key : "\n")).trimStart()
-    else return
+    if (text && isShortcut && !altKey && normalizeKey(event) === "a") isSelected = true
+    else if (isErasing || isTyping || (isSelected && key === "Delete")) {
+      if (isSelected) text = ""
+      else if (isErasing) text = withoutLast(text, event)
+      if (isTyping) text = (text + (isLetter ? key : "\n")).trimStart()
+      isSelected = false
+    } else return void (isTaken = isShortcut)
     if (text && target instanceof HTMLButtonElement) target.blur() // the field takes a focus that nobody has
     event.preventDefault()
     event.stopImmediatePropagation()
   }
   window.addEventListener("keydown", onKeyDown, options)
+  window.addEventListener("keydown", () => (isTaken = false), { signal: listening.signal })
   window.addEventListener("pointerdown", () => (hasClicked = true), options)
   ready.then(stop, stop)
   await promise
   return text
 }
 
-/** What is typed until the prompt is on the screen is for that one. */
+/** What is typed until the prompt is on the screen is for that one, and so is what is typed then. */
 export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
+  let isShown = false
+  void shown.then(() => (isShown = true))
   const text = await typedUntil(shown)
+  if (isShown) void giveKeys() // else somebody has gone on elsewhere
   if (text) (await shown).appendTyped(text)
 }
 
 /**
- * Gives the prompt that has come to the screen once it has the keys, unless somebody writes elsewhere. A dialog or a menu
- * that has led there gives them to its own button when it closes.
+ * Gives the keys to the prompt that has come to the screen, unless somebody writes elsewhere. A dialog or a menu that has
+ * led there takes them for its own button when it closes: until that is over each key is pressed in the prompt.
  */
-export const withFocus = async (shown: PromptStateValue): Promise<PromptStateValue> => {
-  for (let frame = 0, held = 0; frame < FOCUS_FRAMES && held < 2; frame++) {
-    await afterPaint()
+const giveKeys = async (): Promise<void> => {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  let hasClicked = false
+  const findField = () => {
     const field = document.querySelector<HTMLElement>(marks.prompt)
     const focused = document.activeElement
-    if (!field || (focused !== field && isFocusTaken() && !focused!.closest(marks.overlay))) break
-    held = focused === field ? held + 1 : 0
+    const isClosing = !hasClicked && focused?.closest(marks.overlay)
+    return focused === field || !isFocusTaken() || isClosing ? field : null
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey } = event
+    const field = findField()
+    if (!field || key === "Tab" || ctrlKey || metaKey) return listening.abort()
+    if (field === document.activeElement || !/^(.|Enter|Backspace)$/u.test(key) || (altKey && !IS_MAC)) return
+    field.focus({ preventScroll: true })
+    event.stopImmediatePropagation()
+    if (!field.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  }
+  window.addEventListener("keydown", onKeyDown, options)
+  window.addEventListener("pointerdown", () => (hasClicked = true), options)
+  for (let frame = 0, held = 0; frame < FOCUS_FRAMES && held < 2 && !listening.signal.aborted; frame++) {
+    await afterPaint()
+    const field = findField()
+    if (!field) break
+    held = field === document.activeElement ? held + 1 : 0
     if (!isFocusTaken()) field.focus({ preventScroll: true })
   }
-  return shown
+  listening.abort()
 }
 
 const first = Promise.withResolvers<PromptStateValue>()
