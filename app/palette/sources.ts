@@ -4,6 +4,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
 import { corvaneProjectName, createProjectFinder } from "../state/projects.ts"
+import { sessionTitle } from "../sync/error-text.ts"
 import { useGlobal } from "../sync/global.ts"
 import { createCommandPaletteCommandEntry, type SessionEntry } from "./entries.ts"
 import { SESSION_SEARCH_DELAY_MS } from "./settings.ts"
@@ -36,7 +37,7 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
       return {
         type: "session",
         id: `session:${server}:${session.id}`,
-        title: session.title || t("command.session.new"),
+        title: sessionTitle(session.title, t) || t("command.session.new"),
         description: corvaneProjectName(project ?? { worktree: session.directory }, t("corvane.project.default")),
         category: t("home.sessions.search.sessions"),
         server,

@@ -1,4 +1,5 @@
 // What the user reads when a request has failed.
+import { defaultTitleOf } from "../../contract/default-title.ts"
 import type { ConfigFault } from "../../contract/config.ts"
 import type { ModelProblem } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -127,6 +128,6 @@ export const isSessionNotFoundError = (error: unknown, sessionID: string): boole
 
 /** The title as it is shown: one that the system made loses its time, and with `translate` its English too. */
 export const sessionTitle = <Title extends string | undefined>(title: Title, translate?: Translate): Title | string => {
-  const made = /^(New session|Child session) - \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.exec(title ?? "")?.[1]
+  const made = defaultTitleOf(title)
   return made ? (translate?.("command.session.new") ?? made) : title
 }

@@ -1,6 +1,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Statement } from "effect/sql"
 import { relative, sep } from "node:path"
+import { isDefaultTitle, makeDefaultTitle } from "../../contract/default-title.ts"
 import { MessageID, PartID, SessionID } from "../../contract/identifier.ts"
 import type { WorkspaceID } from "../../contract/identifier.ts"
 import {
@@ -173,12 +174,6 @@ export class Session extends Context.Service<
 /** Where the storage keeps the changes that a session's last revert took back. */
 export const sessionDiffKey = (sessionID: SessionID) => ["session_diff", sessionID]
 
-const defaultTitle = (child: boolean, time: number) =>
-  `${child ? "Child" : "New"} session - ${new Date(time).toISOString()}`
-/** Whether nobody has named the session yet. */
-export const isDefaultTitle = (title: string) =>
-  /^(New session|Child session) - \d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/.test(title)
-
 const isOpen = (message: WithParts): message is WithParts<AssistantMessage> =>
   isAssistant(message) && message.info.time.completed === undefined
 
@@ -250,7 +245,7 @@ const layer = Layer.effect(
         // plans are named after it: no two sessions may share one
         slug: `${Slug.create()}-${id.slice(-4).toLowerCase()}`,
         version,
-        title: given.title ?? defaultTitle(given.parentID !== undefined, now),
+        title: given.title ?? makeDefaultTitle(given.parentID === undefined ? "New session" : "Child session", now),
         cost: 0,
         tokens: noTokens,
         time: { created: now, updated: updateTime(now) },

@@ -25,6 +25,8 @@ it("shares only what the user has seen and not taken back", () => {
   )
   expect(sessionTranscript(exported(talk, { messageID: "2", partID: "prt_more" }), roles)).toMatch(/two\n$/)
   expect(sessionTranscript(exported([answer("1", [{ type: "tool" }])]), roles)).toBe("")
+  const unnamed = { info: { title: "New session - 2026-12-28T17:23:44.203Z" }, messages: talk.slice(0, 1) }
+  expect(sessionTranscript(unnamed as unknown as SessionExport, roles)).toBe("## U\n\none\n")
   const steps = [
     user("1", text("The template", { metadata: { corvaneLine: "/init" } })),
     answer("2", [text("first"), { type: "tool" }]),

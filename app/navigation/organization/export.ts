@@ -1,6 +1,7 @@
 // A session as a file: whole as JSON, or its visible conversation as markdown.
 import { isReply } from "../../../contract/answer.ts"
 import type { Client } from "../../../contract/client.ts"
+import { isDefaultTitle } from "../../../contract/default-title.ts"
 import type { Message, Part } from "../../../contract/message.ts"
 import { lineOf } from "../../../contract/prompt.ts"
 import type { Session } from "../../../contract/session.ts"
@@ -73,5 +74,7 @@ export const sessionTranscript = (exported: SessionExport, roles: { user: string
     last = info.role
     return heading + text
   })
-  return blocks.length ? `${[`# ${exported.info.title.replace(/\s+/g, " ")}`, ...blocks].join("\n\n")}\n` : ""
+  const { title } = exported.info
+  const heading = isDefaultTitle(title) ? [] : [`# ${title.replace(/\s+/g, " ")}`]
+  return blocks.length ? `${[...heading, ...blocks].join("\n\n")}\n` : ""
 }

@@ -75,9 +75,20 @@ test("each branch gets its task once, when it is idle; the status tells how they
   expect(hasTool(requests.at(-1))).toBe(false)
 
   await client.session.update({ sessionID: closing, time: { archived: 1 } })
+  // one that hands out its first prompt may have no name yet
+  const fresh = (await client.session.create()).data.id
+  script.push(send(idle), say("Разослано"))
+  const parts = [{ type: "text", text: "/ветки проверьте", metadata: { corvaneProjectPeers: [idle] } }] as const
+  await client.session.prompt({ sessionID: fresh, parts: [...parts] })
+  await until(async () => (await delivered(idle)).length === 2)
   held.resolve()
   await until(async () => JSON.stringify(await messages(busy)).includes("Сделано"))
   const task = `Поручение из ветки «${"т".repeat(160)}»\n\nПроверь`
-  expect(await Promise.all([idle, busy, closing, archived].map(delivered))).toEqual([[task], [task], [], []])
-  expect(requests.filter((request) => lastOf(request).includes("Поручение")).map(hasTool)).toEqual([false, false])
+  const unnamed = expect.stringMatching(/^Поручение из (другой ветки|ветки «A title»)\n\nПроверь$/)
+  expect(await Promise.all([idle, busy, closing, archived].map(delivered))).toEqual([[task, unnamed], [task], [], []])
+  expect(requests.filter((request) => lastOf(request).includes("Поручение")).map(hasTool)).toEqual([
+    false,
+    false,
+    false,
+  ])
 })

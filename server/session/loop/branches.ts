@@ -5,6 +5,7 @@ import type { Agent } from "../../../contract/agent.ts"
 import type { BranchIntent } from "../../../contract/branch-intent.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { TextPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import { isDefaultTitle } from "../../../contract/default-title.ts"
 import { evaluate } from "../../../contract/permission.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
@@ -28,7 +29,6 @@ interface BranchRequest {
 export interface Delivery {
   readonly requestID: string
   readonly sourceID: SessionID
-  readonly sourceTitle: string
   readonly task: string
 }
 type Target = Pick<Info, "id" | "directory">
@@ -80,6 +80,7 @@ const advice = {
     "The user asks how the other conversations of this project, called branches, are doing. Report from the list below.",
 }
 
+const nameOf = ({ title }: Info) => (isDefaultTitle(title) ? undefined : title)
 const isOpen = ({ time, workspaceID }: Info) => !time.archived && !workspaceID
 
 const layer = Layer.effect(
@@ -104,7 +105,10 @@ const layer = Layer.effect(
         return yield* new BranchGoneError({ message: "Ветка больше недоступна" })
       job.status = "В работе"
       const { agent, model } = session
-      const text = `Поручение из ветки «${delivery.sourceTitle.slice(0, settings.branches.title)}»\n\n${delivery.task}`
+      // it may have got its name only since it handed out the task
+      const source = yield* Effect.orElseSucceed(sessions.get(delivery.sourceID), () => undefined)
+      const name = source && nameOf(source)?.slice(0, settings.branches.title)
+      const text = `Поручение из ${name ? `ветки «${name}»` : "другой ветки"}\n\n${delivery.task}`
       yield* ops.prompt({
         sessionID: session.id,
         noReply: true,
@@ -174,11 +178,12 @@ const layer = Layer.effect(
         .filter((peer) => peer.id !== own.id && isNear(peer) && isOpen(peer))
     })
 
-    const describe = Effect.fnUntraced(function* ({ id, title }: Info) {
+    const describe = Effect.fnUntraced(function* (peer: Info) {
+      const { id } = peer
       const last = yield* Effect.orElseSucceed(sessions.findMessage(id, isReply), () => undefined)
       return JSON.stringify({
         sessionID: id,
-        title,
+        title: nameOf(peer),
         state: (yield* statuses.get(id)).type,
         jobs: [...(queues.get(id)?.jobs.values() ?? [])].map(({ status }) => status),
         lastAnswer: last && textOf(last.parts).slice(-settings.branches.answer),
@@ -227,10 +232,9 @@ const layer = Layer.effect(
           const delivery = {
             requestID: `${found.source.id}:${peer.id}`,
             sourceID: own.id,
-            sourceTitle: own.title,
             task,
           }
-          return { title: peer.title, status: yield* deliverBranchRequest(peer, delivery, ops) }
+          return { title: nameOf(peer) ?? "", status: yield* deliverBranchRequest(peer, delivery, ops) }
         })
         return { user, sendToBranch }
       }),

@@ -1,6 +1,7 @@
 import { APICallError } from "@ai-sdk/provider"
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
+import { isDefaultTitle } from "../../../contract/default-title.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
@@ -12,7 +13,6 @@ import type { Provider } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import type { Agent } from "../agent/agent.ts"
 import { isAssistant } from "../history.ts"
-import { isDefaultTitle } from "../session.ts"
 import type { Session } from "../session.ts"
 
 interface Services {
