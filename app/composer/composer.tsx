@@ -1,5 +1,6 @@
 // The composer as the user sees it: the editor, with what is chosen for the next prompt above and below it.
 import { For, Show, untrack } from "solid-js"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { StrategyRequest } from "../../contract/strategy.ts"
 import { isCompatible } from "../dialogs/connect/custom-provider.ts"
 import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
@@ -69,11 +70,14 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
     if (unread() === "pdf") return "corvane.models.cannotReadPdf"
     return isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee"
   }
-  const modelName = () =>
-    model()?.name ??
-    (pages() && connection.provider() && connection.needsSignIn()
-      ? connection.signInLabel()
-      : t("command.model.choose"))
+  const modelName = () => {
+    const { selection } = controller.model
+    const isPelk = [undefined, CORVANE_PROVIDER_ID].includes(selection.reference()?.providerID)
+    if (model()) return model()!.name
+    if (isPelk && pages() && connection.provider() && connection.needsSignIn()) return connection.signInLabel()
+    const away = selection.away()
+    return away ? t("corvane.models.away", { model: away.name }) : t("command.model.choose")
+  }
 
   command.register("corvane-strategies", () => [
     {
@@ -141,8 +145,8 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
             loading={controller.model.loading}
             title={t("command.model.choose")}
             keybind={command.keybindParts("model.choose")}
-            providerID={model()?.provider.id}
-            modelID={model()?.id}
+            providerID={controller.model.selection.reference()?.providerID}
+            modelID={controller.model.selection.reference()?.modelID}
             family={model()?.family}
             modelName={modelName()}
             onClick={() => actions.chooseModel()}

@@ -11,12 +11,12 @@ type Prompt = Pick<ReturnType<typeof usePrompt>, "model">
 export const syncSessionModel = (local: Local, message: UserMessage): void => void local.session.restore(message)
 
 export const syncPromptModel = (local: Local, prompt: Prompt): void => {
-  const model = local.model.current()
+  const model = local.model.reference()
   if (!model) return
   const variant = local.model.variant.current()
   const known = untrack(prompt.model.current) // another window that shows the session has its say there too
-  if (known?.providerID === model.provider.id && known.modelID === model.id && known.variant === variant) return
-  prompt.model.set({ providerID: model.provider.id, modelID: model.id, variant })
+  if (known?.providerID === model.providerID && known.modelID === model.modelID && known.variant === variant) return
+  prompt.model.set({ ...model, variant })
 }
 
 /** False when the prompt has no model. */
@@ -25,8 +25,8 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
   if (!wanted) return false
   const { providerID, modelID } = wanted
   const variant = wanted.variant ?? undefined
-  const model = local.model.current()
-  if (model?.provider.id === providerID && model.id === modelID && local.model.variant.current() === variant)
+  const model = local.model.reference()
+  if (model?.providerID === providerID && model.modelID === modelID && local.model.variant.current() === variant)
     return true
   untrack(() => local.model.restore({ providerID, modelID }, variant))
   return true
@@ -42,7 +42,7 @@ export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void 
   createEffect(() => {
     const id = sessionID()
     // until the models are known, every choice would seem to differ from the prompt's
-    if (!id || !prompt.ready() || !local.session.ready() || !local.model.current()) return
+    if (!id || !prompt.ready() || !local.session.ready() || !local.model.reference()) return
     const isFirst = restored !== id
     restored = id
     if (!isFirst || !restorePromptModel(local, prompt)) syncPromptModel(local, prompt)

@@ -5,6 +5,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
+import { makeModel } from "../../testkit/fixtures/models.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { base64Encode } from "../../contract/encode.ts"
 import { settings as clientSettings } from "../client/settings.ts"
@@ -179,9 +180,12 @@ it("a session keeps the model that was chosen for it, also when that can't be re
   const talk = conversation(info.id as SessionID)
   talk.user(text("Hello."))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const other = { id: "other", name: "Other", models: { m: makeModel("m") } }
+  server.intercept = async (_, operation) =>
+    operation === "provider.list" ? Response.json({ all: [other], connected: ["other"], default: {} }) : undefined
   const { storage: file, key } = Persist.workspace("/project", "model-selection")
   const chosen = { agent: "plan", model: { providerID: "mine", modelID: "chosen" } }
-  const stored = new Map([[`${file} ${key}`, JSON.stringify({ session: { ses_a: chosen } })]])
+  const stored = new Map([[`${file} ${key}`, JSON.stringify({ session: { ses_a: chosen }, byAgent: true })]])
   let reads = 0
   const storage = (file = "") => ({
     async getItem(name: string) {
@@ -199,6 +203,8 @@ it("a session keeps the model that was chosen for it, also when that can't be re
   await vi.waitFor(() => expect(reads).toBeGreaterThan(1))
   await new Promise((resolve) => setTimeout(resolve, 600))
   expect(JSON.parse(stored.get(`${file} ${key}`)!).session.ses_a).toEqual(chosen)
+  // nor does another company's take the place of one that isn't connected
+  await see("chosen · not connected")
 })
 
 it("a fork goes on with the model of its last message, also when events bring its first ones before", async () => {

@@ -2,7 +2,6 @@ import { useParams, useSearchParams } from "@solidjs/router"
 import { createEffect, createMemo, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
 import { base64Encode } from "../../contract/encode.ts"
-import { isRecord } from "../../contract/record.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { Persist, ScopedKey } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
@@ -10,25 +9,20 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import {
   hasCustomAgent,
+  migrateSelections,
   resolveAgent,
   step,
   STUDIO_OFF,
   type ModelChoice,
   type ModelRef,
   type ModelSelection,
+  type StoredSelections,
   type StudioChoice,
   type StudioModel,
 } from "./model-choice.ts"
 import { createModelSelection } from "./model-selection.ts"
 import type { PromptSession } from "./prompt-session.ts"
 import { useDraftPrompts } from "./prompt.ts"
-
-const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
-  if (!isRecord(value)) return { session: {} }
-  if (isRecord(value.session)) return { session: value.session as Record<string, ModelSelection> }
-  const { __workspace__: _workspace, ...session } = isRecord(value.pick) ? value.pick : {}
-  return { session: session as Record<string, ModelSelection> }
-}
 
 /** A draft may begin with the model of the chat beside which it was opened. */
 export const draftChoice = (prompt: Pick<PromptSession, "model" | "choice"> | undefined): ModelSelection => {
@@ -58,7 +52,7 @@ const createLocal = () => {
       migrate: migrateSelections,
       live: true, // like the prompt that it is for
     },
-    createStore<{ session: Record<string, ModelSelection> }>({ session: {} }),
+    createStore<StoredSelections>({ session: {}, byAgent: true }),
   )
   /** Until the choices were read, every session only seems to have none. */
   const isRead = () => ready() && !ready.unread?.()

@@ -3,6 +3,7 @@ import {
   cycleModelVariant,
   getConfiguredAgentVariant,
   latestModels,
+  migrateSelections,
   pushRecent,
   resolveDefaultModel,
   resolveModelVariant,
@@ -46,4 +47,13 @@ test("variants: the user's choice, else the agent's; behind the last one comes n
   const agent = { model: own, variant: "low" }
   expect(getConfiguredAgentVariant({ agent, model: { ...own, variants: { low: {} } } })).toBe("low")
   expect(getConfiguredAgentVariant({ agent, model: { ...own, modelID: "n", variants: { low: {} } } })).toBeUndefined()
+})
+
+test("what an earlier version has stored for a session was chosen for the agent that it had", () => {
+  const model = { providerID: "p", modelID: "cheap" }
+  const migrated = migrateSelections({ session: { a: { agent: "plan", model, variant: null }, b: { agent: "plan" } } })
+  const ofAgent = { plan: { model, variant: null } }
+  expect(migrated.session).toEqual({ a: { agent: "plan", model, variant: null, ofAgent }, b: { agent: "plan" } })
+  const later = { byAgent: true, session: { a: { agent: "plan", model } } }
+  expect(migrateSelections(later)).toEqual(later)
 })

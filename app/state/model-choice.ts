@@ -1,4 +1,5 @@
 // Rules of which agent, model and variant the next prompt uses.
+import { isRecord } from "../../contract/record.ts"
 
 export interface ModelRef {
   readonly providerID: string
@@ -27,6 +28,28 @@ export interface ModelSelection extends ModelChoice {
   readonly studio?: StudioChoice
   /** By agent, for those that are configured with a model of their own: the others share the chat's. */
   readonly ofAgent?: Readonly<Record<string, ModelChoice>>
+}
+
+export interface StoredSelections {
+  /** By session. */
+  session: Record<string, ModelSelection>
+  /** Absent where a session's model was that of whichever agent it had. */
+  byAgent?: true
+}
+export const migrateSelections = (value: unknown): StoredSelections => {
+  if (!isRecord(value)) return { session: {}, byAgent: true }
+  const { __workspace__: _workspace, ...picked } = isRecord(value.pick) ? value.pick : {}
+  const session = (isRecord(value.session) ? value.session : picked) as Record<string, ModelSelection>
+  if (value.byAgent) return { session, byAgent: true }
+  return {
+    session: Object.fromEntries(Object.entries(session).map(([id, one]) => [id, ofItsAgent(one)])),
+    byAgent: true,
+  }
+}
+const ofItsAgent = (selection: ModelSelection): ModelSelection => {
+  const { agent, model, variant } = selection
+  if (!agent || !model) return selection
+  return { ...selection, ofAgent: { [agent]: { model, ...(variant !== undefined && { variant }) } } }
 }
 
 export const modelKey = ({ providerID, modelID }: ModelRef) => `${providerID}:${modelID}`

@@ -22,6 +22,8 @@ interface SelectionInput {
   readonly agent: Accessor<(ModelChoice & { readonly variant?: string }) | undefined>
 }
 
+const hasModels = ({ models }: { readonly models: object }) => Object.keys(models).length > 0
+
 /** The model and variant of the next prompt in this directory, wherever the user's choice is kept. */
 export const createModelSelection = ({ selection, chat, write, agent }: SelectionInput) => {
   const sdk = useSDK()
@@ -32,6 +34,18 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
 
   const isValid = ({ providerID, modelID }: ModelRef) =>
     providers.connected().some(({ id, models }) => id === providerID && modelID in models)
+  const isConnected = (id: string) =>
+    providers.connected().some((provider) => provider.id === id && hasModels(provider))
+  /**
+   * The chosen model while its provider isn't connected. It stays chosen: another company's would cost the user's money,
+   * and see his work, without a word.
+   */
+  const away = createMemo((): ModelRef | undefined => {
+    if (!providers.all().size) return undefined // nothing is known yet
+    const own = agent()?.model
+    const chosen = selection()?.model ?? (own && isValid(own) ? own : chat()?.model)
+    return chosen && !isConnected(chosen.providerID) ? chosen : undefined
+  })
   const firstModel = (): ModelRef | undefined => {
     for (const { id: providerID, models } of providers.connected()) {
       const ids = [providers.default()[providerID], Object.keys(models)[0]].filter((id) => id !== undefined)
@@ -41,6 +55,7 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
     return undefined
   }
   const model = createMemo(() => {
+    if (away()) return undefined
     const candidates = [
       selection()?.model,
       agent()?.model,
@@ -54,7 +69,8 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
   })
   const reference = (): ModelRef | undefined => {
     const current = model()
-    return current && { providerID: current.provider.id, modelID: current.id }
+    if (!current) return away()
+    return { providerID: current.provider.id, modelID: current.id }
   }
   const recent = createMemo(() => models.recent.list().flatMap((entry) => models.find(entry) ?? []))
   const setModel = (chosen: ModelRef | undefined, options: { recent?: boolean } = {}) =>
@@ -79,6 +95,7 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
   }
   const variantChoice = () => ({ variants: variants(), selected: selection()?.variant, configured: configured() })
   const variant = createMemo(() => {
+    if (away()) return selection()?.variant ?? undefined // which ones it has isn't known
     const chosen = resolveModelVariant(variantChoice())
     if (chosen || selection()?.variant === null) return chosen
     const current = reference()
@@ -95,7 +112,15 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
   return {
     ready: models.ready,
     current: model,
+    /** Also of one that is away. */
     reference,
+    away: () => {
+      const chosen = away()
+      if (!chosen) return undefined
+      const provider = providers.all().get(chosen.providerID)
+      const name = provider?.models[chosen.modelID]?.name ?? chosen.modelID
+      return { ...chosen, name, provider: provider?.name ?? chosen.providerID }
+    },
     recent,
     list: models.list,
     cycle(direction: 1 | -1) {

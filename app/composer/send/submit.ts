@@ -6,6 +6,7 @@ import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
@@ -65,7 +66,7 @@ interface PromptSubmitOptions extends NewSessionOptions {
   /** False keeps the strategy from running; it has said why. */
   readonly beforeStrategy?: () => boolean
   readonly studio?: () => StudioChoice
-  readonly model?: Pick<Local["model"], "current"> & { variant: Pick<Local["model"]["variant"], "current"> }
+  readonly model?: Pick<Local["model"], "current" | "away"> & { variant: Pick<Local["model"]["variant"], "current"> }
   readonly editor: () => HTMLElement | undefined
   readonly queueScroll: () => void
   readonly addToHistory: (prompt: Prompt, mode: PromptMode) => void
@@ -300,8 +301,14 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
     const model = selection().current()
     if (!model || !agent) {
+      const away = selection().away()
       // who is signed in to the maker's service learns what it says
-      const problem = model ? undefined : connection.message()
+      const problem = model || (away && away.providerID !== CORVANE_PROVIDER_ID) ? undefined : connection.message()
+      if (away && !problem)
+        return void showToast({
+          title: t("corvane.models.away", { model: away.name }),
+          description: t("corvane.models.away.description", { provider: away.provider }),
+        })
       return void showToast({
         title: t("prompt.toast.modelAgentRequired.title"),
         description: problem ?? t("prompt.toast.modelAgentRequired.description"),
