@@ -33,6 +33,7 @@ import { installationNode } from "./runtime/installation.ts"
 import { group } from "./runtime/node.ts"
 import type { Replacements } from "./runtime/node.ts"
 import { packageInstallerNode } from "./runtime/packages/packages.ts"
+import { fileWatcherNode } from "./runtime/project/file-watcher.ts"
 import { instanceBootstrapNode, instanceStoreNode } from "./runtime/project/instance-store.ts"
 import { locationNode } from "./runtime/project/instance.ts"
 import { projectNode, projectV2Node } from "./runtime/project/project.ts"
@@ -154,6 +155,7 @@ export const application = group([
   instanceStoreNode,
   projectNode,
   projectV2Node,
+  fileWatcherNode,
   vcsNode,
   ptyNode,
   ptyTicketNode,

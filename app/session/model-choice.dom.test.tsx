@@ -10,8 +10,8 @@ test("two windows with another model each don't write over one another's prompt 
     createRoot((dispose) => {
       onTestFinished(dispose)
       const prompt = createPromptSession("local", { dir: "L3A", id: "ses_both" }, undefined, createPlatform({}))
-      const current = () => ({ id, provider: { id: "p" } })
-      const local = { model: { current, variant: { current: () => undefined } } } as unknown as Local
+      const reference = () => ({ providerID: "p", modelID: id })
+      const local = { model: { reference, variant: { current: () => undefined } } } as unknown as Local
       createEffect(() => syncPromptModel(local, prompt))
       return prompt
     })

@@ -85,6 +85,34 @@ export const createReviewChanges = (page: SessionPageState) => {
       view().review.setMode(options()[0]!)
   })
 
+  const status = createMemo(() => sync().data.session_status[page.sessionID() ?? ""]?.type ?? "idle")
+  /** The paths of a turn's summary begin at the repository's root. */
+  const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
+  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) =>
+    validDiffs(message?.summary?.diffs)
+  /** Of a turn that still runs, what it has changed so far. */
+  const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
+  /**
+   * Of the last turn that has changed files: a question about them changes none. Where the server has gone on in a turn,
+   * after a summary for example, the last record has the earlier changes too.
+   */
+  const recorded = () => {
+    let isDecided = false
+    for (const info of page.timeline.visibleUserMessages().toReversed()) {
+      if (!isDecided && info.summary?.diffs) {
+        const diffs = uniqueSummaryDiffs(summaryOf(info))
+        if (diffs.length) return diffs
+        isDecided = true
+      }
+      if (isPrompt({ info, parts: sync().data.part[info.id] ?? [] })) isDecided = false
+    }
+    return none
+  }
+  const turn = createMemo(() => {
+    const running = soFar()
+    return (running.length ? running : recorded()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
+  })
+
   const vcsKey = () => {
     const { branch = "", default_branch = "" } = sync().data.vcs ?? {}
     return ["session-vcs", sdk().scope, sdk().directory, gitDirectory(), gitRoot(), branch, default_branch]
@@ -103,10 +131,12 @@ export const createReviewChanges = (page: SessionPageState) => {
     const { activeTab, activeFileTab } = page.tabState
     return panel.desktopFileTreeOpen() || (panel.desktopReviewOpen() && (activeTab() === "review" || !!activeFileTab()))
   }
+  /** What isn't committed is told of also while no turn has changed anything. */
+  const asksGit = () => gitDirectory() !== undefined && (mode() !== "turn" || (!snapshot() && !turn().length))
   const listOptions = () => ({
-    queryKey: [...vcsKey(), mode()],
+    queryKey: [...vcsKey(), mode() === "turn" ? "git" : mode()],
     queryFn: request(gitDirectory() ?? ""),
-    enabled: mode() !== "turn" && isWanted(),
+    enabled: asksGit() && isWanted(),
     retry: false,
     refetchOnMount: true,
     structuralSharing: false, // a picture that has changed has the same record
@@ -137,42 +167,23 @@ export const createReviewChanges = (page: SessionPageState) => {
     for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
   })
   makeEventListener(window, "focus", refresh)
-  const status = createMemo(() => sync().data.session_status[page.sessionID() ?? ""]?.type ?? "idle")
   createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))
 
-  /** The paths of a turn's summary begin at the repository's root. */
-  const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
-  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) =>
-    validDiffs(message?.summary?.diffs)
-  /** Of a turn that still runs, what it has changed so far. */
-  const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
-  /**
-   * Of the last turn that has changed files: a question about them changes none. Where the server has gone on in a turn,
-   * after a summary for example, the last record has the earlier changes too.
-   */
-  const recorded = () => {
-    let isDecided = false
-    for (const info of page.timeline.visibleUserMessages().toReversed()) {
-      if (!isDecided && info.summary?.diffs) {
-        const diffs = uniqueSummaryDiffs(summaryOf(info))
-        if (diffs.length) return diffs
-        isDecided = true
-      }
-      if (isPrompt({ info, parts: sync().data.part[info.id] ?? [] })) isDecided = false
-    }
-    return none
-  }
-  const turn = createMemo(() => {
-    const running = soFar()
-    return (running.length ? running : recorded()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
-  })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
   const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))
+
+  /** While what was asked for has no changes: the others that there are. */
+  const elsewhere = createMemo((): { readonly mode: ReviewMode; readonly diffs: readonly FileDiff[] } | undefined => {
+    if (snapshot() || diffs().length || failure()) return undefined
+    const found = mode() === "turn" ? (asksGit() && list().data) || none : turn()
+    return found.length ? { mode: mode() === "turn" ? "git" : "turn", diffs: found } : undefined
+  })
 
   return {
     mode,
     options,
     diffs,
+    elsewhere,
     ready: () => mode() === "turn" || !list().isPending,
     version: () => list().dataUpdatedAt,
     failure,

@@ -190,6 +190,8 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
 
   return {
     diffs,
+    elsewhere: () => changes.elsewhere()?.diffs ?? [],
+    showElsewhere: () => changes.selectMode(changes.elsewhere()?.mode),
     ready: changes.ready,
     hasReview: () => diffs().length > 0,
     reviewCount: () => diffs().length,

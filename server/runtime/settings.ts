@@ -35,6 +35,10 @@ export const pagesAtOnce = 500
 export const vacuumPause = 20
 /** Changes of a file within this time are reported as one, in milliseconds. */
 export const watchPause = 50
+/** How many of the files are followed that were opened in folders that nobody watches. */
+export const watchedFiles = 20
+/** Many of these are logs: their changes are reported at most this often, in milliseconds. */
+export const watchedFilesPause = 1000
 /** How many folders of one folder are entered side by side when watching begins. */
 export const foldersAtOnce = 4
 /** A directory that can't be watched within this time isn't, in milliseconds. */

@@ -30,18 +30,22 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await page.setViewportSize({ width: 1600, height: 900 })
   const { id: sessionID } = await storeSession(app, { title: "Панель" })
   await openSession(page, sessionID)
+  let isFailing = true
+  await page.route(/\/vcs\/diff/, (route) => (isFailing ? route.abort() : route.fallback()))
   await changesToggle(page).click()
   await expect(tabView(page).getByRole("heading", { name: "Рабочая область" })).toBeVisible()
   await shoot(page, "side-panel-start")
 
   const listed = tabView(page).locator("[data-slot=file-tree-v2-row]")
-  let isFailing = true
-  await page.route(/\/vcs\/diff/, (route) => (isFailing ? route.abort() : route.fallback()))
   await chooseChanges(page, "без коммита")
   await expect(tabView(page).getByText("Не удалось загрузить изменения")).toBeVisible()
   await expect(page.getByRole("button", { name: "Какие изменения показывать" })).toBeFocused()
   isFailing = false
   await tabView(page).getByRole("button", { name: "Повторить" }).click()
+  await expect(listed).toHaveText(["new.txtA", "old.txtD", "README.md"])
+  // of a turn that has changed nothing the start page leads to what isn't committed
+  await chooseChanges(page, "последнего хода")
+  await tabView(page).getByRole("button", { name: "Изменения 3" }).click()
   await expect(listed).toHaveText(["new.txtA", "old.txtD", "README.md"])
   await listed.first().press("ArrowDown")
   await expect(listed.nth(1)).toBeFocused()

@@ -1,5 +1,5 @@
 // Beside the conversation: tabs for the changes, the context, the preview and files, and the tree of files.
-import { createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import { batch, createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
 import { useProjectName } from "../../files/project-name.ts"
@@ -79,12 +79,17 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
       }
       canPreview={page.canPreview()}
       canReview={page.canReview()}
-      reviewCount={review.reviewCount()}
-      recentFiles={review.diffs().map(({ file }) => file)}
+      reviewCount={review.elsewhere().length}
+      recentFiles={review.elsewhere().map(({ file }) => file)}
       onOpenFiles={actions.openFileBrowser}
       onOpenTerminal={() => page.view().terminal.open()}
       onOpenPreview={actions.openPreview}
-      onOpenReview={() => actions.activateTab("review")}
+      onOpenReview={() =>
+        batch(() => {
+          review.showElsewhere()
+          actions.activateTab("review")
+        })
+      }
       onSelectFile={actions.selectFile}
     />
   )

@@ -7,7 +7,7 @@ import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { START_PANEL_FILES } from "../settings.ts"
 
-/** Stands in place of a review while there are no changes. It only reports what the user chooses. */
+/** Stands in place of a review while what was asked for has no changes. It only reports what the user chooses. */
 export const SessionStartPanel = (props: {
   projectName: string | undefined
   projectDirectory: string

@@ -4,6 +4,7 @@ import { HttpServerResponse } from "effect/http"
 import { stat } from "node:fs/promises"
 import { basename, join, relative, resolve, sep } from "node:path"
 import { findRepository } from "../../runtime/git/git-repository.ts"
+import { FileWatcher } from "../../runtime/project/file-watcher.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { contains } from "../../runtime/system/path.ts"
@@ -72,7 +73,10 @@ export const fileHandlers = {
   "file.read": Effect.fn("FileHttpApi.read")(function* ({ path }) {
     const { directory } = yield* requireInstance
     const full = resolve(directory, path)
-    if (contains(directory, full) && (yield* isMissing(full))) return { type: "text", content: "" } as const
+    if (contains(directory, full)) {
+      yield* (yield* FileWatcher).follow(full)
+      if (yield* isMissing(full)) return { type: "text", content: "" } as const
+    }
     const { content, mime } = yield* readFileIn(directory, path)
     const text = textOf(content)
     if (text !== undefined) return { type: "text", content: text } as const

@@ -9,7 +9,7 @@ import { expect, test } from "vitest"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { getBackend, PATTERNS, protecteds } from "./watch-lists.ts"
-import { ignoring, watchTree } from "./watch-tree.ts"
+import { ignoring, watchFiles, watchTree } from "./watch-tree.ts"
 
 const recordChanges = async () => {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "watch-")))
@@ -64,6 +64,32 @@ test("nothing is missed in a thousand folders that appear at once", async () => 
     files.map((path) => `change ${path}`),
   )
   close()
+  rmSync(root, { recursive: true })
+})
+
+test("a file that somebody has opened is followed where nobody watches, also through a new build", async () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "watch-")))
+  const changes: string[] = []
+  const opened = watchFiles({
+    onChange: (path, change) => void changes.push(`${change} ${path.slice(root.length + 1)}`),
+    onError: (error) => void changes.push(error.message),
+  })
+  writeFiles(root, { "bin/tool.sh": "1", "bin/other.sh": "1" })
+  const file = join(root, "bin/tool.sh")
+  opened.add(file)
+  writeFileSync(join(root, "bin/other.sh"), "2")
+  writeFileSync(file, "2")
+  await expect.poll(() => changes).toEqual(["change bin/tool.sh"])
+  rmSync(join(root, "bin"), { recursive: true })
+  await expect.poll(() => changes).toEqual(["change bin/tool.sh", "unlink bin/tool.sh"])
+  writeFiles(root, { "bin/tool.sh": "3" })
+  opened.add(file)
+  writeFileSync(file, "4")
+  await expect.poll(() => changes.slice(2)).toEqual(["change bin/tool.sh"])
+  opened.close()
+  writeFileSync(file, "5")
+  await setTimeout(200)
+  expect(changes).toHaveLength(3)
   rmSync(root, { recursive: true })
 })
 

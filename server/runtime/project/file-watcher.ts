@@ -1,5 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import { realpath } from "node:fs/promises"
+import { relative } from "node:path"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { Config, configNode } from "../config/config.ts"
 import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
@@ -9,21 +10,25 @@ import { makeInstanceState } from "./instance-state.ts"
 import { makeGlobalNode } from "../node.ts"
 import { SUBSCRIBE_TIMEOUT_MS } from "../settings.ts"
 import { getBackend, PATTERNS, protecteds } from "./watch-lists.ts"
-import { ignoring, watchTree } from "./watch-tree.ts"
+import { ignoring, watchFiles, watchTree } from "./watch-tree.ts"
 import type { Change } from "./watch-tree.ts"
 
 /** In a repository: the branch, and the list of commits that it has stood at, to which each new one is added. */
 const movesOfHead = ["HEAD", "logs", "logs/HEAD"]
 
+const ignore = (_file: string) => {}
+
 /**
  * Publishes what changes in an instance's repository, whoever changes it: always which commit is checked out, and all
- * files when KESTRUNE_EXPERIMENTAL_FILEWATCHER is set.
+ * files when KESTRUNE_EXPERIMENTAL_FILEWATCHER is set, also those outside a repository that somebody has opened.
  */
 export class FileWatcher extends Context.Service<
   FileWatcher,
   {
     /** For the current instance, in the background, until that goes. */
     readonly start: Effect.Effect<void>
+    /** From now on also this file, somebody having opened it, wherever it lies: among the last that were opened. */
+    readonly follow: (file: string) => Effect.Effect<void>
   }
 >()("@kestrune/v2/FileWatcher") {}
 
@@ -39,9 +44,8 @@ export const fileWatcherNode = makeGlobalNode({
       const watchInstance = Effect.fnUntraced(function* (directory: string) {
         const backend = getBackend()
         const place = { directory, platform: process.platform }
-        if (!backend) return yield* Effect.logError("watcher backend not supported", place)
+        if (!backend) return yield* Effect.as(Effect.logError("watcher backend not supported", place), ignore)
         const repository = yield* Effect.promise(() => findRepository(directory))
-        if (!repository) return
         yield* Effect.logInfo("watcher backend", { ...place, backend })
         const configured = (yield* config.get()).watcher?.ignore ?? []
 
@@ -65,25 +69,37 @@ export const fileWatcherNode = makeGlobalNode({
             Effect.forkScoped,
           )
 
-        if (Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) {
-          // packages within packages have folders of their own: watching these would use up the system's watches
-          const lists = [...PATTERNS, "**/node_modules", ...configured, ...protecteds(directory)]
-          yield* subscribe(directory, ignoring(directory, lists))
+        if (repository) {
+          const { gitDirectory } = repository
+          const real = yield* Effect.promise(() => realpath(gitDirectory).catch(() => gitDirectory))
+          if (![".git", gitDirectory, real].some((path) => configured.includes(path)))
+            yield* subscribe(gitDirectory, (path) => !movesOfHead.includes(path.replaceAll("\\", "/")))
         }
-        const { gitDirectory } = repository
-        const real = yield* Effect.promise(() => realpath(gitDirectory).catch(() => gitDirectory))
-        if (![".git", gitDirectory, real].some((path) => configured.includes(path)))
-          yield* subscribe(gitDirectory, (path) => !movesOfHead.includes(path.replaceAll("\\", "/")))
+        if (!Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) return ignore
+        // packages within packages have folders of their own: watching these would use up the system's watches
+        const lists = [...PATTERNS, "**/node_modules", ...configured, ...protecteds(directory)]
+        const isLeftOut = ignoring(directory, lists)
+        if (repository) yield* subscribe(directory, isLeftOut)
+        const opened = yield* Effect.acquireRelease(
+          Effect.sync(() => watchFiles({ onChange, onError })),
+          ({ close }) => Effect.sync(close),
+        )
+        return (file: string) => {
+          if (!repository || isLeftOut(relative(directory, file))) opened.add(file)
+        }
       })
 
       const state = yield* makeInstanceState(({ directory }) =>
         Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER
-          ? Effect.void
+          ? Effect.succeed(ignore)
           : Effect.catchCause(watchInstance(directory), (cause) =>
-              Effect.logError("failed to init watcher service", { directory }, cause),
+              Effect.as(Effect.logError("failed to init watcher service", { directory }, cause), ignore),
             ),
       )
-      return FileWatcher.of({ start: state.get })
+      return FileWatcher.of({
+        start: Effect.asVoid(state.get),
+        follow: (file) => Effect.map(state.get, (follow) => follow(file)),
+      })
     }),
   ),
 })
