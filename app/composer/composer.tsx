@@ -187,12 +187,10 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
 
 const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   const { t } = useLanguage()
-  const label = () => {
-    const mode = props.controller.agents.current === "plan" ? "plan" : props.strategy.mode
-    const { ids, scope } = props.strategy
-    const place = scope.kind === "project" ? [] : [scope.path]
-    return [strategyName(ids, t), t(`corvane.strategy.mode.${mode}`), ...place].join(" · ")
-  }
+  const name = () => strategyName(props.strategy.ids, t)
+  const mode = () => (props.controller.agents.current === "plan" ? "plan" : props.strategy.mode)
+  const modeName = () => ` · ${t(`corvane.strategy.mode.${mode()}`)}`
+  const place = () => (props.strategy.scope.kind === "project" ? "" : ` · ${props.strategy.scope.path}`)
   const disable = () => {
     props.controller.strategy.set(undefined)
     props.controller.restoreFocus()
@@ -206,17 +204,21 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
       <ButtonV2
         variant="ghost"
         size="small"
-        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, label())}
+        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, name() + modeName() + place())}
         onClick={() => props.actions.openStrategies()}
       >
         <Icon$1 name="checklist" size="small" />
-        <span>{label()}</span>
+        <span data-slot="strategy">
+          <span>{name()}</span>
+          <span>{modeName()}</span>
+          <span>{place()}</span>
+        </span>
         <Icon name="chevron-down" size="small" />
       </ButtonV2>
       <Show
         when={props.controller.strategyRest()}
         fallback={
-          <Show when={props.controller.sessionID && props.strategy.ids.length > 1}>
+          <Show when={props.controller.sessionID && mode() === "execute" && props.strategy.ids.length > 1}>
             <small>{t("corvane.strategy.runsAll")}</small>
           </Show>
         }

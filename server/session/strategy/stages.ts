@@ -5,6 +5,7 @@ import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
+import { taskResult } from "../../../contract/task.ts"
 import type { StageID, StrategyPolicy } from "./policy.ts"
 import { depthTexts, procedures } from "./procedures.ts"
 
@@ -129,7 +130,9 @@ export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMes
   const isStopped = last?.info.role === "assistant" && last.parts.some((part) => stageStateOf(part))
   const earlier = isStopped ? stageStates(messages.slice(0, at), last.info.parentID) : []
   const reports = [...earlier, ...stageStates(messages.slice(at + 1), userMessageID)].flatMap((state) =>
-    state.status === "completed" ? [`${state.title}: ${cut(state.output, excerpt.report)}`] : [],
+    state.status === "completed"
+      ? [`${state.title}: ${cut(taskResult(state.output) ?? state.output, excerpt.report)}`]
+      : [],
   )
   const whole = [...before, ...reports.slice(-excerpt.reports)].join("\n\n")
   return whole.length > excerpt.whole ? `[начало сокращено]\n${whole.slice(-excerpt.whole)}` : whole

@@ -52,7 +52,17 @@ export const readStrategyDiff = async (
     ]
     const { stdout } = await promisify(execFile)(
       program(),
-      ["--no-pager", "--no-literal-pathspecs", "-c", "core.fsmonitor=false", ...args, "--", ...paths],
+      [
+        "--no-pager",
+        "--no-literal-pathspecs",
+        "-c",
+        "core.fsmonitor=false",
+        "-c",
+        "core.quotePath=false",
+        ...args,
+        "--",
+        ...paths,
+      ],
       {
         cwd: project,
         env: childEnvironment({ GIT_OPTIONAL_LOCKS: "0" }),

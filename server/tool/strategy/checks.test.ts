@@ -103,14 +103,14 @@ test.each([
 })
 
 test("the changes of the scope, and nothing that a link leads to outside it", async () => {
-  const { directory, outside, within } = project({ "a*/staged": "one\n", "a*/edited": "old\n", "ab/other": "old\n" })
+  const { directory, outside, within } = project({ "a*/staged": "one\n", "a*/edited": "old\n", "ab/другое": "old\n" })
   git(directory, "add", "--all")
   git(directory, "commit", "--quiet", "--message=All")
-  writeFiles(directory, { "a*/staged": "two\n", "a*/edited": "new\n", "ab/other": "new\n", "ab/new": "" })
+  writeFiles(directory, { "a*/staged": "two\n", "a*/edited": "new\n", "ab/другое": "new\n", "ab/new": "" })
   writeFiles(directory, { "a*/fresh": "hello", "a*/long": "x".repeat(20_000), "a*/raw": "\0" })
   git(directory, "--literal-pathspecs", "add", "a*/staged")
   symlinkSync(join(outside, "secret.txt"), join(directory, "a*/out"))
-  symlinkSync("../ab/other", join(directory, "a*/beside"))
+  symlinkSync("../ab/другое", join(directory, "a*/beside"))
   symlinkSync(".git/config", join(directory, "settings"))
 
   const diff = await readStrategyDiff(within({ kind: "folder", path: "a*" }))
@@ -129,6 +129,6 @@ test("the changes of the scope, and nothing that a link leads to outside it", as
   expect(await readStrategyDiff(within())).toMatchObject({ untrackedTruncated: true })
   writeFiles(directory, { "a*/edited": "line\n".repeat(60_000) })
   const text = strategyDiffText(await readStrategyDiff(within()))
-  expect(text).toContain("unstaged: a*/edited (+60000 -1)\nunstaged: ab/other (+1 -1)\nnew: ")
-  expect(text).toContain("diff --git a/a*/edited b/a*/edited\n(too large to be shown)\ndiff --git a/ab/other")
+  expect(text).toContain("unstaged: a*/edited (+60000 -1)\nunstaged: ab/другое (+1 -1)\nnew: ")
+  expect(text).toContain("diff --git a/a*/edited b/a*/edited\n(too large to be shown)\ndiff --git a/ab/другое")
 })
