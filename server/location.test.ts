@@ -7,7 +7,7 @@ import { Location } from "./runtime/project/instance.ts"
 import type { LocationRef } from "./runtime/project/instance.ts"
 import { buildLocationServiceMap, LocationServiceMap } from "./location.ts"
 import { makeGlobalNode } from "./runtime/node.ts"
-import { ProjectV2, projectV2Node } from "./runtime/project/project.ts"
+import { ProjectV2, projectV2Node } from "./runtime/project/project-identity.ts"
 
 it.effect("a location that could not be built is built again", () => {
   let tries = 0

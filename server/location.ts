@@ -5,7 +5,7 @@ import type { LocationRef } from "./runtime/project/instance.ts"
 import { whenInstanceGoes } from "./runtime/project/instance-state.ts"
 import { compile, hoist, makeLocationNode } from "./runtime/node.ts"
 import type { Node, Replacements } from "./runtime/node.ts"
-import { ProjectV2, projectV2Node } from "./runtime/project/project.ts"
+import { ProjectV2, projectV2Node } from "./runtime/project/project-identity.ts"
 import { locationIdle } from "./runtime/settings.ts"
 import { bindings, locationGroup } from "./services.ts"
 

@@ -14,13 +14,8 @@ import { Global, globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
-import {
-  managedWorktrees,
-  Project,
-  ProjectDirectories,
-  projectDirectoriesNode,
-  projectNode,
-} from "../runtime/project/project.ts"
+import { managedWorktrees, Project, projectNode } from "../runtime/project/project.ts"
+import { ProjectDirectories, projectDirectoriesNode } from "../runtime/project/project-directories.ts"
 import { longestWorktreeName, removalRetry } from "../runtime/settings.ts"
 import { Slug } from "../runtime/slug.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"

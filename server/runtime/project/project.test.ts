@@ -8,15 +8,9 @@ import { GlobalBus } from "../store/bus.ts"
 import { Database } from "../store/database.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { compile, group } from "../node.ts"
-import {
-  Project,
-  ProjectDirectories,
-  projectDirectoriesNode,
-  projectNode,
-  ProjectV2,
-  projectV2Node,
-} from "./project.ts"
-import { remoteKey } from "./project.ts"
+import { Project, projectNode } from "./project.ts"
+import { ProjectDirectories, projectDirectoriesNode } from "./project-directories.ts"
+import { ProjectV2, projectV2Node, remoteKey } from "./project-identity.ts"
 import { databaseNode } from "../store/database.ts"
 
 let made: ReturnType<typeof makeRepository>

@@ -1,0 +1,89 @@
+import { Context, Effect, Layer } from "effect"
+import { join, parse, resolve as absolute } from "node:path"
+import { globalProjectID } from "../../../contract/project.ts"
+import type { ProjectDirectory } from "../../../contract/project.ts"
+import { repositoryAt } from "../git/git-repository.ts"
+import { Git, gitNode } from "../git/git.ts"
+import { fastHash } from "../hash.ts"
+import { makeGlobalNode } from "../node.ts"
+import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { resolve as realPath } from "../system/path.ts"
+import { ProjectDirectories, projectDirectoriesNode } from "./project-directories.ts"
+
+export interface ResolvedProject {
+  /** Of a second clone that was never opened: that of the first one. */
+  readonly id: string
+  /** The work tree's root, or the file system's for "global". */
+  readonly directory: string
+  readonly vcs?: { readonly type: "git"; readonly store: string }
+  /** The identifier that the repository's id file holds. */
+  readonly previous?: string
+}
+
+/** Which project a directory belongs to. */
+export class ProjectV2 extends Context.Service<
+  ProjectV2,
+  {
+    readonly directories: (input: { projectID: string }) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+    readonly resolve: (directory: string) => Effect.Effect<ResolvedProject>
+    /** Writes the identifier into the repository, so that it stays the same without a remote. */
+    readonly commit: (input: { store: string; id: string }) => Effect.Effect<void>
+  }
+>()("@kestrune/ProjectV2") {}
+
+/** Host and path of a remote, the same for every way to write it. Nothing for a local one. */
+export const remoteKey = (remote: string): string | undefined => {
+  const text = remote.trim()
+  const url = text.includes("://") && URL.canParse(text) ? new URL(text) : undefined
+  if (url?.protocol === "file:") return undefined
+  const [, , host, path] = url
+    ? [undefined, undefined, url.hostname, url.pathname]
+    : (/^([^@/:]+@)?([^/:]{2,}):(.+)$/.exec(text) ?? []) // a single letter is a drive
+  const plain = path
+    ?.replace(/^\/+/, "")
+    .replace(/\.git\/?$/, "")
+    .replace(/\/+$/, "")
+  return host && plain ? `${host.toLowerCase()}/${plain}` : undefined
+}
+
+/** A clone beside another one of its project: it keeps the identifier that it was given here. */
+export const clonePrefix = "clone-"
+
+/** The object store that a folder's checkout uses. */
+export const storeAt = (worktree: string) =>
+  Effect.promise(async () => {
+    const repository = await repositoryAt(worktree)
+    return repository && realPath(repository.commonDirectory)
+  })
+
+export const projectV2Node = makeGlobalNode({
+  service: ProjectV2,
+  dependencies: [fsUtilNode, gitNode, projectDirectoriesNode],
+  implementation: Layer.effect(
+    ProjectV2,
+    Effect.gen(function* () {
+      const files = yield* FSUtil
+      const git = yield* Git
+      const directories = yield* ProjectDirectories
+      const idFile = (store: string) => join(store, "kestrune")
+      return ProjectV2.of({
+        directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID)),
+        resolve: Effect.fn("Project.resolve")(function* (directory) {
+          const repository = yield* git.discover(directory)
+          if (!repository) return { id: globalProjectID, directory: parse(absolute(directory)).root }
+          const store = repository.commonDirectory
+          const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
+          const previous = text.trim() || undefined
+          const isClone = previous?.startsWith(clonePrefix)
+          const key = isClone ? undefined : remoteKey((yield* git.remoteUrl(repository)) ?? "")
+          const id = key
+            ? fastHash(`git-remote:${key}`)
+            : // in a long history the first commit takes seconds to find
+              (previous ?? (yield* git.rootCommits(repository))[0] ?? globalProjectID)
+          return { id, directory: repository.worktree, vcs: { type: "git", store }, ...(previous && { previous }) }
+        }),
+        commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(files.writeFileString(idFile(store), id))),
+      })
+    }),
+  ),
+})
