@@ -73,13 +73,19 @@ export const mayChangeFiles = (name: string): boolean =>
 
 /** What is asked for beside the tools' own names. */
 const otherPermissions = ["external_directory", "plan_enter", "desktop_control", "doom_loop", "workflow_tool_approval"]
-/** Whether a rule for the name, which is no pattern, can ever hold: connected tools begin with their server's name. */
-export const isPermission = (name: string, servers: ReadonlyArray<string>): boolean => {
+const firstWord = (name: string) => name.split("_", 1)[0]
+const firstWords = new Set([...Object.keys(tools), ...otherPermissions].map(firstWord))
+/**
+ * Whether a rule for the name, which is no pattern, can ever hold: connected tools begin with their server's name. A rule
+ * `forAll` projects may speak of a server that only another one has.
+ */
+export const isPermission = (name: string, servers: ReadonlyArray<string>, forAll: boolean): boolean => {
   const nature = toolNature(name)
   return (
     (nature !== undefined && (!nature.gone || nature.does === "change")) ||
     otherPermissions.includes(name) ||
     /_mcp_resource/.test(name) ||
+    (forAll && name.includes("_") && !firstWords.has(firstWord(name))) ||
     servers.some((server) => name.startsWith(`${server.replace(/[^A-Za-z0-9_-]/g, "_")}_`))
   )
 }

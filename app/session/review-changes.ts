@@ -8,7 +8,7 @@ import { isRecord } from "../../contract/record.ts"
 import { ServerConnection } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import type { FileDiff } from "../review/diff/record.ts"
+import { pairMoved, withPaths, type FileDiff } from "../review/diff/record.ts"
 import {
   pathFromWorkspace,
   projectReviewGitDiffs,
@@ -110,7 +110,7 @@ export const createReviewChanges = (page: SessionPageState) => {
   }
   const turn = createMemo(() => {
     const running = soFar()
-    return (running.length ? running : recorded()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
+    return (running.length ? running : recorded()).map((diff) => withPaths(diff, fromWorkspace))
   })
 
   const vcsKey = () => {
@@ -170,12 +170,14 @@ export const createReviewChanges = (page: SessionPageState) => {
   createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))
 
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
-  const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))
+  const diffs = createMemo(() =>
+    pairMoved(snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none)),
+  )
 
   /** While what was asked for has no changes: the others that there are. */
   const elsewhere = createMemo((): { readonly mode: ReviewMode; readonly diffs: readonly FileDiff[] } | undefined => {
     if (snapshot() || diffs().length || failure()) return undefined
-    const found = mode() === "turn" ? (asksGit() && list().data) || none : turn()
+    const found = pairMoved(mode() === "turn" ? (asksGit() && list().data) || none : turn())
     return found.length ? { mode: mode() === "turn" ? "git" : "turn", diffs: found } : undefined
   })
 
@@ -204,7 +206,7 @@ export const createReviewChanges = (page: SessionPageState) => {
       const pathOf = isRecorded ? fromWorkspace : (file: string) => file
       setResult({
         sessionKey: page.sessionKey(),
-        diffs: diffs.map((diff) => ({ ...diff, file: pathOf(diff.file) })),
+        diffs: diffs.map((diff) => withPaths(diff, pathOf)),
         turn,
         lastChange: untrack(lastChange),
       })
@@ -227,7 +229,7 @@ export const createReviewChanges = (page: SessionPageState) => {
           console.debug("[session-review] failed to load vcs diff", { file, error })
           return none
         })
-        const loaded = answer.find((diff) => diff.file === file)
+        const loaded = pairMoved(answer).find((diff) => diff.file === file)
         const isSame = loaded?.additions === listed.additions && loaded.deletions === listed.deletions
         if (isSame && !reviewDiffNeedsLoad(loaded)) return loaded
       }

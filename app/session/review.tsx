@@ -165,7 +165,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       return comments.all()
     },
     get focusedComment() {
-      return comments.focus()
+      return changes.ready() ? comments.focus() : null
     },
     get lineCommentActions() {
       return inPrompt.labels()
@@ -180,13 +180,15 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     inPrompt.add(comment)
     page.focusInput()
   }
-  /** The comment's file stays the one that shows. */
-  const onCommentShown = () =>
-    batch(() => {
-      const shown = comments.focus()?.file
-      if (isListed(shown)) chooseFile(shown!)
-      comments.clearFocus()
-    })
+  /** The comment's file stays the one that shows. One that has no changes any more shows the comment itself. */
+  const onCommentShown = () => {
+    const asked = comments.focus()
+    comments.clearFocus()
+    if (!asked) return
+    if (isListed(asked.file)) return chooseFile(asked.file)
+    openFile(asked.file)
+    void file.load(asked.file).then(() => file.get(asked.file)?.loaded && comments.setFocus(asked))
+  }
 
   return {
     diffs,

@@ -13,7 +13,46 @@ export interface FileDiff {
   readonly after?: string | undefined
   readonly status?: "added" | "deleted" | "modified" | undefined
   readonly preloaded?: unknown
+  /** Of an added file that git finds to be a deleted one in another place: what differs between them. */
+  readonly moved?: MovedFile | undefined
 }
+
+interface MovedFile {
+  readonly from: string
+  readonly patch: string
+  readonly additions: number
+  readonly deletions: number
+}
+
+/** As reviews and results show it. */
+export interface ShownDiff extends FileDiff {
+  /** Where a file was that has moved. */
+  readonly movedFrom?: string | undefined
+}
+
+/** For the eye a file that has moved is one, with what has changed in it, and not all its lines twice. */
+export const pairMoved = (diffs: readonly FileDiff[]): readonly ShownDiff[] => {
+  const deleted = new Set(diffs.filter(({ status }) => status === "deleted").map(({ file }) => file))
+  const pairs = new Set(diffs.flatMap(({ moved }) => (moved && deleted.has(moved.from) ? moved.from : [])))
+  if (!pairs.size) return diffs
+  return diffs
+    .filter(({ file }) => !pairs.has(file))
+    .map((diff) => {
+      if (!diff.moved || !pairs.has(diff.moved.from)) return diff
+      const { from, ...changes } = diff.moved
+      return { ...diff, ...changes, moved: undefined, status: "modified", movedFrom: from }
+    })
+}
+
+/** The record with the paths that `pathOf` makes of its own. */
+export const withPaths = <Diff extends Pick<FileDiff, "file" | "moved">>(
+  diff: Diff,
+  pathOf: (file: string) => string,
+): Diff => ({
+  ...diff,
+  file: pathOf(diff.file),
+  ...(diff.moved && { moved: { ...diff.moved, from: pathOf(diff.moved.from) } }),
+})
 
 export const diff = (value: unknown): value is FileDiff => {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return false

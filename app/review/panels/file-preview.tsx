@@ -9,16 +9,17 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { createLineCommentControllerV2 } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
-import type { FileDiff } from "../diff/record.ts"
+import type { ShownDiff } from "../diff/record.ts"
 import { lineThreshold } from "../settings.ts"
 import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
-import { mediaKindFromPath } from "../viewer/media.ts"
 import { EmptyState } from "./empty-states.tsx"
 import type { ExpandMode } from "./panel-state.ts"
 import {
+  canBeShown,
   createReviewedFile,
   hasChangedLines,
   mediaOf,
+  reasonForNoLines,
   type ReadFile,
   type ReviewCommentProps,
 } from "./reviewed-file.ts"
@@ -32,7 +33,7 @@ export interface FocusRequest {
 interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   /** It stays: another file gets another preview. */
   file: string
-  diff: FileDiff
+  diff: ShownDiff
   diffStyle: DiffStyle
   expandMode: ExpandMode
   readFile?: ReadFile | undefined
@@ -94,6 +95,11 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
               {folder}
             </bdi>
           )}
+          <Show when={props.diff.movedFrom}>
+            {(path) => (
+              <bdi data-slot="session-review-v2-file-path">{t("ui.sessionReview.movedFrom", { path: path() })}</bdi>
+            )}
+          </Show>
         </div>
         <DiffChanges changes={props.diff} />
         {props.fileAction}
@@ -103,12 +109,9 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
       </Show>
       <ScrollView data-slot="session-review-v2-diff-scroll" viewportRef={setArea}>
         <Show
-          when={hasChangedLines(props.diff) || mediaKindFromPath(file) !== undefined}
+          when={canBeShown(props.diff)}
           fallback={
-            <EmptyState
-              title={t("ui.fileMedia.noLineDiff.title")}
-              description={t("ui.fileMedia.noLineDiff.description")}
-            >
+            <EmptyState title={t("ui.fileMedia.noLineDiff.title")} description={t(reasonForNoLines(props.diff))}>
               <Show when={status() !== "deleted" && props.onOpenOutside}>
                 {(open) => <ButtonV2 onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</ButtonV2>}
               </Show>

@@ -1,7 +1,7 @@
 // Puts git's changes, whose paths begin at the repository's root, in terms of the session's folder.
 import { pathKey } from "../../../contract/path-key.ts"
 import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../../file-tree/tree-model.ts"
-import type { FileDiff } from "../diff/record.ts"
+import { withPaths, type FileDiff } from "../diff/record.ts"
 
 /** Windows doesn't tell capitals apart. */
 const comparable = (root: string) => (path: string) =>
@@ -25,20 +25,19 @@ export const reviewGitDirectory = (directory: string, assignment: string | null 
 }
 
 /** The records under `directory`, with paths relative to `workspace`. */
-export const projectReviewGitDiffs = <Diff extends Pick<FileDiff, "file">>(
+export const projectReviewGitDiffs = <Diff extends Pick<FileDiff, "file" | "moved">>(
   diffs: readonly Diff[],
   root: string,
   workspace: string,
   directory: string,
 ): Diff[] => {
   const scope = relativeDirectory(root, directory)
-  const cut = relativeDirectory(root, workspace)
-  if (scope === undefined || cut === undefined) return []
+  if (scope === undefined || relativeDirectory(root, workspace) === undefined) return []
   const fold = comparable(root)
   return diffs.flatMap((diff) => {
     const path = normalizePath(diff.file)
     return !scope || fold(path).startsWith(fold(`${scope}/`))
-      ? [{ ...diff, file: path.slice(cut ? cut.length + 1 : 0) }]
+      ? [withPaths(diff, (file) => pathFromWorkspace(file, root, workspace))]
       : []
   })
 }

@@ -11,7 +11,8 @@ import type { MentionSource } from "../comments/field.tsx"
 import { createCommentFinder } from "../comments/focus.ts"
 import type { CommentLabels } from "../comments/menu.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
-import type { FileDiff } from "../diff/record.ts"
+import type { FileDiff, ShownDiff } from "../diff/record.ts"
+import { mediaKindFromPath } from "../viewer/media.ts"
 
 export interface ReviewCommentProps {
   /** Of all files. */
@@ -97,6 +98,16 @@ export const useReadFile = (scope: string): ReadFile => {
 }
 
 export const hasChangedLines = ({ additions, deletions }: FileDiff): boolean => additions !== 0 || deletions !== 0
+
+/** A picture has something to show without changed lines. */
+export const canBeShown = (diff: FileDiff): boolean =>
+  hasChangedLines(diff) || mediaKindFromPath(diff.file) !== undefined
+
+/** Why a change has no lines to show. Only of a text there is a patch, though it may hold none. */
+export const reasonForNoLines = ({ patch, status }: ShownDiff) => {
+  if (!patch) return "ui.fileMedia.noLineDiff.description"
+  return status === "added" ? "ui.fileMedia.noLineDiff.empty" : "ui.fileMedia.noLineDiff.unchanged"
+}
 
 /** A list may leave the patches out. */
 export const reviewDiffNeedsLoad = (diff: FileDiff): boolean => hasChangedLines(diff) && !/^@@ /m.test(diff.patch ?? "")

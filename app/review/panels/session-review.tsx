@@ -30,7 +30,7 @@ import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { sameElements } from "../../ui/same-elements.ts"
 import { createLineCommentController } from "../comments/controller.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
-import { diffId, list, type FileDiff } from "../diff/record.ts"
+import { diffId, list, type FileDiff, type ShownDiff } from "../diff/record.ts"
 import {
   FILES_PER_STEP,
   FIRST_FILE_HEADS,
@@ -44,9 +44,9 @@ import { LazyRecordDiff, prepareDiffs } from "../viewer/lazy-file.tsx"
 import { mediaKindFromPath } from "../viewer/media.ts"
 import {
   answerFocusedComment,
+  canBeShown,
   createLoadedDiff,
   createReviewedFile,
-  hasChangedLines,
   mediaOf,
   type DiffLoader,
   type ReadFile,
@@ -141,7 +141,7 @@ export const SessionReview = (props: SessionReviewProps) => {
 
   const item = (file: string, index: Accessor<number>) => {
     const diff = createMemo<FileDiff>((last) => records().get(file) ?? last!)
-    const isOpen = createMemo(() => open().has(file) && hasChangedLines(diff()))
+    const isOpen = createMemo(() => open().has(file) && canBeShown(diff()))
     const [isNear, setNear] = createSignal(false)
     const onNearness = (isNear: boolean) => {
       if (isNear) props.shape.reached = Math.max(props.shape.reached, index())
@@ -257,7 +257,7 @@ const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
   return mediaKindFromPath(file) && "modified"
 }
 
-const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void }) => {
+const FileHead = (props: { diff: ShownDiff; isOpen: boolean; onToggle(): void }) => {
   const { t } = useI18n()
   const file = () => props.diff.file
   const change = createMemo(() => changeOf(props.diff))
@@ -267,7 +267,7 @@ const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void }) 
         type="button"
         data-slot="session-review-trigger-content"
         aria-expanded={props.isOpen}
-        disabled={!hasChangedLines(props.diff)}
+        disabled={!canBeShown(props.diff)}
         onClick={() => props.onToggle()}
       >
         <FileIcon node={{ path: file(), type: "file" }} mono />
@@ -276,7 +276,9 @@ const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void }) 
           <span data-slot="session-review-filename">{getFilename(file())}</span>
         </span>
         <span data-slot="session-review-change" data-type={change()}>
-          {change() && t(`ui.sessionReview.change.${change()!}`)}
+          {props.diff.movedFrom === undefined
+            ? change() && t(`ui.sessionReview.change.${change()!}`)
+            : t("ui.sessionReview.movedFrom", { path: props.diff.movedFrom })}
         </span>
         {(!change() || change() === "added") && <DiffChanges changes={props.diff} />}
         <span data-slot="session-review-diff-chevron">

@@ -1,8 +1,8 @@
 // What a finished turn has changed, opened and checked.
-import { createSignal, For, Show } from "solid-js"
-import type { FileDiff } from "../../../contract/file-diff.ts"
+import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts"
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
@@ -77,28 +77,29 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const cards = useCards()
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
+  const diffs = createMemo(() => pairMoved(props.row.diffs))
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
     <div data-slot="result-files">
-      <Show when={props.row.diffs.length > 1} fallback={<ChangedFile diff={props.row.diffs[0]!} open={open} />}>
+      <Show when={diffs().length > 1} fallback={<ChangedFile diff={diffs()[0]!} open={open} />}>
         <BasicTool
           open={cards.toolOpen(props.row.key) ?? true}
           onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
           trigger={
             <>
-              <b>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</b>
-              <DiffChanges changes={props.row.diffs} />
+              <b>{plural("ui.sessionTurn.diffs.changed", diffs().length)}</b>
+              <DiffChanges changes={diffs()} />
             </>
           }
         >
-          <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, RESULT_FILES)}>
+          <For each={showAll() ? diffs() : diffs().slice(0, RESULT_FILES)}>
             {(diff) => <ChangedFile diff={diff} open={open} />}
           </For>
-          <Show when={props.row.diffs.length > RESULT_FILES}>
+          <Show when={diffs().length > RESULT_FILES}>
             <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
               {showAll()
                 ? t("ui.sessionTurn.diffs.showLess")
-                : t("ui.sessionTurn.diffs.more", { count: props.row.diffs.length - RESULT_FILES })}
+                : t("ui.sessionTurn.diffs.more", { count: diffs().length - RESULT_FILES })}
             </button>
           </Show>
         </BasicTool>
@@ -109,7 +110,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           size="small"
           icon="review"
           aria-label={t("corvane.files.reviewTurn")}
-          onClick={() => open(props.row.diffs[0]!.file)}
+          onClick={() => open(diffs()[0]!.file)}
         >
           {t("corvane.files.reviewButton")}
         </ButtonV2>
@@ -118,23 +119,29 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   )
 }
 
-const ChangedFile = (props: { diff: FileDiff; open: (file: string) => void }) => (
-  <button
-    type="button"
-    data-slot="result-file"
-    data-chat-file={props.diff.file}
-    title={props.diff.file}
-    translate="no"
-    onClick={() => props.open(props.diff.file)}
-  >
-    <span data-slot="tool-sign">
-      <FileIcon node={{ path: props.diff.file, type: "file" }} mono />
-    </span>
-    <span dir="ltr">{getFilename(props.diff.file)}</span>
-    <small dir="ltr">{folderOf(props.diff.file)}</small>
-    <DiffChanges changes={props.diff} />
-  </button>
-)
+const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) => {
+  const { t } = useLanguage()
+  return (
+    <button
+      type="button"
+      data-slot="result-file"
+      data-chat-file={props.diff.file}
+      title={props.diff.file}
+      translate="no"
+      onClick={() => props.open(props.diff.file)}
+    >
+      <span data-slot="tool-sign">
+        <FileIcon node={{ path: props.diff.file, type: "file" }} mono />
+      </span>
+      <span dir="ltr">{getFilename(props.diff.file)}</span>
+      <small dir="ltr">{folderOf(props.diff.file)}</small>
+      <Show when={props.diff.movedFrom}>
+        {(path) => <small>{t("ui.sessionReview.movedFrom", { path: path() })}</small>}
+      </Show>
+      <DiffChanges changes={props.diff} />
+    </button>
+  )
+}
 
 export const TimelinePreviewButton = (props: {
   source: ResultPreview

@@ -106,6 +106,17 @@ layer(compile(configNode))("configuration", (it) => {
         ["setting permision", "permission Bash, shell"],
       )
       yield* Effect.promise(() => writeFile(document, "{}"))
+      // another project may have the server that a rule for all speaks of
+      const global = { notes_add: "deny", notess: "deny", external_directry: "deny" }
+      const forAll = join(Global.directories.config, "kestrune.json")
+      yield* Effect.promise(() => writeFile(forAll, JSON.stringify({ permission: global })))
+      yield* config.refresh().pipe(nowhere)
+      const wrong = (yield* config.get().pipe(nowhere)).faults.filter(({ path }) => path === forAll)
+      assert.deepStrictEqual(
+        wrong.map(({ name }) => name),
+        ["notess, external_directry"],
+      )
+      yield* Effect.promise(() => rm(forAll))
       const file = join(directory, "agent/build.md")
       const [fault] = yield* config.check([file, join(directory, "agent/fine.md")]).pipe(nowhere)
       assert.containSubset(fault, { name: "build", path: file })
@@ -204,14 +215,15 @@ layer(compile(configNode))("configuration", (it) => {
       yield* Effect.promise(() => rm(other))
     }),
   )
-  it.effect("a project's own change goes into the nearest document", () =>
+  it.effect("a project's own change goes into the document that wins", () =>
     Effect.gen(function* () {
       const config = yield* Config
       const directory = join(project, "packages/app")
       yield* config.update({ username: "me" }).pipe(inside(directory, project))
-      assert.include(yield* read(join(directory, "kestrune.json")), '"username": "me"')
+      // it wins over those of the folders below
+      assert.include(yield* read(join(project, ".kestrune/kestrune.jsonc")), '"username": "me"')
       assert.strictEqual((yield* config.get().pipe(inside(directory, project))).username, "me")
-      const hidden = join(directory, ".kestrune/kestrune.json") // it wins over the plain one
+      const hidden = join(directory, ".kestrune/kestrune.json")
       yield* Effect.promise(() => mkdir(dirname(hidden), { recursive: true }))
       yield* Effect.promise(() => writeFile(hidden, '{ "username": "they" }', { mode: 0o644 }))
       yield* config.update({ username: "we" }).pipe(inside(directory, project))

@@ -28,8 +28,8 @@ import { loadAgents, loadCommands } from "./markdown.ts"
 import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
-import { amendmentPatience, documentNames, projectFolder } from "./settings.ts"
-import { globalSources, instanceSources, projectFolders } from "./sources.ts"
+import { amendmentPatience, documentNames } from "./settings.ts"
+import { globalSources, instanceSources, projectDocumentFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
 
@@ -55,7 +55,7 @@ export class Config extends Context.Service<
     readonly updateGlobal: (
       patch: Document,
     ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
-    /** The same for the file nearest to the current instance's directory; one is made when there is none. */
+    /** The same for that of the current instance's files which wins; one is made in its directory when there is none. */
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
     /** Takes an MCP server's entry out of the global files. False: there is none. */
     readonly removeMcp: (name: string) => Effect.Effect<boolean, ConfigError>
@@ -158,7 +158,7 @@ const layer = Layer.effect(
       }, Effect.provide(services)),
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
-        return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
+        return { changed: yield* change(yield* winningFolder(instance).pipe(Effect.provide(services)), patch) }
       }),
       check: Effect.fn("Config.check")(function* (paths) {
         if (!paths.some((path) => path.endsWith(".md"))) return []
@@ -290,8 +290,9 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
     const source = sources[at]!
     const rules = [document.permission, ...Object.values(document.agent ?? {}).map((agent) => agent?.permission)]
     const names = rules.flatMap((rules) => (isRecord(rules) ? Object.keys(rules) : []))
-    const unknown = [...new Set(names)].filter((name) => !/[*?]/.test(name) && !isPermission(name, servers))
     const path = source.type === "text" ? source.source : source.path
+    const isForAll = contains(Global.directories.config, path)
+    const unknown = [...new Set(names)].filter((name) => !/[*?]/.test(name) && !isPermission(name, servers, isForAll))
     return withoutEffect("permission", unknown, path)
   })
   const faults = [...read.flatMap((source) => source.faults), ...misspelt]
@@ -331,11 +332,10 @@ const documentIn = Effect.fnUntraced(function* (folder: string) {
   return (yield* fs.existsSafe(commented)) ? commented : plain
 })
 
-const nearestFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
+/** A change must win: it goes into the last of the project's documents. */
+const winningFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
   const fs = yield* FSUtil
-  // of one folder's two documents the hidden one wins
-  const folders = projectFolders(instance).flatMap((folder) => [folder, join(folder, projectFolder)])
-  for (const folder of folders.toReversed())
+  for (const folder of projectDocumentFolders(instance).toReversed())
     for (const name of documentNames) if (yield* fs.existsSafe(join(folder, name))) return folder
   return instance.directory
 })

@@ -29,6 +29,12 @@ export const projectFolders = (place: Place): string[] => {
   return [root, ...names.map((_, index) => join(root, ...names.slice(0, index + 1)))]
 }
 
+/** Where a project's documents may lie, from those that lose to those that win. */
+export const projectDocumentFolders = (place: Place): string[] => {
+  const folders = projectFolders(place)
+  return [...folders, ...folders.map((folder) => join(folder, projectFolder))]
+}
+
 type RemoteSources = Effect.Effect<ReadonlyArray<Source>, never, FSUtil>
 const remote = new Set<RemoteSources>()
 

@@ -14,6 +14,9 @@ export const plainDiff = [
   "--inter-hunk-context=0",
 ]
 
+/** Behind `plainDiff`: only the files that git finds under another name. */
+export const onlyMoved = ["--find-renames", "--diff-filter=R"]
+
 const letters = new Map(
   ["a", "b", "t", "n", "v", "f", "r"].map((letter, index) => [String.fromCharCode(index + 7), letter]),
 )
@@ -47,20 +50,27 @@ export const sections = (patch: string) =>
 
 const statuses: Record<string, FileDiff["status"]> = { A: "added", D: "deleted" }
 
-export const parseDiff = (output: string): FileDiff[] => {
-  const files = new Map<string, { -readonly [Key in keyof FileDiff]: FileDiff[Key] }>()
+/** With `from` where git was asked for moved files. */
+interface ParsedDiff extends FileDiff {
+  readonly from?: string
+}
+
+export const parseDiff = (output: string): ParsedDiff[] => {
+  const files = new Map<string, { -readonly [Key in keyof ParsedDiff]: ParsedDiff[Key] }>()
   const fields = output.split("\0")
   let next = 0
   while (fields[next]?.startsWith(":")) {
-    const status = statuses[fields[next]!.at(-1)!] ?? "modified"
+    const letter = / ([A-Z])\d*$/.exec(fields[next]!)?.[1] ?? ""
+    const from = letter === "R" ? { from: fields[++next]! } : {}
     const file = fields[next + 1]!
-    files.set(file, { file, patch: "", additions: 0, deletions: 0, status })
+    files.set(file, { file, patch: "", additions: 0, deletions: 0, status: statuses[letter] ?? "modified", ...from })
     next += 2
   }
   const binary = new Set<string>()
   for (; next < fields.length; next++) {
-    const [, additions, deletions, file] = /^(\d+|-)\t(\d+|-)\t(.+)$/s.exec(fields[next]!) ?? []
-    const known = file === undefined ? undefined : files.get(file)
+    const [, additions, deletions, name] = /^(\d+|-)\t(\d+|-)\t(.*)$/s.exec(fields[next]!) ?? []
+    // both names of a moved file stand behind its counts
+    const known = name === undefined ? undefined : files.get(name || fields[(next += 2)]!)
     if (!known) break
     if (additions === "-") binary.add(known.file)
     known.additions += Number(additions) || 0
@@ -72,10 +82,28 @@ export const parseDiff = (output: string): FileDiff[] => {
     .join("\0")
     .replace("\0", "")
     .split(/(?<=\n)(?=diff --git )/) // other characters that end a line for JavaScript belong to the files
-  const headers = new Map([...files].map(([name, file]) => [`${quoted(`a/${name}`)} ${quoted(`b/${name}`)}`, file]))
+  const headers = new Map(
+    [...files].map(([name, file]) => [`${quoted(`a/${file.from ?? name}`)} ${quoted(`b/${name}`)}`, file]),
+  )
   for (const patch of patches) {
     const file = headers.get(patch.slice("diff --git ".length, patch.indexOf("\n")))
     if (file && !binary.has(file.file)) file.patch += patch
   }
   return [...files.values()]
 }
+
+/** The records, and with those of moved files what git finds between their two places. */
+export const withMoved = (
+  files: ReadonlyArray<FileDiff>,
+  moved: ReadonlyArray<ParsedDiff>,
+): ReadonlyArray<FileDiff> => {
+  const byFile = new Map(moved.map((entry) => [entry.file, entry]))
+  return files.map((file) => {
+    const { from, patch = "", additions = 0, deletions = 0 } = byFile.get(file.file) ?? {}
+    return from === undefined ? file : { ...file, moved: { from, patch, additions, deletions } }
+  })
+}
+
+/** Nothing else can have moved. */
+export const mayHaveMoved = (files: ReadonlyArray<FileDiff>): boolean =>
+  ["added", "deleted"].every((wanted) => files.some(({ status }) => status === wanted))

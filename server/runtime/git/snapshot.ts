@@ -14,7 +14,7 @@ import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
 import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
 import type { Change, LoggedChange } from "./change-log.ts"
-import { parseDiff, plainDiff } from "./git-diff.ts"
+import { mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
@@ -572,10 +572,11 @@ const diff = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Wa
 
 const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Way) {
   if (from === to) return []
-  const compare = (context: number, paths: ReadonlyArray<string>) =>
+  const compare = (context: number, paths: ReadonlyArray<string>, options: ReadonlyArray<string> = []) =>
     Effect.map(
       store.run([
         ...comparing,
+        ...options,
         "--raw",
         "--numstat",
         "--patch",
@@ -598,13 +599,16 @@ const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }
     ),
   )
   const patches = new Map([...whole, ...short.flat()].map(({ file, patch }) => [file, patch]))
+  const moved = mayHaveMoved(whole) ? yield* compare(3, [], onlyMoved) : []
   let room = largestSnapshotDiff
-  return whole.map((entry): FileDiff => {
-    const patch = withPlainHeader(entry.file, patches.get(entry.file)!)
+  const fitting = <Entry extends FileDiff>(entry: Entry): Entry => {
+    const patch = withPlainHeader(entry.file, entry.patch)
     if (patch.length > room) return { ...entry, patch: "" }
     room -= patch.length
     return { ...entry, patch }
-  })
+  }
+  const files = whole.map((entry) => fitting({ ...entry, patch: patches.get(entry.file)! }))
+  return withMoved(files, moved.map(fitting))
 })
 
 /** git's hunks under the header of the text diff library, as the tools' own patches have it. */

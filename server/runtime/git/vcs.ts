@@ -6,7 +6,7 @@ import { VcsBranchUpdated } from "../../../contract/vcs.ts"
 import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
 import { Git, gitNode } from "./git.ts"
 import type { Repository } from "./git.ts"
-import { parseDiff, plainDiff } from "./git-diff.ts"
+import { mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
 import { isBare, readHead } from "./git-repository.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -116,9 +116,11 @@ export const vcsNode = makeGlobalNode({
         status: Effect.fn("Vcs.status")(() =>
           Effect.map(compare("git", []), (files) => files.map(({ patch: _, ...file }) => file)),
         ),
-        diff: Effect.fn("Vcs.diff")((mode, options) =>
-          compare(mode, ["--patch", `--unified=${options?.context ?? 3}`]),
-        ),
+        diff: Effect.fn("Vcs.diff")(function* (mode, { context = 3 } = {}) {
+          const options = ["--patch", `--unified=${context}`]
+          const files = yield* compare(mode, options)
+          return mayHaveMoved(files) ? withMoved(files, yield* compare(mode, [...options, ...onlyMoved])) : files
+        }),
         diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
           const current = yield* state.get
           if (!current) return ""
