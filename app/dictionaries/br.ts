@@ -797,7 +797,6 @@ export const dict = {
   "corvane.legal.documents": "Documentos do Corvane AI",
   "corvane.legal.privacy": "Política de privacidade",
   "corvane.legal.terms": "Termos de serviço",
-  "corvane.legal.none": "Esta compilação não tem endereços para seus documentos.",
   "settings.general.row.language.title": "Idioma",
   "settings.general.row.language.description": "O idioma dos menus, botões e dicas.",
   "corvane.tour.settingsTitle": "Tour pelo aplicativo",
@@ -1420,7 +1419,6 @@ export const dict = {
   "corvane.browser.description":
     "Por meio de uma extensão, o agente pode trabalhar no seu navegador, nos sites que você permitir.",
   "corvane.browser.windows": "Ative a ligação e instale a extensão.",
-  "corvane.browser.install": "Esta compilação não tem extensão.",
   "corvane.browser.enable": "Ativar",
   "corvane.browser.disable": "Desativar",
   "corvane.browser.refresh": "Atualizar",

@@ -843,7 +843,6 @@ export const dict = {
   "corvane.legal.documents": "Dokumente von Corvane AI",
   "corvane.legal.privacy": "Datenschutzerklärung",
   "corvane.legal.terms": "Nutzungsbedingungen",
-  "corvane.legal.none": "Dieser Build hat keine Adressen für seine Dokumente.",
   "settings.general.row.language.title": "Sprache",
   "settings.general.row.language.description": "Die Sprache von Menüs, Schaltflächen und Hinweisen.",
   "corvane.tour.settingsTitle": "Rundgang durch die Anwendung",
@@ -1471,7 +1470,6 @@ export const dict = {
   "corvane.browser.description":
     "Über eine Erweiterung kann der Agent in Ihrem Browser arbeiten, auf den Websites, die Sie erlauben.",
   "corvane.browser.windows": "Schalten Sie die Verbindung ein und installieren Sie die Erweiterung.",
-  "corvane.browser.install": "Dieser Build hat keine Erweiterung.",
   "corvane.browser.enable": "Einschalten",
   "corvane.browser.disable": "Ausschalten",
   "corvane.browser.refresh": "Aktualisieren",

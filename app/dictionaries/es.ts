@@ -790,7 +790,6 @@ export const dict = {
   "corvane.legal.documents": "Documentos de Corvane AI",
   "corvane.legal.privacy": "Política de privacidad",
   "corvane.legal.terms": "Condiciones del servicio",
-  "corvane.legal.none": "Esta compilación no tiene direcciones para sus documentos.",
   "settings.general.row.language.title": "Idioma",
   "settings.general.row.language.description": "El idioma de los menús, los botones y las ayudas.",
   "corvane.tour.settingsTitle": "Recorrido por la aplicación",
@@ -1411,7 +1410,6 @@ export const dict = {
   "corvane.browser.description":
     "Mediante una extensión, el agente puede trabajar en tu navegador, en los sitios que permitas.",
   "corvane.browser.windows": "Activa el enlace e instala la extensión.",
-  "corvane.browser.install": "Esta compilación no tiene extensión.",
   "corvane.browser.enable": "Activar",
   "corvane.browser.disable": "Desactivar",
   "corvane.browser.refresh": "Actualizar",

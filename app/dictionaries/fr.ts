@@ -785,7 +785,6 @@ export const dict = {
   "corvane.legal.documents": "Documents de Corvane AI",
   "corvane.legal.privacy": "Politique de confidentialité",
   "corvane.legal.terms": "Conditions d'utilisation",
-  "corvane.legal.none": "Cette version n'a pas d'adresses pour ses documents.",
   "settings.general.row.language.title": "Langue",
   "settings.general.row.language.description": "La langue des menus, des boutons et des indications.",
   "corvane.tour.settingsTitle": "Visite de l'application",
@@ -1412,7 +1411,6 @@ export const dict = {
   "corvane.browser.description":
     "Grâce à une extension, l'agent peut travailler dans votre navigateur, sur les sites que vous autorisez.",
   "corvane.browser.windows": "Activez la liaison et installez l'extension.",
-  "corvane.browser.install": "Cette version n'a pas d'extension de navigateur.",
   "corvane.browser.enable": "Activer",
   "corvane.browser.disable": "Désactiver",
   "corvane.browser.refresh": "Actualiser",

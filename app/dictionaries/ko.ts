@@ -862,7 +862,6 @@ export const dict = {
   "corvane.legal.documents": "Corvane AI 문서",
   "corvane.legal.privacy": "개인정보 처리방침",
   "corvane.legal.terms": "서비스 약관",
-  "corvane.legal.none": "이 빌드에는 문서 주소가 없습니다.",
   "settings.general.row.language.title": "언어",
   "settings.general.row.language.description": "메뉴, 버튼, 도움말의 언어입니다.",
   "corvane.tour.settingsTitle": "애플리케이션 둘러보기",
@@ -1471,7 +1470,6 @@ export const dict = {
   "corvane.browser.description":
     "확장 프로그램을 통해 에이전트가 내가 허용한 사이트에서 브라우저로 작업할 수 있습니다.",
   "corvane.browser.windows": "연결을 켜고 확장 프로그램을 설치하세요.",
-  "corvane.browser.install": "이 빌드에는 확장 프로그램이 없습니다.",
   "corvane.browser.enable": "켜기",
   "corvane.browser.disable": "끄기",
   "corvane.browser.refresh": "새로고침",

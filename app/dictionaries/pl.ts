@@ -792,7 +792,6 @@ export const dict = {
   "corvane.legal.documents": "Dokumenty Corvane AI",
   "corvane.legal.privacy": "Polityka prywatności",
   "corvane.legal.terms": "Warunki korzystania",
-  "corvane.legal.none": "To wydanie nie ma adresów swoich dokumentów.",
   "settings.general.row.language.title": "Język",
   "settings.general.row.language.description": "Język menu, przycisków i podpowiedzi.",
   "corvane.tour.settingsTitle": "Przewodnik po aplikacji",
@@ -1407,7 +1406,6 @@ export const dict = {
   "corvane.browser.description":
     "Dzięki rozszerzeniu agent może pracować w twojej przeglądarce, w witrynach, na które zezwolisz.",
   "corvane.browser.windows": "Włącz połączenie i zainstaluj rozszerzenie.",
-  "corvane.browser.install": "To wydanie nie ma rozszerzenia.",
   "corvane.browser.enable": "Włącz",
   "corvane.browser.disable": "Wyłącz",
   "corvane.browser.refresh": "Odśwież",

@@ -15,7 +15,7 @@ import { SettingsDesktopControlV2 } from "./pages/desktop-control.tsx"
 import { CorvaneIntegrations } from "./pages/integrations.tsx"
 import { SettingsModelsV2 } from "./pages/models.tsx"
 import { CorvanePermissions } from "./pages/permissions.tsx"
-import { SettingsPrivacy } from "./pages/privacy.tsx"
+import { legalDocuments, SettingsPrivacy } from "./pages/privacy.tsx"
 import { SettingsProvidersV2 } from "./pages/providers.tsx"
 import { CorvaneReleaseNotes } from "./pages/release-notes.tsx"
 import { SettingsServersV2 } from "./pages/servers.tsx"
@@ -79,7 +79,13 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         offered: platform === "desktop",
         page: () => <SettingsUpdatesV2 onReleaseHistory={() => setSelected("release")} />,
       },
-      { value: "privacy", label: "corvane.settings.privacy", icon: "lock", page: () => <SettingsPrivacy /> },
+      {
+        value: "privacy",
+        label: "corvane.settings.privacy",
+        icon: "lock",
+        offered: legalDocuments(t).length > 0,
+        page: () => <SettingsPrivacy />,
+      },
     ] satisfies Tab[] as Tab[]
   ).filter(isOffered)
   const ofServer: Tab[] = [

@@ -9,7 +9,6 @@ import {
   choose,
   closeDialog,
   openSettings,
-  settingsDialog,
   settingSwitch,
   toggleSetting,
 } from "../drivers/screens/settings.ts"
@@ -71,6 +70,4 @@ journey("the settings change the shell under a running turn, and last over a res
   await expect(settingSwitch(again, "Expand edits")).toBeChecked()
   await choose(again, "settings-language", "Русский")
   await expect(choice(again, "settings-sounds-agent")).toHaveText("Без звука")
-  await settingsDialog(again).getByRole("tab", { name: "Конфиденциальность" }).click()
-  await expect(again.getByText("В этой сборке нет адресов документов.")).toBeVisible()
 })

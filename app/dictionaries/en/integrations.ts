@@ -33,7 +33,6 @@ export const dict = {
   "corvane.browser.description":
     "Through an extension the agent can work in your browser, on the sites that you allow.",
   "corvane.browser.windows": "Switch the link on, and install the extension.",
-  "corvane.browser.install": "This build has no extension.",
   "corvane.browser.enable": "Switch on",
   "corvane.browser.disable": "Switch off",
   "corvane.browser.refresh": "Refresh",

@@ -22,7 +22,6 @@ export const dict = {
   "corvane.legal.terms": "Terms of service",
   "corvane.legal.privacyUrl": build.addresses.privacy.en as string,
   "corvane.legal.termsUrl": build.addresses.terms.en as string,
-  "corvane.legal.none": "This build has no addresses for its documents.",
   "settings.general.row.language.title": "Language",
   "settings.general.row.language.description": "The language of menus, buttons and hints.",
   "corvane.tour.settingsTitle": "Tour of the application",

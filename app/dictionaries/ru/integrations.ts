@@ -32,7 +32,6 @@ export const dict = {
   "corvane.browser.description":
     "Через расширение агент может работать в твоём браузере — на тех сайтах, которые ты разрешишь.",
   "corvane.browser.windows": "Включи связь с браузером и установи расширение.",
-  "corvane.browser.install": "В этой сборке расширения нет.",
   "corvane.browser.enable": "Включить",
   "corvane.browser.disable": "Выключить",
   "corvane.browser.refresh": "Обновить",

@@ -22,7 +22,6 @@ export const dict = {
   "corvane.legal.terms": "Условия использования",
   "corvane.legal.privacyUrl": build.addresses.privacy.ru as string,
   "corvane.legal.termsUrl": build.addresses.terms.ru as string,
-  "corvane.legal.none": "В этой сборке нет адресов документов.",
   "settings.general.row.language.title": "Язык",
   "settings.general.row.language.description": "Язык меню, кнопок и подсказок.",
   "corvane.tour.settingsTitle": "Знакомство с приложением",

@@ -16,10 +16,21 @@ const browsers = [
   { name: "Chromium", target: "chromium" },
 ] as const
 
+const extension: string = build.addresses.browserExtension
+
+/** The agent's way into the user's browser, where this build has one. */
 export const BrowserSection = (props: IntegrationsPlace) => {
+  const platform = usePlatform()
+  return (
+    <Show when={extension || platform.browserBridge}>
+      <Section {...props} />
+    </Show>
+  )
+}
+
+const Section = (props: IntegrationsPlace) => {
   const { t } = useLanguage()
   const platform = usePlatform()
-  const extension: string = build.addresses.browserExtension
   const openSettings = async (target: (typeof browsers)[number]["target"]) => {
     const isOpen = await platform.openBrowserBridgeSettings?.(target).catch(() => false)
     if (!isOpen) showToast({ variant: "error", title: t("corvane.browser.launchFailed") })
@@ -31,7 +42,9 @@ export const BrowserSection = (props: IntegrationsPlace) => {
       component="integrations-section"
     >
       <SettingsNote>{t("corvane.browser.description")}</SettingsNote>
-      <SettingsNote>{t(platform.browserBridge ? "corvane.browser.windows" : "corvane.browser.install")}</SettingsNote>
+      <Show when={platform.browserBridge}>
+        <SettingsNote>{t("corvane.browser.windows")}</SettingsNote>
+      </Show>
       <SettingsListV2>
         <Show when={platform.browserBridge}>
           <BridgeRow {...props} />

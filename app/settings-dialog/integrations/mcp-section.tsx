@@ -12,6 +12,7 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 import { createMcpActions, type McpActions } from "./mcp-actions.ts"
@@ -38,7 +39,9 @@ export const McpSection = (props: IntegrationsPlace) => {
   const actions = createMcpActions(props)
   const mcp = () => props.store()?.mcp ?? {}
   const names = createMemo(() => Object.keys(mcp()).sort())
-  const offersStudio = () => props.canConfigure() && platform.studioMcpStatus && !names().includes(studioMcpName)
+  const pages = usePelkPages()
+  const offersStudio = () =>
+    props.canConfigure() && platform.studioMcpStatus && pages() && !names().includes(studioMcpName)
   let addButton: HTMLButtonElement | undefined
   createEffect(on(actions.form, (form) => form || addButton?.focus(), { defer: true }))
 
@@ -182,7 +185,6 @@ const studioLabel = {
   ready: "corvane.integrations.studioReady",
   closed: "corvane.integrations.studioClosed",
   unavailable: "corvane.integrations.studioUnavailable",
-  absent: "corvane.integrations.studioAbsent",
 } as const
 
 const StudioRow = (props: { actions: McpActions }) => {
@@ -190,7 +192,6 @@ const StudioRow = (props: { actions: McpActions }) => {
   const platform = usePlatform()
   const probe = async (): Promise<{ readonly state: keyof typeof studioLabel; readonly url?: string }> => {
     const url = studioMcpUrl(await platform.pelkAddresses!())
-    if (new URL(url).hostname.endsWith(".invalid")) return { state: "absent" }
     const state = await platform.studioMcpStatus!()
     return state === "ready" ? { state, url } : { state }
   }
@@ -206,15 +207,9 @@ const StudioRow = (props: { actions: McpActions }) => {
       title={t("corvane.integrations.studio")}
       description={t(studio.loading() ? "common.loading" : studioLabel[state() ?? "unavailable"])}
     >
-      <Show when={state() !== "absent"}>
-        <ButtonV2
-          size="small"
-          disabled={studio.loading() || (state() === "ready" && props.actions.busy())}
-          onClick={act}
-        >
-          {t(state() === "ready" ? "corvane.integrations.connect" : "corvane.browser.refresh")}
-        </ButtonV2>
-      </Show>
+      <ButtonV2 size="small" disabled={studio.loading() || (state() === "ready" && props.actions.busy())} onClick={act}>
+        {t(state() === "ready" ? "corvane.integrations.connect" : "corvane.browser.refresh")}
+      </ButtonV2>
     </SettingsRowV2>
   )
 }
