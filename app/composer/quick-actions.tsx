@@ -1,4 +1,6 @@
 import { useLanguage } from "../i18n/language.tsx"
+import { offersBrowser } from "../platform/browser-extension.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { ComposerActions } from "./actions.tsx"
 import { CorvaneExecutionOptions } from "./execution-controls.tsx"
@@ -10,6 +12,7 @@ const when = (isShown: unknown, item: QuickItem): QuickItem[] => (isShown ? [ite
 /** What stands behind the composer's plus. */
 export const QuickActions = (props: { controller: ComposerController; actions: ComposerActions }) => {
   const command = useCommand()
+  const platform = usePlatform()
   const { t } = useLanguage()
 
   /** For an entry that opens nothing in the page: the menu has taken the focus along. */
@@ -36,21 +39,21 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         hint: t("corvane.strategy.menu"),
         select: actions.openStrategies,
       }),
-      {
+      ...when(offersBrowser(platform), {
         icon: "window-cursor",
         title: t("corvane.quick.browser"),
         hint: t("corvane.quick.browserHint"),
         select: inEditor(actions.askBrowser),
-      },
+      }),
       {
-        icon: "checklist",
+        icon: "circle-check",
         title: t("corvane.workflow.finish"),
         hint: t("corvane.workflow.finishDescription"),
         shortcut: t("corvane.quick.finishShortcut"),
         select: () => actions.append(t("corvane.workflow.finishPrompt")),
       },
       ...when(controller.agents.options.includes("plan"), {
-        icon: "checklist",
+        icon: "glasses",
         title: t("corvane.agents.plan"),
         hint: t("corvane.quick.planHint"),
         checked: controller.agents.current === "plan",
@@ -80,7 +83,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         <CorvaneExecutionOptions control={props.controller.permissions} agents={props.controller.agents} />
       ),
     },
-    { icon: "brain", title: t("command.model.choose"), shortcut: "/model", select: () => props.actions.chooseModel() },
+    { icon: "models", title: t("command.model.choose"), shortcut: "/model", select: () => props.actions.chooseModel() },
     ...sessionCommand("compact", "archive"),
     ...sessionCommand("export", "download"),
     { icon: "bullet-list", title: t("corvane.quick.all"), shortcut: "/", select: props.controller.openCommands },

@@ -1,6 +1,8 @@
 import { useParams } from "@solidjs/router"
 import type { Accessor } from "solid-js"
 import { decode64 } from "../../contract/encode.ts"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
+import { usePelkPages } from "../platform/pelk-pages.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import type { PageProviderList } from "../sync/records.ts"
 
@@ -29,6 +31,13 @@ export const selectProviderCatalog = (input: {
   return input.explicit ? emptyProviderCatalog : input.global
 }
 
+const trimmed = new WeakMap<PageProviderList["all"], PageProviderList["all"]>()
+const withoutPelk = (all: PageProviderList["all"]) => {
+  const known = trimmed.get(all) ?? new Map([...all].filter(([id]) => id !== CORVANE_PROVIDER_ID))
+  trimmed.set(all, known)
+  return known
+}
+
 /** The providers of a directory: by default the route's. An accessor that gives nothing means the whole server. */
 export const useProviders = (directory?: Accessor<string | undefined>) => {
   const sync = useServerSync()
@@ -41,10 +50,16 @@ export const useProviders = (directory?: Accessor<string | undefined>) => {
     const own = { ready: store.provider_ready, providers: store.provider }
     return selectProviderCatalog({ explicit: true, directory: path, catalog: own, global })
   }
-  const entries = () => [...catalog().all.values()]
+  const pages = usePelkPages()
+  /** Without the maker's service where this build has no address of it: nobody could sign in. */
+  const all = () => {
+    const { all, connected } = catalog()
+    return pages() || connected.includes(CORVANE_PROVIDER_ID) ? all : withoutPelk(all)
+  }
+  const entries = () => [...all().values()]
   const isConnected = (id: string) => catalog().connected.includes(id)
   return {
-    all: () => catalog().all,
+    all,
     default: () => catalog().default,
     defaultModel: () => catalog().defaultModel,
     connected: () => entries().filter(({ id }) => isConnected(id)),

@@ -4,7 +4,7 @@ import { CorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { Icon$1 } from "../ui/icons/icon.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
-import { usePelkPages } from "./pages.ts"
+import { usePelkPages } from "../platform/pelk-pages.ts"
 import "./products.css"
 
 /** The maker's other products. In the account dialog (`profile`) both are pages outside; elsewhere the studio is ours. */

@@ -10,7 +10,7 @@ import { openCorvaneTour } from "../../state/tour.ts"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
-import { usePelkPages } from "../../vesk/pages.ts"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 
 export const SidebarFooter = (props: { compact: boolean }) => {
   const { t } = useLanguage()

@@ -1,7 +1,7 @@
 import { createSignal, For, onCleanup, onMount, Show } from "solid-js"
-import { build } from "../../../contract/build.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { browserExtension, offersBrowser } from "../../platform/browser-extension.ts"
 import { usePlatform, type BrowserBridgeState } from "../../platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
@@ -16,13 +16,11 @@ const browsers = [
   { name: "Chromium", target: "chromium" },
 ] as const
 
-const extension: string = build.addresses.browserExtension
-
 /** The agent's way into the user's browser, where this build has one. */
 export const BrowserSection = (props: IntegrationsPlace) => {
   const platform = usePlatform()
   return (
-    <Show when={extension || platform.browserBridge}>
+    <Show when={offersBrowser(platform)}>
       <Section {...props} />
     </Show>
   )
@@ -49,14 +47,14 @@ const Section = (props: IntegrationsPlace) => {
         <Show when={platform.browserBridge}>
           <BridgeRow {...props} />
         </Show>
-        <Show when={extension}>
+        <Show when={browserExtension}>
           <SettingsRowV2 title={browsers.map(({ name }) => name).join(" · ")}>
-            <ButtonV2 size="small" onClick={() => platform.openExternal?.(extension)}>
+            <ButtonV2 size="small" onClick={() => platform.openExternal?.(browserExtension)}>
               {t("corvane.browser.extension")}
             </ButtonV2>
           </SettingsRowV2>
         </Show>
-        <Show when={extension && platform.openBrowserBridgeSettings}>
+        <Show when={browserExtension && platform.openBrowserBridgeSettings}>
           <SettingsRowV2 title={t("corvane.browser.extensionSettings")}>
             <div data-slot="integrations-buttons">
               <For each={browsers}>

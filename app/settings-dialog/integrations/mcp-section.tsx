@@ -12,7 +12,7 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
-import { usePelkPages } from "../../vesk/pages.ts"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 import { createMcpActions, type McpActions } from "./mcp-actions.ts"

@@ -61,12 +61,13 @@ test("a status that can't be loaded isn't taken for no servers", async () => {
   expect(screen.queryByText("There are no MCP servers.")).toBeNull()
 })
 
-test("a build without a studio says so, and asks nobody", async () => {
+test("a build without a studio and an extension speaks of neither, and asks nobody", async () => {
   const studioMcpStatus = vi.fn(async () => "ready" as const)
   const pelkAddresses = async () => ({ web: "https://corvane.invalid", api: "https://api.corvane.invalid/v1" })
   show({ studioMcpStatus, pelkAddresses }, () => connected())
-  await screen.findByText("This build has no studio.")
-  expect([buttons("MCP"), buttons("Browser"), studioMcpStatus.mock.calls]).toEqual([["Add a server"], [], []])
+  await screen.findByText("There are no MCP servers.")
+  expect([buttons("MCP"), studioMcpStatus.mock.calls]).toEqual([["Add a server"], []])
+  expect(screen.queryByRole("region", { name: "Browser" })).toBeNull()
 })
 
 test("where nothing may be configured, servers are still listed and switched", async () => {

@@ -21,7 +21,6 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import { usePelkPages } from "../../vesk/pages.ts"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import "./providers.css"
 
@@ -49,7 +48,6 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   const directory = () => props.directory()
   const providers = useProviders(directory)
   const own = useCorvaneModelConnection(directory)
-  const pages = usePelkPages()
 
   const connected = () => providers.connected().filter(({ id }) => !unlisted.includes(id))
   const offered = () =>
@@ -126,7 +124,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
 
   return (
     <SettingsPage title={t("settings.providers.title")}>
-      <Show when={own.provider() && (pages() || !own.needsSignIn())}>
+      <Show when={own.provider()}>
         <SettingsSection label="Corvane AI">
           <SettingsListV2>
             <Row

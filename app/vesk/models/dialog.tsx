@@ -4,6 +4,7 @@ import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useSettingsDialog } from "../../shell/command.ts"
 import type { Local } from "../../state/local.ts"
@@ -40,6 +41,8 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   const sdk = useSDK()
   const pelk = useCorvaneModelConnection(() => sdk().directory)
   const studio = useStudioMcp(() => sdk().directory)
+  const pages = usePelkPages()
+  const offersStudio = () => pages() !== undefined || studio.status() === "connected"
   const media = createMediaCatalogue()
   const openProviders = useSettingsDialog("providers")
   const openModels = useSettingsDialog("models")
@@ -98,7 +101,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
     (entries().length === 0 && whyNoEntries()) || t(available().length ? "dialog.model.empty" : "corvane.models.empty")
   const description = () => {
     if (media.list().length || section() === "studio") return t("corvane.models.mcpGeneration")
-    return platform.studio && t("corvane.models.studioGeneration")
+    return platform.studio && pages() && t("corvane.models.studioGeneration")
   }
 
   const select = (entry: Entry) => {
@@ -118,19 +121,21 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
       <DialogHeader>
         <DialogTitleGroup title={t("corvane.models.title")} description={description()} />
       </DialogHeader>
-      <div class="corvane-models-sections" role="tablist" aria-label={t("corvane.models.title")}>
-        <For each={sections}>
-          {({ id, icon, label }) => (
-            <button type="button" role="tab" aria-selected={section() === id} onClick={() => setSection(id)}>
-              <Icon$1 name={icon} />
-              {t(label)}
-              {id === "studio" && (
-                <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />
-              )}
-            </button>
-          )}
-        </For>
-      </div>
+      <Show when={offersStudio()}>
+        <div class="corvane-models-sections" role="tablist" aria-label={t("corvane.models.title")}>
+          <For each={sections}>
+            {({ id, icon, label }) => (
+              <button type="button" role="tab" aria-selected={section() === id} onClick={() => setSection(id)}>
+                <Icon$1 name={icon} />
+                {t(label)}
+                {id === "studio" && (
+                  <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />
+                )}
+              </button>
+            )}
+          </For>
+        </div>
+      </Show>
       <Show
         when={section() === "studio"}
         fallback={<FilterBar filters={forCode()} chosen={codeFilter().id} onChoose={chooseCode} />}

@@ -1,6 +1,6 @@
 import { createRoot, createSignal, type Accessor } from "solid-js"
 import { isReservedAddress, pelkEnvironment, pelkPages } from "../../contract/pelk.ts"
-import { usePlatform, type Platform } from "../platform/platform.ts"
+import { usePlatform, type Platform } from "./platform.ts"
 
 type Pages = ReturnType<typeof pelkPages>
 const found = new WeakMap<Platform, Accessor<Pages | undefined>>()
