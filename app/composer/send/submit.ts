@@ -34,7 +34,7 @@ import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/context
 import { loadCommands } from "../../sync/queries.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
-import { usePelkPages } from "../../vesk/pages.ts"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
