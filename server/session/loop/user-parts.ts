@@ -10,6 +10,7 @@ import type { MCP } from "../../mcp/mcp.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import type { SeenFiles } from "../../tool/change/seen-files.ts"
+import { sizeNote } from "../../tool/look/image.ts"
 import type { Image } from "../../tool/look/image.ts"
 import { firstBytes, lineForModel, listForModel, readTextForModel } from "../../tool/look/read-file.ts"
 import { readMcpResource } from "../../tool/mcp/resources.ts"
@@ -121,7 +122,9 @@ const attach = (images: Images, part: FilePart, mime: string, bytes: Uint8Array)
   if (mime === "application/pdf") return Effect.succeed([whole])
   return images.normalize(whole).pipe(
     Effect.catchTag("ImageResizerUnavailableError", () => Effect.succeed(whole)),
-    Effect.map((image): PromptPart[] => [image]),
+    Effect.flatMap((image) =>
+      Effect.map(sizeNote(whole, image), (text): PromptPart[] => (text ? [image, note(text)] : [image])),
+    ),
     Effect.catch(({ message }) =>
       Effect.succeed([
         { ...part, mime: "application/octet-stream" },

@@ -89,6 +89,27 @@ export const imageNode = makeGlobalNode({
   ),
 })
 
+interface Picture {
+  readonly url: string
+}
+/** For the model, when `normalize` has made a picture smaller: it may miss what is written there. */
+export const sizeNote = (given: Picture, shown: Picture): Effect.Effect<string | undefined> => {
+  if (given.url === shown.url) return Effect.succeed(undefined)
+  const sizeOf = async ({ url }: Picture) => {
+    const { default: sharp } = await import("sharp")
+    const { autoOrient } = await sharp(Buffer.from(url.slice(url.indexOf(",") + 1), "base64")).metadata()
+    return `${autoOrient.width}x${autoOrient.height}`
+  }
+  return Effect.tryPromise(() => Promise.all([sizeOf(given), sizeOf(shown)])).pipe(
+    Effect.map(([whole, seen]) =>
+      whole === seen
+        ? undefined
+        : `(The picture has ${whole} pixels, and you see it with ${seen}. What is too small to be read there, cut out with a program and look at by itself.)`,
+    ),
+    Effect.orElseSucceed(() => undefined),
+  )
+}
+
 /** From the configuration's `image` object, which both generations have. */
 export const imageLimits = (
   configured: {

@@ -7,7 +7,7 @@ import { LSP } from "../../lsp/lsp.ts"
 import { nameOf } from "../file-access.ts"
 import { makeFolderInstructions } from "../change/folder-instructions.ts"
 import { SeenFiles } from "../change/seen-files.ts"
-import { Image } from "./image.ts"
+import { Image, sizeNote } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
@@ -62,7 +62,8 @@ export const readTool = define(
         const attachment = yield* image
           .normalize(part)
           .pipe(Effect.catchTag("ImageResizerUnavailableError", () => Effect.succeed(part)))
-        return { title, metadata: { truncated: false }, output: "Image read successfully", attachments: [attachment] }
+        const output = ["Image read successfully", yield* sizeNote(part, attachment)].filter(Boolean).join("\n")
+        return { title, metadata: { truncated: false }, output, attachments: [attachment] }
       }
 
       const { items, next } = read
