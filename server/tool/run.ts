@@ -4,13 +4,14 @@ import { PartID } from "../../contract/identifier.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { Permission, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
 import type { AskForFiles } from "./file-access.ts"
+import { isFolderOpen } from "./open-folders.ts"
 import { settings } from "./settings.ts"
-import { isSkillFolderOpen } from "./skill/open-folders.ts"
 import { Skill, skillNode } from "./skill/skill.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
 import type { ModelTool } from "../llm/input.ts"
@@ -56,6 +57,7 @@ const layer = Layer.effect(
     const permission = yield* Permission
     const snapshots = yield* Snapshot
     const skills = yield* Skill
+    const references = yield* DeclaredReferences
 
     /** A hook may change files, as one that formats them does. */
     const trigger = Effect.fnUntraced(function* (
@@ -87,7 +89,7 @@ const layer = Layer.effect(
           place: yield* requireInstance,
           ask,
           rules,
-          isOpen: (path) => isSkillFolderOpen(skills, rules, path),
+          isOpen: (path) => isFolderOpen({ skills, references }, rules, path),
         }),
       }
     })
@@ -133,7 +135,7 @@ const layer = Layer.effect(
 export const toolRunNode = makeGlobalNode({
   service: ToolRun,
   implementation: layer,
-  dependencies: [pluginNode, permissionNode, snapshotNode, skillNode],
+  dependencies: [pluginNode, permissionNode, snapshotNode, skillNode, declaredReferencesNode],
 })
 
 /** A stopped call may still answer with what it has. */

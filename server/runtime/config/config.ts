@@ -8,6 +8,7 @@ import { browserMcpName, studioMcpName } from "../../../contract/mcp.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { isPermission } from "../../../contract/tools.ts"
 import { whenFree } from "../../../contract/when-free.ts"
+import { home } from "../directories.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
 import { resolvePluginSpec } from "../packages/specifier.ts"
 import { contains, realTarget } from "../system/path.ts"
@@ -15,6 +16,7 @@ import { FSUtil, fsUtilNode, readText as readFileText, replaceFile, writeTextAto
 import { Global, globalNode } from "../global.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { requireInstance } from "../project/instance.ts"
+import { withAbsolutePaths } from "../project/reference-source.ts"
 import type { InstanceContext } from "../project/instance.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -268,7 +270,10 @@ const readSource = Effect.fnUntraced(function* (
   const read = yield* readText(source)
   if (!read) return { document: {}, origins: [], faults: [] }
   const value = yield* readValue(read.text, read.origin)
-  const document = yield* readDocument(value, read.origin)
+  const written = yield* readDocument(value, read.origin)
+  const { references } = written
+  const place = { base: read.folder, home: home() }
+  const document = references ? { ...written, references: withAbsolutePaths(references, place) } : written
   const name = nameOf(read.origin)
   const unknown = Object.keys(isRecord(value) ? value : {}).filter((key) => !settingNames.has(key))
   const origins = (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder))

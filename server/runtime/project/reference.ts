@@ -1,4 +1,5 @@
 import { Context, Effect, Layer } from "effect"
+import type { Scope } from "effect"
 import { ReferenceUpdated } from "../../../contract/reference.ts"
 import type { ReferenceEntry, ReferenceSource } from "../../../contract/reference.ts"
 import { RepositoryCache, repositoryCacheNode } from "../git/repository-cache.ts"
@@ -23,6 +24,30 @@ export class Reference extends Context.Service<
   }
 >()("@kestrune/v2/Reference") {}
 
+/** Where it lies: the copy of a repository is made meanwhile. Nothing for a repository that can't be copied. */
+export const materialize = Effect.fnUntraced(function* (
+  cache: RepositoryCache["Service"],
+  scope: Scope.Scope,
+  name: string,
+  source: ReferenceSource,
+) {
+  if (source.type === "local") return source.path
+  const { repository, branch } = source
+  const reference = parse(repository)
+  if (reference?.type !== "remote" || (branch !== undefined && !isValidBranch(branch))) return undefined
+  yield* cache.ensure({ reference, branch, refresh: true }).pipe(
+    Effect.catch(({ message: cause }) =>
+      Effect.logWarning("failed to materialize reference", {
+        name,
+        repository: withoutCredentials(repository),
+        cause,
+      }),
+    ),
+    Effect.forkIn(scope),
+  )
+  return cache.path({ reference, branch })
+})
+
 const layer = Layer.effect(
   Reference,
   Effect.gen(function* () {
@@ -31,25 +56,6 @@ const layer = Layer.effect(
     const cache = yield* RepositoryCache
     const scope = yield* Effect.scope
     let entries: ReadonlyArray<ReferenceEntry> = []
-
-    /** Nothing for a repository that can't be copied. */
-    const pathOf = Effect.fnUntraced(function* (name: string, source: ReferenceSource) {
-      if (source.type === "local") return source.path
-      const { repository, branch } = source
-      const reference = parse(repository)
-      if (reference?.type !== "remote" || (branch !== undefined && !isValidBranch(branch))) return undefined
-      yield* cache.ensure({ reference, branch, refresh: true }).pipe(
-        Effect.catch(({ message: cause }) =>
-          Effect.logWarning("failed to materialize reference", {
-            name,
-            repository: withoutCredentials(repository),
-            cause,
-          }),
-        ),
-        Effect.forkIn(scope),
-      )
-      return cache.path({ reference, branch })
-    })
 
     const { transform, reload } = State.create({
       initial: () => new Map<string, ReferenceSource>(),
@@ -61,7 +67,7 @@ const layer = Layer.effect(
       finalize: Effect.fnUntraced(function* (draft: ReferenceDraft) {
         const found: ReferenceEntry[] = []
         for (const [name, source] of draft.list()) {
-          const path = yield* pathOf(name, source)
+          const path = yield* materialize(cache, scope, name, source)
           const { description, hidden } = source
           const shown = { ...(description !== undefined && { description }), ...(hidden !== undefined && { hidden }) }
           if (path !== undefined) found.push({ name, path, ...shown, source })

@@ -16,12 +16,14 @@ import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { DeclaredReferences, declaredReferencesNode } from "../../runtime/project/declared-references.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { closeAnswer } from "../close.ts"
 import { environmentText } from "../agent/environment.ts"
+import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
@@ -115,6 +117,7 @@ const layer = Layer.effect(
     const providers = yield* Provider
     const llm = yield* LLM
     const instructions = yield* Instruction
+    const references = yield* DeclaredReferences
     const reminders = yield* SessionReminders
     const tools = yield* TurnTools
     const mcp = yield* MCP
@@ -211,6 +214,15 @@ const layer = Layer.effect(
       return undefined
     })
 
+    const systemText = Effect.gen(function* () {
+      const described = describedReferences(yield* references.list())
+      return [
+        environmentText(yield* requireInstance),
+        ...(yield* instructions.system()),
+        ...(described.length ? [referenceText(described)] : []),
+      ]
+    })
+
     const round = Effect.fnUntraced(function* (
       run: Run,
       input: {
@@ -229,7 +241,7 @@ const layer = Layer.effect(
       const { format } = user.info
       let hasResult = false
       const onSuccess = () => (hasResult = true)
-      const system = (run.system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())])
+      const system = (run.system ??= yield* systemText)
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
       const frame = yield* snapshots.begin
       const processor = makeProcessor({
@@ -544,6 +556,7 @@ export const sessionLoopNode = makeGlobalNode({
     providerNode,
     llmNode,
     instructionNode,
+    declaredReferencesNode,
     sessionRemindersNode,
     turnToolsNode,
     mcpNode,

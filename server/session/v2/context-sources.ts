@@ -14,6 +14,7 @@ import { SkillV2, skillV2Node } from "../../tool/skill/skill-v2.ts"
 import { rulesetOf } from "../../runtime/config/document-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
 import { environmentBlock, environmentHeading } from "../agent/environment.ts"
+import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { contextSource, unavailable } from "./system-context.ts"
 import type { SystemContext } from "./system-context.ts"
 
@@ -153,18 +154,12 @@ const referenceGuidanceNode = makeLocationNode({
     ReferenceGuidance,
     Effect.map(Reference, (references) => ({
       load: Effect.fn("ReferenceGuidance.load")(function* () {
-        const described = (yield* references.list()).flatMap(({ name, path, description }) =>
-          description ? [{ name, path, description }] : [],
-        )
+        const described = describedReferences(yield* references.list())
         if (!described.length) return []
-        return listSource(described.toSorted(byName), {
+        return listSource(described, {
           key: "core/reference-guidance",
           fields: ["name", "path", "description"],
-          render: (list) =>
-            [
-              "Project references, which you can read when they help:",
-              ...list.map(({ name, path, description }) => `- ${name} (${path}): ${description}`),
-            ].join("\n"),
+          render: referenceText,
           changed: "The available project references have changed. This list supersedes the previous reference list.\n",
           removed: "Project reference guidance is no longer available. Do not use previously listed references.",
         })

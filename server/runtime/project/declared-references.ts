@@ -1,0 +1,48 @@
+import { Context, Effect, Layer } from "effect"
+import type { ReferenceEntry } from "../../../contract/reference.ts"
+import { Config, configNode } from "../config/config.ts"
+import { home } from "../directories.ts"
+import { RepositoryCache, repositoryCacheNode } from "../git/repository-cache.ts"
+import { makeGlobalNode } from "../node.ts"
+import { requireInstance } from "./instance.ts"
+import { isReferenceName, referenceSource } from "./reference-source.ts"
+import { materialize } from "./reference.ts"
+
+/** What the current instance's configuration names for the agent to consult, for the first generation. */
+export class DeclaredReferences extends Context.Service<
+  DeclaredReferences,
+  { readonly list: () => Effect.Effect<ReadonlyArray<Omit<ReferenceEntry, "source">>> }
+>()("@kestrune/DeclaredReferences") {}
+
+const layer = Layer.effect(
+  DeclaredReferences,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const cache = yield* RepositoryCache
+    const scope = yield* Effect.scope
+    const paths = new Map<string, string | undefined>() // a repository is brought up to date once
+
+    return DeclaredReferences.of({
+      list: Effect.fn("DeclaredReferences.list")(function* () {
+        const { directory: base } = yield* requireInstance
+        const { references = {} } = yield* Effect.orElseSucceed(config.get(), () => ({ references: undefined }))
+        const found: Array<Omit<ReferenceEntry, "source">> = []
+        for (const [name, value] of Object.entries(references)) {
+          const source = isReferenceName(name) ? referenceSource(value, { base, home: home() }) : undefined
+          if (!source) continue
+          const key = JSON.stringify(source)
+          if (!paths.has(key)) paths.set(key, yield* materialize(cache, scope, name, source))
+          const path = paths.get(key)
+          if (path !== undefined) found.push({ name, path, description: source.description, hidden: source.hidden })
+        }
+        return found
+      }),
+    })
+  }),
+)
+
+export const declaredReferencesNode = makeGlobalNode({
+  service: DeclaredReferences,
+  implementation: layer,
+  dependencies: [configNode, repositoryCacheNode],
+})
