@@ -10,7 +10,12 @@ export { studioMcpUrl } from "./pelk.ts"
 
 export const McpStatus = Schema.Union([
   Schema.Struct({ status: Schema.Literals(["pending", "connected", "disabled", "needs_auth"]) }),
-  Schema.Struct({ status: Schema.Literals(["failed", "needs_client_registration"]), error: Schema.String }),
+  Schema.Struct({
+    status: Schema.Literals(["failed", "needs_client_registration"]),
+    error: Schema.String,
+    /** For a server that had been connected: how often it has been tried in vain since. */
+    attempts: Schema.optional(Schema.Int),
+  }),
 ]).annotate({ identifier: "McpStatus" })
 export type McpStatus = typeof McpStatus.Type
 

@@ -265,7 +265,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (isMoved || isForked || directoryEvents.has(type)) queue.push(name)
     // the agent, too, may have written a command or a rule
     if (type === "session.idle" && !session.get(properties.sessionID)?.parentID) lookForChanges(name)
-    if (type === "mcp.status.changed") void mcp.tellSignIn(name, properties.server)
+    if (type === "mcp.status.changed") void mcp.tellMissing(name, properties.server)
     if (type === "tui.toast.show") {
       const { title, message: description, variant, duration } = properties
       showToast({ title, description, variant, duration })

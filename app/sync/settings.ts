@@ -7,6 +7,9 @@ export const settings = {
   ASK_AGAIN_MS: 10_000,
   ASK_AGAIN_MAX_MS: 5 * 60 * 1000,
 
+  /** An MCP server that was connected and hasn't come back after so many attempts is told of. */
+  MCP_ATTEMPTS: 3,
+
   /** Sessions changed within this time stay listed, up to the limit, beyond those that the list shows anyway. */
   SESSION_RECENT_WINDOW_MS: 4 * 60 * 60 * 1000,
   SESSION_RECENT_LIMIT: 50,

@@ -201,6 +201,12 @@ test("a server that was restarted is connected anew, and the call isn't repeated
   expect([await place.status(), stub.calls()]).toEqual([{ bank: connected }, []])
   await place.prompt("again", call("bank_pay", {}), say("done"))
   expect(stub.calls()).toHaveLength(1)
+  stub.forgetSessions()
+  await stub.close()
+  await place.prompt("gone", call("bank_pay", {}), say("done"))
+  expect(await place.status()).toMatchObject({ bank: { status: "failed" } })
+  await place.prompt("still gone", say("done"))
+  await expect.poll(place.status).toMatchObject({ bank: { status: "failed", attempts: 1 } })
 })
 
 test("a server's prompt is a command", async () => {

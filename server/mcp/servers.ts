@@ -40,8 +40,8 @@ export class McpServers {
   readonly #attempts = new Map<string, Attempt>()
   /** Whatever may still hold a process. */
   readonly #unfinished = new Set<Promise<void>>()
-  /** Whose connection has ended by itself, with the last attempt at a new one. */
-  readonly #lost = new Map<string, number>()
+  /** Whose connection has ended by itself, with the attempts at a new one. */
+  readonly #lost = new Map<string, { readonly last: number; readonly attempts: number }>()
   #isClosed = false
 
   constructor(options: Options) {
@@ -93,12 +93,12 @@ export class McpServers {
   /** Connects anew what was connected and has ended, as a server does that is restarted. */
   revive(): void {
     const now = performance.now()
-    for (const [name, tried] of this.#lost) {
+    for (const [name, { last, attempts }] of this.#lost) {
       const status = this.statusOf(name)?.status
       if (status === "pending") continue // it may fail yet
       if (status !== "failed") this.#lost.delete(name)
-      else if (now - tried >= settings.revivalInterval) {
-        this.#lost.set(name, now)
+      else if (now - last >= settings.revivalInterval) {
+        this.#lost.set(name, { last: now, attempts: attempts + 1 })
         void this.connect(name)
       }
     }
@@ -196,7 +196,7 @@ export class McpServers {
         if (!isCurrent(connection)) return
         this.#connections.delete(connection.name)
         this.#setStatus(connection.name, status)
-        if (!this.#lost.has(connection.name)) this.#lost.set(connection.name, -Infinity)
+        if (!this.#lost.has(connection.name)) this.#lost.set(connection.name, { last: -Infinity, attempts: 0 })
         listener.closed(connection.name)
         this.#offerChanged(connection)
         // not at once: the call that found it out fails with its own reason
@@ -216,8 +216,10 @@ export class McpServers {
     await Promise.all([attempt?.done, connection && this.#track(connection.close())])
   }
 
-  #setStatus(name: string, status: McpStatus) {
+  #setStatus(name: string, given: McpStatus) {
     const before = this.#statuses.get(name)
+    const attempts = this.#lost.get(name)?.attempts
+    const status = given.status === "failed" && attempts ? { ...given, attempts } : given
     this.#statuses.set(name, status)
     if (!isDeepStrictEqual(before, status)) this.#options.listener.statusChanged(name, status)
   }

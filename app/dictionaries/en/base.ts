@@ -136,6 +136,9 @@ export const dict = {
   "theme.scheme.light": "Light",
   "theme.scheme.system": "System",
 
+  "toast.mcp.lost.title": "{{server}} doesn't answer any more",
+  "toast.mcp.lost.description": "Corvane has tried several times. The agent works on without this MCP server's tools.",
+  "toast.mcp.lost.again": "Connect again",
   "toast.mcp.signIn.title": "Sign in to {{server}}",
   "toast.mcp.signIn.description": "Until then the agent doesn't see this MCP server's tools.",
   "toast.fault.title": "Not working: {{name}}",

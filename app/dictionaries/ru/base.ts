@@ -252,6 +252,10 @@ export const dict = {
   "theme.scheme.light": "Светлая",
   "theme.scheme.system": "Как в системе",
 
+  "toast.mcp.lost.title": "{{server}} больше не отвечает",
+  "toast.mcp.lost.description":
+    "Corvane пробует подключиться снова и снова. Пока агент работает без инструментов этого сервера MCP.",
+  "toast.mcp.lost.again": "Подключить снова",
   "toast.mcp.signIn.title": "Нужен вход: {{server}}",
   "toast.mcp.signIn.description": "Без входа агент не видит инструментов этого сервера MCP.",
   "toast.fault.title": "Не работает: {{name}}",

@@ -79,6 +79,7 @@ export interface Reference {
 export interface McpStatus {
   readonly status: "connected" | "needs_auth" | "disabled" | "failed" | "needs_client_registration" | "pending"
   readonly error?: string
+  readonly attempts?: number
 }
 export interface McpResource {
   readonly server: string

@@ -6,6 +6,7 @@ import type { ServerSDK } from "../../client/server-sdk.ts"
 import type { useLanguage } from "../../i18n/language.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { formatServerError } from "../error-text.ts"
+import { settings } from "../settings.ts"
 import type { QueryOptionsApi } from "../queries.ts"
 import type { McpStatus } from "./directory-store.ts"
 import { createMcpSignIns } from "./mcp-sign-in.ts"
@@ -46,21 +47,24 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
     return statuses
   }
 
-  /** By folder and name: the servers whose sign-in the user has been told of. */
-  const told = new Set<string>()
+  /** By folder and name: why a server's tools are missing, as the user has been told. */
+  const told = new Map<string, "signIn" | "lost">()
   return {
     toggle,
     isSigningIn,
     refresh,
-    /** The tools of a server that wants a sign-in are missing until then, and nobody else says so. */
-    async tellSignIn(directory: string, server: string) {
+    /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */
+    async tellMissing(directory: string, server: string) {
       const statuses = await refresh(directory).catch(() => ({}) as Record<string, McpStatus>)
       const key = JSON.stringify([pathKey(directory), server])
-      const isMissing = statuses[server]?.status === "needs_auth"
-      if (isMissing === told.has(key)) return
-      if (!isMissing) return void told.delete(key)
-      told.add(key)
-      const signIn = () =>
+      const { status, attempts = 0 } = statuses[server] ?? {}
+      if (status === "pending") return
+      const reason = status === "needs_auth" ? "signIn" : attempts >= settings.MCP_ATTEMPTS ? "lost" : undefined
+      if (reason === told.get(key)) return
+      if (!reason) return void told.delete(key)
+      told.set(key, reason)
+      const connect = () => {
+        told.delete(key) // if it fails again, the user wants to know
         void toggle(directory, server).catch((error: unknown) =>
           showToast({
             variant: "error",
@@ -68,11 +72,13 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
             description: formatServerError(error, language.t),
           }),
         )
+      }
+      const label = reason === "signIn" ? "corvane.integrations.signIn" : "toast.mcp.lost.again"
       showToast({
-        title: language.t("toast.mcp.signIn.title", { server }),
-        description: language.t("toast.mcp.signIn.description"),
+        title: language.t(`toast.mcp.${reason}.title`, { server }),
+        description: language.t(`toast.mcp.${reason}.description`),
         persistent: true,
-        actions: [{ label: language.t("corvane.integrations.signIn"), onClick: signIn }],
+        actions: [{ label: language.t(label), onClick: connect }],
       })
     },
   }
