@@ -28,9 +28,15 @@ export class Plugin extends Context.Service<
     readonly init: () => Effect.Effect<void>
     /**
      * Runs the hook of every plug-in, in load order. Hooks change the output in place, and it is returned: hand over the
-     * objects that count, not copies. One that throws ends what triggered it.
+     * objects that count, not copies. One that throws ends what triggered it. `accept` looks at what each has made of the
+     * output.
      */
-    readonly trigger: <Output extends object>(name: string, input: object, output: Output) => Effect.Effect<Output>
+    readonly trigger: <Output extends object, E = never>(
+      name: string,
+      input: object,
+      output: Output,
+      accept?: (output: Output, plugin: string) => Effect.Effect<unknown, E>,
+    ) => Effect.Effect<Output, E>
     readonly list: () => Effect.Effect<ReadonlyArray<Hooks>>
     /** The plug-ins that couldn't be loaded, as far as it has come. */
     readonly faults: () => Effect.Effect<ReadonlyArray<ConfigFault>>
@@ -50,6 +56,8 @@ const layer = Layer.effect(
     yield* outliveForgottenErrors
 
     const faults = new Map<string, ConfigFault[]>()
+    /** Of the user's own plug-ins, for messages. */
+    const names = new WeakMap<Hooks, string>()
     const reporter = Effect.fnUntraced(function* (directory: string) {
       const fork = Effect.runForkWith(yield* Effect.context<never>())
       return ({ spec, source }: PluginOrigin, stage: Stage, error: unknown) => {
@@ -93,6 +101,7 @@ const layer = Layer.effect(
         )
         if (!applied) continue
         hooks.push(applied.hooks)
+        names.set(applied.hooks, specifierOf(origin.spec))
         yield* Effect.tryPromise(() => resolvePluginId(source, path, target, applied.id, pkg)).pipe(
           Effect.flatMap((id) => Effect.logInfo("plugin loaded", { path, id })),
           Effect.catch(({ cause }) => Effect.logWarning("plugin loaded", { path, error: errorMessage(cause) })),
@@ -140,11 +149,21 @@ const layer = Layer.effect(
 
     return Plugin.of({
       init: Effect.fn("Plugin.init")(() => Effect.asVoid(state.get)),
-      trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
+      trigger: Effect.fn("Plugin.trigger")(function* (name, input, output, accept) {
         if (!name) return output
         for (const hooks of yield* state.get) {
           const hook = hooks[name]
-          if (typeof hook === "function") yield* Effect.promise(async () => hook.call(hooks, input, output))
+          if (typeof hook !== "function") continue
+          const plugin = names.get(hooks)
+          yield* Effect.promise(async () => {
+            try {
+              await hook.call(hooks, input, output)
+            } catch (cause) {
+              if (plugin === undefined) throw cause
+              throw new Error(`Plugin ${plugin}: ${errorMessage(cause)}`, { cause })
+            }
+          })
+          if (accept) yield* accept(output, plugin ?? "of Corvane")
         }
         return output
       }),

@@ -84,18 +84,24 @@ export class SessionPrompt extends Context.Service<
   }
 >()("@kestrune/SessionPrompt") {}
 
-/** Plug-ins change what is stored; what nobody could read again is refused. */
-const checkRecords = Effect.fnUntraced(function* ({
-  message,
-  parts,
-}: {
+interface Records {
   readonly message: UserMessage
-  readonly parts: ReadonlyArray<Part>
-}) {
+  readonly parts: Part[]
+}
+
+/** A plug-in adds a part as it would write one: what it says, without the identifiers. */
+const identify = ({ message: { id: messageID, sessionID }, parts }: Records) => {
+  for (const [at, part] of parts.entries())
+    parts[at] = Object.assign({ id: PartID.ascending(), sessionID, messageID }, part)
+}
+
+/** Plug-ins change what is stored; what nobody could read again is refused. */
+const checkRecords = Effect.fnUntraced(function* ({ message, parts }: Records, plugin?: string) {
   const { id: messageID, sessionID, agent, model } = message
   const refuse = Effect.fnUntraced(function* (text: string, fields: object, cause: Schema.SchemaError) {
     yield* Effect.logError(text, { sessionID, messageID, ...fields, cause: cause.message })
-    return yield* new PromptError({ message: `${text}: ${cause.message}` })
+    const by = plugin === undefined ? "" : ` (plugin ${plugin})`
+    return yield* new PromptError({ message: `${text}${by}: ${cause.message}` })
   })
   yield* Schema.decodeUnknownEffect(UserMessage)(message).pipe(
     Effect.catch((cause) => refuse("invalid user message before save", { agent, model }, cause)),
@@ -254,6 +260,10 @@ const layer = Layer.effect(
             variant: request.variant,
           },
           read,
+          (output, plugin) => {
+            identify(output)
+            return checkRecords(output, plugin)
+          },
         )
         .pipe(Effect.raceFirst(giveUpAfter(stop)))
       yield* checkRecords(output)

@@ -13,9 +13,10 @@ export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : n
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 export const listOf = (value: unknown): ReadonlyArray<unknown> => (Array.isArray(value) ? value : [])
 
-export const inputOf = (state: ToolState): Fields => fieldsOf(state.input)
 export const metadataOf = (state: ToolState): Fields =>
   fieldsOf(state.status === "pending" ? undefined : state.metadata)
+/** As it ran: a plug-in may have changed what the model said. */
+export const inputOf = (state: ToolState): Fields => fieldsOf(metadataOf(state).ranWith ?? state.input)
 export const errorOf = (state: ToolState): string => (state.status === "error" ? textOf(state.error) : "")
 export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
 
