@@ -533,10 +533,6 @@ export const dict = {
   "settings.general.section.advanced": "Əlavə",
   "settings.general.row.showFileTree.title": "Fayl ağacı",
   "settings.general.row.showFileTree.description": "Layihənin fayllarını sessiyanın yanında göstərir.",
-  "settings.general.row.showSearch.title": "Axtar",
-  "settings.general.row.showSearch.description": "Axtarış düyməsini göstərir.",
-  "settings.general.row.showCustomAgents.title": "Agent seçimi",
-  "settings.general.row.showCustomAgents.description": "Öz agentləriniz olmadıqda da təklif edir.",
   "settings.general.row.newInterfaceNotice.title": "Köhnə interfeys artıq yoxdur",
   "settings.general.row.newInterfaceNotice.description":
     "Bütün layihələriniz, sessiyalarınız və tənzimləmələriniz yerindədir.",

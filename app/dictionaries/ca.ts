@@ -546,10 +546,6 @@ export const dict = {
   "settings.general.section.advanced": "Avançat",
   "settings.general.row.showFileTree.title": "Arbre de fitxers",
   "settings.general.row.showFileTree.description": "Mostra els fitxers del projecte al costat de la sessió.",
-  "settings.general.row.showSearch.title": "Cerca",
-  "settings.general.row.showSearch.description": "Mostra el botó de cerca.",
-  "settings.general.row.showCustomAgents.title": "Tria de l'agent",
-  "settings.general.row.showCustomAgents.description": "Ofereix-la també quan no tingueu agents propis.",
   "settings.general.row.newInterfaceNotice.title": "La interfície antiga ja no hi és",
   "settings.general.row.newInterfaceNotice.description":
     "Tots els vostres projectes, sessions i opcions continuen aquí.",

@@ -645,10 +645,6 @@ export const dict = {
   "settings.general.section.advanced": "Avanceret",
   "settings.general.row.showFileTree.title": "Filtræ",
   "settings.general.row.showFileTree.description": "Vis projektets filer ved siden af en session.",
-  "settings.general.row.showSearch.title": "Søg",
-  "settings.general.row.showSearch.description": "Vis søgeknappen.",
-  "settings.general.row.showCustomAgents.title": "Valg af agent",
-  "settings.general.row.showCustomAgents.description": "Vis det også, når du ikke har dine egne agenter.",
   "settings.general.row.newInterfaceNotice.title": "Den gamle brugerflade er væk",
   "settings.general.row.newInterfaceNotice.description":
     "Dine projekter, sessioner og indstillinger er her alle sammen.",

@@ -888,10 +888,6 @@ export const dict = {
   "settings.general.section.advanced": "Erweitert",
   "settings.general.row.showFileTree.title": "Dateibaum",
   "settings.general.row.showFileTree.description": "Die Dateien des Projekts neben einer Sitzung anzeigen.",
-  "settings.general.row.showSearch.title": "Suchen",
-  "settings.general.row.showSearch.description": "Die Suchschaltfläche anzeigen.",
-  "settings.general.row.showCustomAgents.title": "Agentenauswahl",
-  "settings.general.row.showCustomAgents.description": "Auch anbieten, wenn Sie keine eigenen Agenten haben.",
   "settings.general.row.newInterfaceNotice.title": "Die alte Oberfläche gibt es nicht mehr",
   "settings.general.row.newInterfaceNotice.description":
     "Ihre Projekte, Sitzungen und Einstellungen sind alle noch da.",

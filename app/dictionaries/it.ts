@@ -591,10 +591,6 @@ export const dict = {
   "settings.general.section.advanced": "Avanzate",
   "settings.general.row.showFileTree.title": "Albero dei file",
   "settings.general.row.showFileTree.description": "Mostra i file del progetto accanto a una sessione.",
-  "settings.general.row.showSearch.title": "Cerca",
-  "settings.general.row.showSearch.description": "Mostra il pulsante di ricerca.",
-  "settings.general.row.showCustomAgents.title": "Scelta dell'agente",
-  "settings.general.row.showCustomAgents.description": "Proponila anche quando non hai agenti tuoi.",
   "settings.general.row.newInterfaceNotice.title": "La vecchia interfaccia non c'è più",
   "settings.general.row.newInterfaceNotice.description":
     "I tuoi progetti, le sessioni e le impostazioni sono tutti qui.",

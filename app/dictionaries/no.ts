@@ -621,10 +621,6 @@ export const dict = {
   "settings.general.section.advanced": "Avansert",
   "settings.general.row.showFileTree.title": "Filtreet",
   "settings.general.row.showFileTree.description": "Vis prosjektets filer ved siden av en sesjon.",
-  "settings.general.row.showSearch.title": "Søk",
-  "settings.general.row.showSearch.description": "Vis søkeknappen.",
-  "settings.general.row.showCustomAgents.title": "Agentvalg",
-  "settings.general.row.showCustomAgents.description": "Tilby valget også når du ikke har egne agenter.",
   "settings.general.row.newInterfaceNotice.title": "Det gamle grensesnittet er borte",
   "settings.general.row.newInterfaceNotice.description":
     "Alle prosjektene, sesjonene og innstillingene dine er her fortsatt.",

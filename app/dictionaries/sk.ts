@@ -546,10 +546,6 @@ export const dict = {
   "settings.general.section.advanced": "Rozšírené",
   "settings.general.row.showFileTree.title": "Strom súborov",
   "settings.general.row.showFileTree.description": "Zobrazovať súbory projektu vedľa relácie.",
-  "settings.general.row.showSearch.title": "Hľadať",
-  "settings.general.row.showSearch.description": "Zobrazovať tlačidlo hľadania.",
-  "settings.general.row.showCustomAgents.title": "Výber agenta",
-  "settings.general.row.showCustomAgents.description": "Ponúkať ho, aj keď nemáte vlastných agentov.",
   "settings.general.row.newInterfaceNotice.title": "Staré rozhranie sa skončilo",
   "settings.general.row.newInterfaceNotice.description":
     "Všetky vaše projekty, relácie a nastavenia zostali na mieste.",

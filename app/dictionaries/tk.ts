@@ -540,10 +540,6 @@ export const dict = {
   "settings.general.section.advanced": "Goşmaça",
   "settings.general.row.showFileTree.title": "Faýl agajy",
   "settings.general.row.showFileTree.description": "Taslamanyň faýllary sessiýanyň gapdalynda görkezilýär.",
-  "settings.general.row.showSearch.title": "Gözlemek",
-  "settings.general.row.showSearch.description": "Gözleg düwmesi görkezilýär.",
-  "settings.general.row.showCustomAgents.title": "Agent saýlawy",
-  "settings.general.row.showCustomAgents.description": "Öz agentleriňiz ýok wagty hem hödürlenýär.",
   "settings.general.row.newInterfaceNotice.title": "Köne interfeýs indi ýok",
   "settings.general.row.newInterfaceNotice.description":
     "Ähli taslamalaryňyz, sessiýalaryňyz we sazlamalaryňyz ýerinde.",

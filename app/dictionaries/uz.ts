@@ -543,10 +543,6 @@ export const dict = {
   "settings.general.section.advanced": "Qo'shimcha",
   "settings.general.row.showFileTree.title": "Fayl daraxti",
   "settings.general.row.showFileTree.description": "Loyiha fayllarini seans yonida ko'rsatish.",
-  "settings.general.row.showSearch.title": "Qidiruv",
-  "settings.general.row.showSearch.description": "Qidiruv tugmasini ko'rsatish.",
-  "settings.general.row.showCustomAgents.title": "Agent tanlovi",
-  "settings.general.row.showCustomAgents.description": "O'z agentlaringiz bo'lmaganda ham taklif qilish.",
   "settings.general.row.newInterfaceNotice.title": "Eski interfeys endi yo'q",
   "settings.general.row.newInterfaceNotice.description":
     "Loyihalaringiz, seanslaringiz va sozlamalaringiz hammasi shu yerda.",

@@ -6,6 +6,3 @@ export const SHOW_HOME_SESSION_ARCHIVE: boolean = false
 export const HOME_SESSION_HEADER_STICKY_TOP = 12
 export const HOME_SESSION_HEADER_TEXT_HEIGHT = 16
 export const HOME_SESSION_HEADER_FADE_DISTANCE = 16
-
-/** Whether the new-session page offers to run a session in a worktree. */
-export const workspaceBarEnabled: boolean = false

@@ -64,6 +64,3 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     closableTab,
   }
 }
-
-/** `opened` is the layout's flag, `visible` the setting. */
-export const shouldShowFileTree = ({ opened, visible }: { opened: boolean; visible: boolean }) => opened && visible

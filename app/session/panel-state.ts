@@ -1,7 +1,6 @@
 // What lies beside the session's column, and how wide the column is.
 import { createElementSize } from "@solid-primitives/resize-observer"
 import { createMemo, createSignal, type Accessor } from "solid-js"
-import { shouldShowFileTree } from "../session-layout/panel-tabs.ts"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { FILE_TREE_WIDTH_MAX, FILE_TREE_WIDTH_MIN, PANEL_GAP } from "../session-layout/settings.ts"
 import {
@@ -11,13 +10,11 @@ import {
   sessionPanelLayout,
   sessionPanelWidthMax,
 } from "../session-layout/sizing.ts"
-import { useSettings } from "../settings/settings.tsx"
 import { useLayout } from "../state/layout.ts"
 import { UNMEASURED_COLUMN_MAX } from "./settings.ts"
 
 export const createSessionPanelState = (sessionID: Accessor<string | undefined>) => {
   const layout = useLayout()
-  const settings = useSettings()
   const { view } = useSessionLayout()
   const isDesktop = createIsDesktop()
 
@@ -25,8 +22,7 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
   const desktopV2ReviewOpen = () => desktopReviewOpen() && sessionID() !== undefined
   const terminalOpen = () => view().terminal.opened()
   const desktopTerminalOpen = () => isDesktop() && terminalOpen()
-  const desktopFileTreeOpen = () =>
-    isDesktop() && shouldShowFileTree({ opened: layout.fileTree.opened(), visible: settings.visibility.fileTree() })
+  const desktopFileTreeOpen = () => isDesktop() && layout.fileTree.opened()
   const desktopSessionResizeOpen = () => desktopV2ReviewOpen() || desktopTerminalOpen()
   const desktopSidePanelOpen = () => desktopSessionResizeOpen() || desktopFileTreeOpen()
 

@@ -18,7 +18,6 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
     await Promise.all([servers.ready.promise, tabs.ready.promise, tabs.recentReady.promise])
     const existingInstall = (await bridge.isOldLayoutEligible?.()) ?? true
     settings.general.setOldLayoutEligible(existingInstall)
-    settings.general.initializeAgentVisibility(existingInstall)
     if (!untrack(servers.isLocal)) return
     const pending = (await bridge.isFirstLaunchOnboardingPending?.()) ?? false
     if (!pending) return

@@ -100,9 +100,9 @@ const createLayout = () => {
     },
     fileTree: {
       opened: () => state().fileTree.opened,
-      open: () => set("fileTree", "opened", true),
+      /** Whoever asks for the tree means the project's files. */
+      open: () => set("fileTree", { opened: true, tab: "all" }),
       close: () => set("fileTree", "opened", false),
-      toggle: () => set("fileTree", "opened", (opened) => !opened),
       width: () => state().fileTree.width,
       resize: (width: number) => set("fileTree", "width", width),
       tab: () => state().fileTree.tab,

@@ -2,7 +2,6 @@ import { useParams, useSearchParams } from "@solidjs/router"
 import { createEffect, createMemo, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
 import { base64Encode } from "../../contract/encode.ts"
-import { useSettings } from "../settings/settings.tsx"
 import { Persist, ScopedKey } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
@@ -43,7 +42,6 @@ const createLocal = () => {
   const [search] = useSearchParams<{ draftId?: string }>()
   const sdk = useSDK()
   const sync = useSync()
-  const settings = useSettings()
   const directory = untrack(() => sdk().directory)
   const scope = untrack(() => sdk().scope)
   const [stored, setStored, , ready] = persisted(
@@ -80,7 +78,7 @@ const createLocal = () => {
   // ---- agents ----
 
   const agents = createMemo(() => sync().data.agent.filter(({ mode, hidden }) => mode !== "subagent" && !hidden))
-  const agentsVisible = createMemo(() => settings.general.showCustomAgents() || hasCustomAgent(agents()))
+  const agentsVisible = createMemo(() => hasCustomAgent(agents()))
   const agent = createMemo(() => {
     const name = selection()?.agent ?? agents()[0]?.name
     return resolveAgent(agents(), agentsVisible() || name === "plan" ? name : "build")

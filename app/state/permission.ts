@@ -124,7 +124,6 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
   }
   const configured = (directory: string): unknown =>
     isDisposed ? undefined : sync.child(directory)[0].config.permission
-  const isPermissionAllowAll = (directory: string) => configured(directory) === "allow"
 
   const api = {
     ready,
@@ -149,7 +148,6 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
       if (!isOn) enable(sessionID, directory)
     },
     disableAutoAccept: disable,
-    isPermissionAllowAll,
   }
   return {
     api,
@@ -157,11 +155,6 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     /** The requests that are left to the user. */
     waiting: () => (isRead() ? pending().filter((request) => verdictOf(request) === "ask") : []),
     permissionsEnabled: (directory: string) => hasPermissionPromptRules(configured(directory)),
-    /** A project that allows everything starts with auto-accept on; the user's own choice is never overwritten. */
-    enableConfiguredDirectory(directory: string) {
-      if (!ready() || !isPermissionAllowAll(directory)) return
-      if (grants.autoAccept[directoryAcceptKey(directory)] === undefined) setDirectory(directory, true)
-    },
   }
 }
 export type PermissionApi = ReturnType<typeof createServerPermissionState>["api"]
@@ -177,10 +170,6 @@ const createPermission = () => {
     if (shown.type === "dir-new-sesssion") return shown.dir
     if (shown.type === "session") return states.selected().sync.session.peek(shown.sessionId)?.directory
     return tabs.findDraft(shown.draftID)?.directory
-  })
-  createEffect(() => {
-    const shown = directory()
-    if (shown) states.selected().enableConfiguredDirectory(shown)
   })
 
   const now = <Name extends keyof PermissionApi>(name: Name) =>
@@ -205,7 +194,6 @@ const createPermission = () => {
     toggleAutoAcceptDirectory: now("toggleAutoAcceptDirectory"),
     enableAutoAccept: now("enableAutoAccept"),
     disableAutoAccept: now("disableAutoAccept"),
-    isPermissionAllowAll: now("isPermissionAllowAll"),
   }
 }
 

@@ -40,3 +40,6 @@ export const DOUBLE_CLICK_MS = 500
 export const DRAFT_TITLE_LENGTH = 60
 /** After a session has come to the screen, those in which what closes may take the keys from its prompt. */
 export const FOCUS_FRAMES = 10
+
+/** Whether the new-session page offers to run a session in a worktree. */
+export const workspaceBarEnabled: boolean = false

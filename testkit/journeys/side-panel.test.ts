@@ -14,7 +14,6 @@ const marked = "\uFEFFраз\r\nдва\r\n"
 journey("the panel has three kinds of changes, tabs that stay, an editor and the context", async ({ start }) => {
   const app = await start({
     files: { "list.txt": marked, "old.txt": "old\n", "latin.txt": Uint8Array.of(0xe9, 0x0a) },
-    settings: { general: { showFileTree: true } },
     script: [
       { steps: [{ call: "write", input: { filePath: "turn.txt", content: "turn\n" } }] },
       { steps: [{ text: "Записал" }], usage: { input: 139_980, output: 20 } },

@@ -1,7 +1,6 @@
 import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
-import { useSettings } from "../../settings/settings.tsx"
 import { selectionFromLines } from "../../state/comment-note.ts"
 import { useFile } from "../../state/file.ts"
 import { useLayout } from "../../state/layout.ts"
@@ -28,8 +27,7 @@ const toggleReview = (page: SessionPageState) => {
 
 export const usePanelCommands = (page: SessionPageState) => {
   const command = useCommand()
-  const settings = useSettings()
-  const layout = useLayout()
+  const { fileTree } = useLayout()
   const file = useFile()
   const prompt = usePrompt()
   const { t } = useLanguage()
@@ -81,14 +79,13 @@ export const usePanelCommands = (page: SessionPageState) => {
         category: view,
         onSelect: () => togglePanelTab(page, SESSION_PREVIEW_TAB),
       },
-      page.panel.isDesktop() &&
-        settings.visibility.fileTree() && {
-          id: "fileTree.toggle",
-          title: t("command.fileTree.toggle"),
-          category: view,
-          keybind: "mod+\\",
-          onSelect: () => layout.fileTree.toggle(),
-        },
+      page.panel.isDesktop() && {
+        id: "fileTree.toggle",
+        title: t("command.fileTree.toggle"),
+        category: view,
+        keybind: "mod+\\",
+        onSelect: () => (fileTree.opened() ? fileTree.close() : fileTree.open()),
+      },
     ]
     return options.filter((option) => option !== false)
   })

@@ -3,6 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useSettings } from "../../settings/settings.tsx"
+import { useLayout } from "../../state/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
@@ -19,11 +20,12 @@ import { createSoundSettingsController, soundOptions } from "./sounds.ts"
 export const SettingsGeneralV2 = () => {
   const { t } = useLanguage()
   const { general, notifications } = useSettings()
+  const { fileTree } = useLayout()
   const platform = usePlatform()
   return (
     <SettingsPage title={t("settings.tab.general")}>
       <Show when={general.newInterfaceNoticeVisible()}>
-        <LayoutRetirementNotice onDismiss={general.dismissNewInterfaceNotice} />
+        <LayoutRetirementNotice onDismiss={() => general.setNewInterfaceNoticeDismissed(true)} />
       </Show>
       <Section>
         <LanguageSetting />
@@ -93,20 +95,8 @@ export const SettingsGeneralV2 = () => {
         <Toggle
           stem="settings.general.row.showFileTree"
           action="settings-show-file-tree"
-          checked={general.showFileTree()}
-          onChange={general.setShowFileTree}
-        />
-        <Toggle
-          stem="settings.general.row.showSearch"
-          action="settings-show-search"
-          checked={general.showSearch()}
-          onChange={general.setShowSearch}
-        />
-        <Toggle
-          stem="settings.general.row.showCustomAgents"
-          action="settings-show-custom-agents"
-          checked={general.showCustomAgents()}
-          onChange={general.setShowCustomAgents}
+          checked={fileTree.opened()}
+          onChange={(isOn) => (isOn ? fileTree.open() : fileTree.close())}
         />
         <Toggle
           stem="settings.general.row.terminalReader"
