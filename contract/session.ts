@@ -113,6 +113,8 @@ export const SessionStatus = Schema.Union([
   }),
 ]).annotate({ identifier: "SessionStatus" })
 export type SessionStatus = typeof SessionStatus.Type
+/** Messages of "retry" that the page tells in the user's language. */
+export const retryTexts = { overloaded: "Provider is overloaded", tooMany: "Too Many Requests" } as const
 
 const changed = <const Type extends string>(type: Type) =>
   define({ type, schema: { sessionID: SessionID, info: Session }, durable })

@@ -149,6 +149,9 @@ test("lists, files and sign-ins", async () => {
   await api.integration.oauth.complete({ integrationID: "pelk", attemptID: "pelk:1", code: "c" })
   expect(bodies[0]).toEqual(["provider.oauth.callback", { method: 1, code: "c" }])
   expect(operations(bodies.slice(1))).toEqual(["instance.dispose", "instance.dispose"])
+  bodies.length = 0
+  await api.integration.connect.key({ integrationID: "azure", key: "k", inputs: { resourceName: "ours" } })
+  expect(bodies[0]).toEqual(["auth.set", { type: "api", key: "k", metadata: { resourceName: "ours" } }])
   const local = firstGeneration(answers, { builtinSidecar: true })
   await local.api.integration.oauth.complete({ integrationID: "pelk", attemptID: "pelk:1", code: "c" })
   expect(operations(local.bodies)).toEqual(["provider.oauth.callback"])

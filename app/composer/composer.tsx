@@ -74,7 +74,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
     const { selection } = controller.model
     const isPelk = [undefined, CORVANE_PROVIDER_ID].includes(selection.reference()?.providerID)
     if (model()) return model()!.name
-    if (isPelk && pages() && connection.provider() && connection.needsSignIn()) return connection.signInLabel()
+    if (isPelk && connection.offersSignIn()) return connection.signInLabel()
     const away = selection.away()
     return away ? t("corvane.models.away", { model: away.name }) : t("command.model.choose")
   }

@@ -2,6 +2,7 @@ import { createSignal, type Accessor } from "solid-js"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { usePelkPages } from "../platform/pelk-pages.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useProviders } from "../state/providers.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
@@ -16,6 +17,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   const { t } = useLanguage()
   const connectProvider = useConnectProvider(directory)
   const platform = usePlatform()
+  const pages = usePelkPages()
   const sdk = useServerSDK()
   const sync = useServerSync()
   const providers = useProviders(directory)
@@ -53,8 +55,9 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   return {
     provider,
     needsSignIn,
-    /** Another plan, or more credits, is what helps. */
-    needsPlan: () => problem() === "no_models" || problem() === "denied",
+    /** Not in a build without the service. */
+    offersSignIn: () => Boolean(pages() && provider()) && needsSignIn(),
+    problem,
     /** Only on the built-in server: no other tells whose account it uses. */
     isSignedIn: () => canSignOut() && !needsSignIn(),
     signInLabel: () => t(problem() === "reauth" ? "corvane.account.signInAgain" : "corvane.session.signIn"),

@@ -36,7 +36,13 @@ export class ProviderAuthValidationFailed extends Schema.TaggedError<ProviderAut
 /** Nothing has started. */
 class ProviderAuthNotStarted extends Schema.TaggedError<ProviderAuthNotStarted>()("ProviderAuthNotStarted", {
   message: Schema.String,
+  kind: Schema.optionalKey(Schema.String),
 }) {}
+/** The maker's sign-in fails with codes, which the page has words for. */
+const reasonOf = (cause: unknown) => ({
+  message: errorMessage(cause),
+  ...(cause instanceof PelkAuthError && { kind: cause.code }),
+})
 
 export class ProviderAuth extends Context.Service<
   ProviderAuth,
@@ -94,7 +100,7 @@ const layer = Layer.effect(
         }
         const started = yield* Effect.tryPromise({
           try: async () => method.authorize!(inputs),
-          catch: (cause) => new ProviderAuthNotStarted({ message: errorMessage(cause) }),
+          catch: (cause) => new ProviderAuthNotStarted(reasonOf(cause)),
         })
         pending.set(providerID, started)
         return { url: started.url, method: started.method, instructions: started.instructions }
@@ -105,11 +111,7 @@ const layer = Layer.effect(
         if (started.method === "code" && !code) return yield* new ProviderAuthOauthCodeMissing({ providerID })
         const result = yield* Effect.tryPromise({
           try: async () => (started.method === "code" ? started.callback(code) : started.callback()),
-          catch: (cause) =>
-            new ProviderAuthOauthCallbackFailed({
-              message: errorMessage(cause),
-              ...(cause instanceof PelkAuthError && { kind: cause.code }),
-            }),
+          catch: (cause) => new ProviderAuthOauthCallbackFailed(reasonOf(cause)),
         })
         if (result?.type !== "success") return yield* new ProviderAuthOauthCallbackFailed({})
         const credential = credentialOf(result)

@@ -11,10 +11,11 @@ import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { messageIDOf } from "../../client/until-stored.ts"
+import { useConnectProvider } from "../../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
+import { usePlanAction } from "../../dialogs/plan-action.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navigation-context.ts"
-import { usePlatform } from "../../platform/platform.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import type { StudioChoice } from "../../state/model-choice.ts"
 import type { PromptScope, PromptSession } from "../../state/prompt-session.ts"
@@ -34,7 +35,6 @@ import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/context
 import { loadCommands } from "../../sync/queries.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
-import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
@@ -104,8 +104,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
   const connection = useCorvaneModelConnection(() => sdk().directory)
-  const pages = usePelkPages()
-  const platform = usePlatform()
+  const planAction = usePlanAction()
+  const connectProvider = useConnectProvider(() => sdk().directory)
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
   const [stage, setStage] = createSignal<"loading" | "starting">()
@@ -312,7 +312,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       return void showToast({
         title: t("prompt.toast.modelAgentRequired.title"),
         description: problem ?? t("prompt.toast.modelAgentRequired.description"),
-        actions: problem ? wayOut() : [],
+        actions: model ? [] : wayOut(),
       })
     }
     return {
@@ -323,9 +323,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   }
 
   const wayOut = () => {
-    if (connection.needsSignIn()) return [{ label: connection.signInLabel(), onClick: connection.connect }]
-    const page = connection.needsPlan() && pages()?.topUp
-    return page ? [{ label: t("corvane.credits.manage"), onClick: () => platform.openExternal?.(page) }] : []
+    if (connection.offersSignIn()) return [{ label: connection.signInLabel(), onClick: connection.connect }]
+    if (connection.problem()) return planAction(connection.problem())
+    return [{ label: t("command.provider.connect"), onClick: () => connectProvider() }]
   }
 
   const giveBack = (submission: PromptSubmission, { mode, skill, context, returnComments }: SentAlong) => {

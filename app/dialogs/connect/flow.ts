@@ -7,8 +7,11 @@ import { usePlatform } from "../../platform/platform.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import { retry } from "../../sync/retry.ts"
+import { modelProblemTexts } from "../../sync/error-text.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { pelkProblem } from "../pelk-problem.ts"
+import { usePlanAction } from "../plan-action.ts"
 import { useConnectedToast } from "./connected.ts"
 import { formatError, nextPrompt, signInText, type SignInPrompt } from "./methods.ts"
 import { signInPoll } from "./settings.ts"
@@ -29,6 +32,7 @@ export const createSignIn = (
   const { t } = useLanguage()
   const { platform } = usePlatform()
   const dialog = useDialog()
+  const planAction = usePlanAction()
   const showConnected = useConnectedToast()
   // a sign-in ends on the server where it began
   const sdk = useServerSDK()()
@@ -122,10 +126,14 @@ export const createSignIn = (
     await sync.refreshProviders().catch(() => {})
     if (!alive) return
     dialog.closeSelf()
-    if (!isOwn || Object.keys(sync.data.provider.all.get(integrationID)?.models ?? {}).length)
-      return showConnected(name())
-    const title = t("provider.connect.toast.connected.title", { provider: name() })
-    showToast({ title, description: t("corvane.models.unavailable") })
+    const { models = {}, options } = sync.data.provider.all.get(integrationID) ?? {}
+    if (!isOwn || Object.keys(models).length) return showConnected(name())
+    const problem = pelkProblem(options) ?? "unavailable"
+    showToast({
+      title: t("provider.connect.toast.connected.title", { provider: name() }),
+      description: t(modelProblemTexts[problem]),
+      actions: planAction(problem),
+    })
   }
 
   const completeAfter = async (request: Promise<unknown>) => {

@@ -49,12 +49,15 @@ const signInTexts: Readonly<Record<string, TextKey>> = {
   access_denied: "corvane.signIn.denied",
   paid_plan_required: "corvane.models.accessDenied",
   network: "prompt.error.noAnswer",
+  discovery_failed: "prompt.error.noAnswer",
+  no_address: "corvane.signIn.noAddress",
 }
 
 /** What the maker's sign-in says with a code of its own; its words are for a terminal. */
 export const signInText = (failure: unknown): TextKey | undefined => {
   const { cause } = (failure ?? {}) as { cause?: { body?: { data?: { kind?: string } } } }
-  return signInTexts[cause?.body?.data?.kind ?? ""]
+  const kind = cause?.body?.data?.kind
+  return kind === undefined ? undefined : (signInTexts[kind] ?? "corvane.signIn.unavailable")
 }
 
 /** What a failure says in words. Our client's errors name only the kind of one that says nothing. */

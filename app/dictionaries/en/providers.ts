@@ -10,6 +10,8 @@ export const dict = {
   "corvane.models.noAgentModels": "Your plan has no models for the agent.",
   "corvane.signIn.timeout": "The browser hasn't come back. Try again, or sign in with a code.",
   "corvane.signIn.expired": "The code is no longer valid. Try again.",
+  "corvane.signIn.noAddress": "This build has no address for Corvane AI. Connect another provider.",
+  "corvane.signIn.unavailable": "Corvane AI's sign-in isn't working right now. Try again later.",
   "corvane.signIn.denied": "The sign-in was declined in the browser.",
   "corvane.error.credits": "Your credits are used up. Top up, change the plan or choose a cheaper model.",
   "corvane.error.creditLimit": "The limit of credits that Corvane AI's “Connected apps” set for Corvane is reached.",

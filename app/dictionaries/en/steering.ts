@@ -24,6 +24,8 @@ export const dict = {
   "corvane.queue.draftOccupied.description": "Send or clear it to edit a queued message.",
   "corvane.queue.draftOccupied.title": "The message field holds a draft",
   "corvane.session.details": "Session details",
+  "corvane.retry.overloaded": "The model's service is overloaded.",
+  "corvane.retry.tooMany": "The model's service gets too many requests.",
   "corvane.retry.goOn": "Go on.",
   "corvane.retry.goOnWith": "Go on now with {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Open settings",

@@ -10,6 +10,8 @@ export const dict = {
   "corvane.models.noAgentModels": "На твоём тарифе нет моделей для агента.",
   "corvane.signIn.timeout": "Браузер не вернулся к приложению. Попробуй ещё раз или войди по коду.",
   "corvane.signIn.expired": "Код больше не действует. Попробуй ещё раз.",
+  "corvane.signIn.noAddress": "В этой сборке нет адреса Corvane AI. Подключи другого провайдера.",
+  "corvane.signIn.unavailable": "Вход в Corvane AI сейчас не работает. Попробуй позже.",
   "corvane.signIn.denied": "Вход отклонён в браузере.",
   "corvane.error.credits": "Кредиты закончились. Пополни баланс, смени тариф или выбери модель дешевле.",
   "corvane.error.creditLimit":

@@ -24,6 +24,8 @@ export const dict = {
   "corvane.queue.draftOccupied.description": "Отправь или очисти его, чтобы изменить сообщение из очереди.",
   "corvane.queue.draftOccupied.title": "В поле сообщения уже есть черновик",
   "corvane.session.details": "Сведения о сессии",
+  "corvane.retry.overloaded": "Сервис модели перегружен.",
+  "corvane.retry.tooMany": "Сервис модели получает слишком много запросов.",
   "corvane.retry.goOn": "Продолжай.",
   "corvane.retry.goOnWith": "Продолжить сейчас с {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Открыть настройки",

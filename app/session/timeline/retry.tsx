@@ -1,5 +1,5 @@
 import { createEffect, createSignal, onCleanup, Show, type ParentProps } from "solid-js"
-import type { SessionStatus } from "../../../contract/session.ts"
+import { retryTexts, type SessionStatus } from "../../../contract/session.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Spinner } from "../../ui/status/spinner.tsx"
@@ -25,6 +25,8 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
     if (action) return t(`dialog.usageExceeded.${usageLimits[action.reason]}.description`)
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
+    if (message === retryTexts.overloaded) return t("corvane.retry.overloaded")
+    if (message === retryTexts.tooMany) return t("corvane.retry.tooMany")
     return message
   }
   const attempt = () => {

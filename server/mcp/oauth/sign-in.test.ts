@@ -92,6 +92,12 @@ test("signed in once, for every project, until the sign-in is removed", async ()
   expect((await place.client.mcp.auth.remove({ name })).data).toEqual({ success: true })
   expect([await place.status(), stored()]).toEqual([needsAuth, {}])
 
+  // the browser finds back by itself, as from WSL
+  const { authorizationUrl: page } = (await place.client.mcp.auth.start({ name })).data
+  expect((await fetch(page)).status).toBe(200)
+  await expect.poll(place.status).toEqual(connected)
+  await place.client.mcp.auth.remove({ name })
+
   const { authorizationUrl, oauthState } = (await place.client.mcp.auth.start({ name })).data
   const back = new URL((await fetch(authorizationUrl, { redirect: "manual" })).headers.get("location")!).searchParams
   expect([back.get("state"), oauthState.length]).toEqual([oauthState, 64])

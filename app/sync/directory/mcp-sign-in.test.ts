@@ -1,0 +1,22 @@
+import { expect, test, vi } from "vitest"
+import type { Client } from "../../../contract/client.ts"
+import { createMcpSignIns, mcpSignInElsewhere } from "./mcp-sign-in.ts"
+
+test("the address at which the browser ends signs in to a server elsewhere, if it is this sign-in's", async () => {
+  const callback = vi.fn(async (_: { name: string; code: string }) => ({ data: { status: "connected" } }))
+  const start = async () => ({ data: { authorizationUrl: "https://shop.example/login", oauthState: "s1" } })
+  const client = { mcp: { auth: { start, callback } } } as unknown as Client<true>
+  const connection = { type: "http", http: { url: "http://other.example" } } as const
+  const signIns = createMcpSignIns({ connection, clientFor: () => client, t: (key) => key })
+  await signIns.begin({ directory: "/a", name: "shop" }, () => false)
+
+  const { url, finish } = mcpSignInElsewhere()!
+  expect(url).toBe("https://shop.example/login")
+  const back = "http://127.0.0.1:19876/mcp/oauth/callback"
+  for (const wrong of ["", back, `${back}?code=c`, `${back}?code=c&state=other`, `${back}?state=s1`])
+    await expect(finish(wrong)).rejects.toThrow("mcp.auth.address.invalid")
+  await expect(finish(`${back}?error=access_denied&state=s1`)).rejects.toThrow("mcp.auth.incomplete: access_denied")
+  expect(callback).not.toHaveBeenCalled()
+  await finish(` ${back}?code=c&state=s1\n`)
+  expect(callback).toHaveBeenCalledWith({ name: "shop", code: "c" })
+})
