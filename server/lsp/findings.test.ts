@@ -9,8 +9,9 @@ const error = { message: "bad", range: { start: { line: 0, character: 0 } } }
 const make = (answer: unknown = null) => new Findings({ request: async () => answer, document: () => undefined })
 
 /** Publishes at the given times, and gives the time at which the wait for version 2 of "/a" ended. */
-const waitEnds = async (publications: ReadonlyArray<readonly [at: number, publication: object]>) => {
+const waitEnds = async (publications: ReadonlyArray<readonly [at: number, publication: object]>, age = 60_000) => {
   const findings = make()
+  await vi.advanceTimersByTimeAsync(age)
   const publish = (publication: object) =>
     findings.published({ uri: "file:///a", diagnostics: [error], ...publication })
   for (const [at, publication] of publications) {
@@ -43,8 +44,19 @@ test.each<[string, Parameters<typeof waitEnds>[0], number]>([
     5000,
   ],
   ["sooner for a file that was clean", [[-1, { diagnostics: [] }]], 1500],
+  ["at once for a new file that is clean", [[100, { diagnostics: [] }]], 400],
 ])("a wait ends %s", async (_, publications, expected) => {
   expect(await waitEnds(publications)).toBe(expected)
+})
+
+test("a server that has just started may find nothing before it has looked at the types, and needs longer", async () => {
+  expect(await waitEnds([[100, { diagnostics: [] }]], 0)).toBe(1600)
+  const late = [
+    [100, { diagnostics: [] }],
+    [1200, {}],
+  ] as const
+  expect(await waitEnds(late, 0)).toBe(1500)
+  expect(await waitEnds([], 0)).toBe(10_000)
 })
 
 test.each([

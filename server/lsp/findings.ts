@@ -19,6 +19,8 @@ interface Found {
   /** Of the document, where it is known. */
   readonly version: number | undefined
   readonly at: number
+  /** It may be about the syntax alone. */
+  readonly isHasty?: boolean
 }
 
 interface PullResult {
@@ -55,6 +57,7 @@ export class Findings {
   readonly #listeners = new Set<(key: string) => void>()
   #registration = Promise.withResolvers<"registered">()
   readonly #ended = Promise.withResolvers<false>()
+  readonly #began = now()
 
   constructor(channel: Channel) {
     this.#channel = channel
@@ -64,8 +67,13 @@ export class Findings {
     const key = keyOfUri(uri)
     if (!key) return
     const items = diagnosticsIn(diagnostics) ?? []
-    this.#pushed.set(key, { items, version: typeof version === "number" ? version : undefined, at: now() })
+    const isHasty = this.#isCold && !items.length && !this.#pushed.has(key)
+    this.#pushed.set(key, { items, version: typeof version === "number" ? version : undefined, at: now(), isHasty })
     for (const listener of this.#listeners) listener(key)
+  }
+
+  get #isCold() {
+    return now() - this.#began < settings.warmUp
   }
 
   register(id: string, provider: Provider): void {
@@ -148,7 +156,8 @@ export class Findings {
       const latest = this.#channel.document(key)?.version
       if (found.version === undefined ? found.at < after : ![version, latest].includes(found.version)) return
       clearTimeout(quiet)
-      quiet = setTimeout(outcome.resolve, Math.max(0, found.at + DIAGNOSTICS_DEBOUNCE_MS - now()), true)
+      const pause = found.isHasty ? settings.cleanWait : DIAGNOSTICS_DEBOUNCE_MS
+      quiet = setTimeout(outcome.resolve, Math.max(0, found.at + pause - now()), true)
     }
     this.#listeners.add(check)
     signal?.addEventListener("abort", () => outcome.resolve(false))
@@ -162,7 +171,8 @@ export class Findings {
 
   waitForDocumentDiagnostics(awaited: Awaited): Promise<void> {
     const wasClean = !this.#providers.size && this.#pushed.get(keyOf(awaited.path))?.items.length === 0
-    return this.#wait(awaited, "document", wasClean ? settings.cleanWait : DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS)
+    const usual = this.#isCold ? DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS : DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS
+    return this.#wait(awaited, "document", wasClean ? settings.cleanWait : usual)
   }
 
   waitForFullDiagnostics(awaited: Awaited): Promise<void> {

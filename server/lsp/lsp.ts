@@ -139,7 +139,10 @@ const layer = Layer.effect(
         const own = slots.map((slot) => ({
           work: slot.ready.then((client) => client && touch(client, path, mode)),
           // a slow start or an installation holds up only the edits of its first seconds
-          patience: slot.client && running.includes(slot.client) ? limit : (slot.awaited ??= now()) + limit - now(),
+          patience: Math.max(
+            slot.client && running.includes(slot.client) ? limit : 0,
+            (slot.awaited ??= now()) + DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS - now(),
+          ),
         }))
         const others = running
           .filter((client) => !slots.some((slot) => slot.client === client))

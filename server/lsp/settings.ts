@@ -3,13 +3,15 @@
 export const DIAGNOSTICS_REQUEST_TIMEOUT_MS = 4000
 /** For how long a server must have been quiet about a file. */
 export const DIAGNOSTICS_DEBOUNCE_MS = 300
-/** What an edit waits in all, the server's start included. */
 export const DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS = 5000
+/** Also what an edit waits in all for a server that starts with it. */
 export const DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS = 10_000
 
 export const settings = {
   /** Some servers that only publish say nothing when a clean file stays clean. */
   cleanWait: 1500,
+  /** For so long after its start a server reads the project, and may call a file clean before it has looked at its types. */
+  warmUp: 10_000,
   initializeTimeout: 30_000,
   queryTimeout: 30_000,
   /** For a server to answer "shutdown", and then to end. */
