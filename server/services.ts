@@ -1,5 +1,4 @@
-// The services of the server, an entry a line. A node goes under its comment, which stays.
-// A later one may use an earlier one without naming it.
+// The services of the server, an entry a line. A later one may use an earlier one without naming it.
 import { signInAttemptsNode } from "./auth/integration/attempts.ts"
 import { integrationNode } from "./auth/integration/integration.ts"
 import { accountsNode } from "./auth/outside/accounts.ts"
@@ -104,7 +103,6 @@ export const application = group([
   accountsNode,
   signInAttemptsNode,
   storageNode,
-  // snapshot
   snapshotNode,
   pluginNode,
   quorbaNode,
@@ -112,9 +110,7 @@ export const application = group([
   providerAuthNode,
   signInWatchNode,
   agentNode,
-  // skill
   skillNode,
-  // skill discovery
   skillDiscoveryNode,
   questionNode,
   permissionSavedNode,
@@ -124,28 +120,20 @@ export const application = group([
   sessionNode,
   sessionProjectorsNode,
   sessionStatusNode,
-  // background jobs
   backgroundJobsNode,
   runtimeFlagsNode,
   eventBridgeNode,
   sessionRunStateNode,
-  // session processor
-  // session compaction
   sessionCompactionNode,
-  // session revert
   sessionRevertNode,
-  // session summary
   sessionSummaryNode,
   sessionPromptNode,
   instructionNode,
   llmNode,
   llmClientNode,
   lspNode,
-  // MCP
   mcpNode,
-  // MCP auth
   mcpAuthNode,
-  // command
   commandNode,
   searchNode,
   imageNode,
@@ -160,9 +148,7 @@ export const application = group([
   vcsNode,
   ptyNode,
   ptyTicketNode,
-  // workspace
   workspaceNode,
-  // worktree
   worktreeNode,
   projectCopyNode,
   installationNode,
@@ -176,45 +162,28 @@ export const application = group([
 export const locationGroup = group([
   locationNode,
   configV2Node,
-  // agent
   agentV2Node,
-  // command
   commandV2Node,
-  // reference
   referenceNode,
-  // integration
   integrationNode,
-  // catalogue
   catalogNode,
-  // adapter instances
   aisdkNode,
-  // plug-in
   pluginV2Node,
-  // internal plug-ins
   pluginInternalNode,
-  // project copy (global)
-  // reference refresh
-  // skill
   skillV2Node,
-  // system context, with the guidance on skills and references
   systemContextNode,
   locationMutationNode,
   fileMutationNode,
-  // permission
   permissionV2Node,
   toolOutputStoreNode,
   toolRegistryV2Node,
   toolsNode,
-  // todo
   sessionTodoV2Node,
-  // question
   questionV2Node,
-  // built-in tools
   bashToolV2Node,
   lookToolsV2Node,
   changeToolsV2Node,
   agentToolsV2Node,
-  // runner model
   sessionRunnerModelNode,
 ])
 

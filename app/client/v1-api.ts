@@ -96,7 +96,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       signOut: async ({ providerID }) => void (await here().auth.remove({ providerID })),
       list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
     },
-    // they come with the providers
+    // models come with their providers
     model: { list: async ({ location } = {}) => located([], location), default: async () => located(null) },
     mcp: {
       ...current.mcp,

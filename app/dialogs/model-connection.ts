@@ -35,7 +35,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     const finish = changeCorvaneCreditAccount(scope)
     setSigningOut(true)
     try {
-      await platform.studio?.signOut() // it was opened with the same account
+      await platform.studio?.signOut() // the studio was opened with the same account
       await api.provider.signOut({ providerID: CORVANE_PROVIDER_ID })
       await store.refreshProviders()
       showToast({

@@ -81,7 +81,7 @@ const ResolvedTargetSessionRoute = (props: { server: ServerKey; sessionID: strin
   createEffect(() => {
     const root = lineage()?.root
     if (!root || !tabs.ready()) return
-    const { id: sessionId, title, directory } = root // it gets its title after its first prompt
+    const { id: sessionId, title, directory } = root // a session gets its title after its first prompt
     untrack(() => tabs.rememberSessionInfo({ type: "session", server: props.server, sessionId }, { title, directory }))
   })
   return (

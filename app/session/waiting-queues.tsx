@@ -9,7 +9,7 @@ import { placeOf, shownPlace } from "./waiting-places.ts"
 export const WaitingQueues = (props: { places: ReadonlyArray<string> }) => (
   <For each={props.places.filter((key) => key !== shownPlace())}>
     {(key) => (
-      // nobody looks at them: the window goes on without
+      // nobody looks at these queues: the window goes on without them
       <ErrorBoundary fallback={(error) => void console.error("The queues of another folder have stopped", error)}>
         <Queues {...placeOf(key)} />
       </ErrorBoundary>

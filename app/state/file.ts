@@ -167,7 +167,7 @@ const createDirectoryFiles = (
   /** The first change is read at once. Those that follow soon, as in a log, are gathered. */
   const reload = async (path: string) => {
     const { content, loading } = peek(path) ?? {}
-    if (!content && !loading && !shown.isOpen(path)) return // it was looked at once
+    if (!content && !loading && !shown.isOpen(path)) return // no view shows the file any more
     if (changing.has(path)) return void changing.set(path, true)
     do {
       changing.set(path, false)

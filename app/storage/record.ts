@@ -155,7 +155,7 @@ export const openRecord = (
       try {
         await take()
       } catch {
-        return saveLater() // it would replace what others have written
+        return saveLater() // the write would replace what others have written
       }
       send()
       await written

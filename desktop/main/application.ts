@@ -43,7 +43,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   const services = await createServices(platform)
   const { desktopLog, settingsStore, flushStores } = services
   const { log, error } = desktopLog.scoped("main")
-  process.on("uncaughtException", (reason) => error("unexpected error", { reason })) // it must not close every window
+  process.on("uncaughtException", (reason) => error("unexpected error", { reason })) // an error must not close every window
   log("start", { version: build.version, channel: build.channel, packaged: app.packaged, ...app.versions() })
   await decideInstallation(settingsStore(), app.dir("userData"))
   await migrate(services).catch((reason: unknown) => error("the older shell's settings are not migrated", { reason }))
@@ -162,7 +162,7 @@ const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows
     return reopen()
   }
   const quit = async () => {
-    setQuitting() // they may come back
+    setQuitting() // `reopen` brings the windows back
     const wanted = new AbortController()
     const off = app.onArguments(() => wanted.abort()) // who starts the application again wants its window
     const answers = { end: "desktop.recovery.action.quit", goOn: "desktop.recovery.action.keepWaiting" } as const

@@ -17,7 +17,7 @@ const options = {
   name: build.name,
   id: build.appId,
   version: build.version,
-  packaged: !existsSync(join(folder, "..", "package.json")), // that lies beside the sources only
+  packaged: !existsSync(join(folder, "..", "package.json")), // "package.json" lies beside the sources only
   userData: launch.userData,
   resources: join(folder, "..", "resources"),
   linkScheme,

@@ -71,7 +71,7 @@ const run = ([program, args, input = ""]: Command, limit = settings.credentialSt
       clearTimeout(timer)
       resolve(code === 0 ? output.trim() : undefined)
     })
-    child.stdin.on("error", () => {}) // it has ended: its exit code tells
+    child.stdin.on("error", () => {}) // the program has ended: its exit code tells
     child.stdin.end(input)
   })
 

@@ -42,7 +42,7 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
     const endAll = () => {
       try {
         process.kill(-child.pid!, "SIGKILL")
-      } catch {} // they have ended
+      } catch {} // all processes of the shell have ended
     }
     const timer = setTimeout(() => {
       endAll()
@@ -57,7 +57,7 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
     child.once("exit", async (code) => {
       // what a start file has left in the background may hold the output open for ever: all that counts is in it by now
       await Promise.race([closed, sleep(settings.shellOutput).then(() => setImmediate())])
-      if (finished) return // it took too long
+      if (finished) return // the time-out has answered already
       const value = code === 0 ? parseEnvironment(Buffer.concat(chunks).toString()) : {}
       if (Object.keys(value).length) return finish({ type: "Loaded", value })
       const what = code === 0 ? "returned empty env" : "exited with non-zero status"
@@ -106,7 +106,7 @@ export const userEnvironment = async (
   const shell = process.env.SHELL || userInfo().shell || "/bin/sh"
   const loaded = await loadShellEnv(shell, logger, () => tooSlow(shell))
   if (loaded) {
-    await last.set(shell, withoutCredentials(loaded)).catch(() => {}) // it only serves a later start
+    await last.set(shell, withoutCredentials(loaded)).catch(() => {}) // the copy only serves a later start
     return loaded
   }
   const earlier = (await last.get(shell)) as Variables | undefined

@@ -25,7 +25,7 @@ export const createMainWindows = async (services: Services, drafts: DraftStore) 
 
   let ids = await list.get("ids")
   const registry = createWindowRegistry<AppWindow>({
-    read: () => (Array.isArray(ids) ? ids.filter((id) => /^[\w.-]+$/.test(String(id))) : ids), // they name files
+    read: () => (Array.isArray(ids) ? ids.filter((id) => /^[\w.-]+$/.test(String(id))) : ids), // identifiers name files
     write(next) {
       ids = next
       void keep(list.set("ids", next))

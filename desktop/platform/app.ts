@@ -115,7 +115,7 @@ export const personalFolder = (kind: "documents" | "downloads") => {
   const home = homedir()
   const usual = join(home, kind === "documents" ? "Documents" : "Downloads")
   if (process.platform === "win32" && kind === "documents") return windowsDocuments() || usual
-  const list = join(process.env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs") // they have translated names
+  const list = join(process.env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs") // the user's folders have translated names
   if (process.platform !== "linux" || !existsSync(list)) return usual
   const name = kind === "documents" ? "DOCUMENTS" : "DOWNLOAD"
   const found = new RegExp(`^XDG_${name}_DIR="(.+)"$`, "m").exec(readFileSync(list, "utf8"))?.[1]

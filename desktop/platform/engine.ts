@@ -59,7 +59,7 @@ export const passOnLinks = (root: Session, program: string) =>
     if (!isStrayLink(targetInfo)) return
     root.tell("Target.closeTarget", { targetId: targetInfo.targetId })
     const browser = spawn(program, [targetInfo.url], { stdio: "ignore", detached: true })
-    browser.on("error", () => {}).unref() // it is the one that runs
+    browser.on("error", () => {}).unref() // the program runs already, so it can be started
   })
 
 const isAlive = (pid: number) => {
@@ -94,7 +94,7 @@ export const prepareProfile = async (profile: string) => {
       autofill: { profile_enabled: false, credit_card_enabled: false },
       browser: { enable_spellchecking: false },
       translate: { enabled: false },
-      download_bubble: { partial_view_enabled: false }, // it would lie over the page's own corner
+      download_bubble: { partial_view_enabled: false }, // the bubble would lie over the page's own corner
     }),
   )
 }

@@ -85,7 +85,7 @@ const listen = (userData: string, receive: (list: string[]) => void, accepts: ()
     if (process.platform !== "win32") await rm(address, { force: true })
     const server = createServer((socket) => {
       let text = ""
-      socket.on("error", () => {}) // it has given up waiting
+      socket.on("error", () => {}) // the second instance has given up waiting
       socket.setEncoding("utf8").on("data", (data) => {
         text += String(data)
         if (!text.endsWith("\n")) return

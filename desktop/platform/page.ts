@@ -180,7 +180,7 @@ export class BrowserPage implements Page {
       this.#console("error", exception?.description ?? text, { url: url ?? "", lineNumber }),
     )
     session.on("Log.entryAdded", ({ entry: { level, text, url = "", source, lineNumber = -1 } }) => {
-      if (url.endsWith("/favicon.ico")) return // nobody has asked for it but the browser
+      if (url.endsWith("/favicon.ico")) return // only the browser has asked for the icon
       this.#console(level, source === "network" ? `${text}: ${fromBrowser(url)}` : text, { url, lineNumber })
     })
     session.on("Audits.issueAdded", ({ issue: { details } }) => {
@@ -254,7 +254,7 @@ export class BrowserPage implements Page {
     for (let tries = 0; this.#alive && tries < settings.historyTries; tries++) {
       const history = await this.send("Page.getNavigationHistory").catch(() => sleep(settings.historyRetry))
       if (!history) continue
-      const first = this.#options.foreign && history.entries[0]?.url === "about:blank" ? 1 : 0 // nobody has been there
+      const first = this.#options.foreign && history.entries[0]?.url === "about:blank" ? 1 : 0 // the user has never been on the blank page
       this.#history = { index: history.currentIndex - first, ids: history.entries.slice(first).map(({ id }) => id) }
       return
     }
@@ -428,7 +428,7 @@ export class BrowserPage implements Page {
           ([{ browser }, session]) => {
             if (session?.id) browser.root.tell("Target.detachFromTarget", { sessionId: session.id })
           },
-          () => {}, // it has ended anyway
+          () => {}, // the page has ended, and its session with it
         )
         detached()
       },

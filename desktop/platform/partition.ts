@@ -86,7 +86,7 @@ export class BrowserPartition implements Partition {
     page.onEnd(() => {
       this.#pages.delete(targetId)
       this.#rest()
-      browser.root.tell("Target.closeTarget", { targetId }) // it may have been closed before it was there
+      browser.root.tell("Target.closeTarget", { targetId }) // the window may have been closed before its page was there
     })
     // before the page takes its first address
     const session = browser.session(sessionId)

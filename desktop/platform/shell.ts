@@ -9,14 +9,14 @@ const start = (program: string, args: string[], options: { verbatim?: boolean } 
   new Promise<void>((done, fail) => {
     const child = spawn(program, args, {
       stdio: "ignore",
-      detached: true, // it outlives us
+      detached: true, // the opened program outlives us
       ...(options.verbatim && { windowsVerbatimArguments: true }),
     })
     const shown = setTimeout(done, 3000).unref()
     child.once("error", fail)
     child.once("exit", (code) => {
       clearTimeout(shown)
-      if (code === 0 || program === "explorer.exe") done() // that one always says 1
+      if (code === 0 || program === "explorer.exe") done() // Explorer's exit code is always 1
       else fail(new Error(`${program} could not open ${args.at(-1)} (exit code ${code})`))
     })
     child.unref()

@@ -73,7 +73,7 @@ export const updates = (source: UpdateSource): UpdateBackend => {
       if (!source.feed) return null
       const kept = await findKept()
       offered = await ask().catch((error: unknown) => {
-        if (kept) return kept // it can be installed without the network
+        if (kept) return kept // a kept update can be installed without the network
         throw error
       })
       if (!kept || kept.feed.release !== offered?.feed.release) await remove(folder).catch(() => {})

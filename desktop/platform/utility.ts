@@ -40,7 +40,7 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
     return {
       stdout: child.stdout!,
       stderr: child.stderr!,
-      post: (message) => void child.send(message as object, () => {}), // it may be gone: "exit" tells
+      post: (message) => void child.send(message as object, () => {}), // the child may be gone: "exit" tells
       give(connection) {
         const number = ++given
         underWay.set(number, connection)

@@ -111,7 +111,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   #beat() {
-    if (this.page.devTools.isOpen()) return void (this.#missed = 0) // it may stand at a breakpoint
+    if (this.page.devTools.isOpen()) return void (this.#missed = 0) // the page may stand at a breakpoint
     if (this.#missed++ === 2) this.page.emit("unresponsive")
     if (this.#missed > 1) return
     const answered = () => {

@@ -136,7 +136,7 @@ export class BrowserWindows implements Windows, Scheme {
       this.#bridge.connect(window, page, session, target, (key) => this.#events.emit("key", { key, window })),
       run(),
     ])
-    helper.then((help) => help?.("tellFocus()")).catch(() => {}) // it may have got it before we listened
+    helper.then((help) => help?.("tellFocus()")).catch(() => {}) // the window may have got the focus before we listened
     window.setBackground(options.background)
     if (!this.#options.headless) window.setBounds(reachable(await readDisplays(page).catch(() => []), wanted))
     const off = page.on("committed", () => {

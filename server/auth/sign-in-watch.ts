@@ -84,7 +84,7 @@ const layer = Layer.effectDiscard(
         if (name !== basename(credentialFile)) return
         clearTimeout(timer)
         timer = setTimeout(() => fork(look), pause).unref()
-      }).on("error", () => {}) // nobody needs it to work on
+      }).on("error", () => {}) // the server works on without the watcher
     })
     yield* Effect.acquireRelease(start, (watcher) =>
       Effect.sync(() => {

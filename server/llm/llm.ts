@@ -74,7 +74,7 @@ const layer = Layer.effect(
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
       const { stream } = ai.streamText({
         model: ai.wrapLanguageModel({ model: language, middleware: endsRightly(model) }),
-        allowSystemInMessages: true, // they carry marks for the provider's cache
+        allowSystemInMessages: true, // system messages carry marks for the provider's cache
         messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
         ...(toolChoice && { toolChoice }),

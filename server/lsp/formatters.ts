@@ -81,7 +81,7 @@ const builtIn: ReadonlyArray<Formatter> = [
     name: "uv",
     extensions: extensionsOf("python"),
     enabled: async (context) => {
-      const program = !ruff(context) && which("uv") // it formats with ruff
+      const program = !ruff(context) && which("uv") // uv formats with ruff
       if (!program) return false
       const abort = AbortSignal.timeout(settings.probeTimeout)
       const { code } = await Process.run([program, "format", "--help"], { nothrow: true, abort })

@@ -142,7 +142,7 @@ const layer = Layer.effect(
 
     const find = Effect.fnUntraced(function* (name: string) {
       const servers = yield* state.get
-      if (!servers.target(name)) yield* settled(name) // it may be about to be discovered
+      if (!servers.target(name)) yield* settled(name) // the server may be about to be discovered
       const target = servers.target(name)
       return target ? { servers, target } : yield* new McpNotFoundError({ name })
     })

@@ -95,7 +95,7 @@ export class McpServers {
     const now = performance.now()
     for (const [name, { last, attempts }] of this.#lost) {
       const status = this.statusOf(name)?.status
-      if (status === "pending") continue // it may fail yet
+      if (status === "pending") continue // the new attempt may fail yet
       if (status !== "failed") this.#lost.delete(name)
       else if (now - last >= settings.revivalInterval) {
         this.#lost.set(name, { last: now, attempts: attempts + 1 })

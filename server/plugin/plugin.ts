@@ -66,7 +66,7 @@ const layer = Layer.effect(
         faults.get(directory)?.push({ kind: "plugin", name, path: source, message })
         fork(
           Effect.andThen(
-            Effect.logWarning(message), // nobody may be listening yet
+            Effect.logWarning(message), // no page may be listening yet
             events.publish(SessionError, { error: { name: "UnknownError", data: { message } } }),
           ),
         )

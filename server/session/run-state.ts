@@ -122,7 +122,7 @@ const layer = Layer.effect(
       const place = { scope: yield* scopes.get, instance: yield* CurrentInstance, workspace: yield* CurrentWorkspace }
       const found = entries.get(sessionID)
       if (found) {
-        if (found.runner.state === "Idle") found.place = place // it may have moved since
+        if (found.runner.state === "Idle") found.place = place // the session may have moved since
         return found.runner
       }
       const setStatus = (type: "idle" | "busy") =>

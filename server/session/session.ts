@@ -335,7 +335,7 @@ const layer = Layer.effect(
       const ids = new Map(messages.map(({ info }) => [info.id, MessageID.ascending()]))
       const renamed = (id: MessageID) => ids.get(id) ?? id
       const copyOne = Effect.fnUntraced(function* (message: WithParts) {
-        // nobody goes on with the copy of an answer
+        // no run goes on with the copy of an answer
         const { info, parts } = isOpen(message) ? closeAnswer(message) : message
         const own = { sessionID, id: renamed(info.id) }
         yield* updateMessage(
@@ -401,7 +401,7 @@ const layer = Layer.effect(
         change(sessionID, () => ({ title, ...(metadata && { metadata }) })),
       ),
       setArchived: Effect.fn("Session.setArchived")(function* ({ sessionID, time }) {
-        // nobody would see what it does, or what it asks
+        // of an archived session nobody would see what it does, or what it asks
         if (time !== undefined) yield* runs.cancel(sessionID)
         return yield* change(sessionID, (session) => ({
           time: { ...session.time, updated: updateTime(), archived: time },

@@ -62,7 +62,7 @@ export const openDevice = async ({ command, args, cwd, env, onData }: DeviceOpti
     resize: (cols, rows) => {
       try {
         if (running.has(device)) pty.resize(cols, rows)
-      } catch {} // it has closed, and its exit is on the way
+      } catch {} // the terminal has closed, and its exit is on the way
     },
     setReading: (reading) => (reading ? pty.resume() : pty.pause()),
     stop: async (grace = settings.hangUpGrace) => {

@@ -201,20 +201,24 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     return isRead
   }
 
-  /** Its steps: what is written, how, and where; then it leaves the field, and goes into the queue or out. */
+  /** Gives the prompt state of the session that it has begun. */
   const submit = async (target: PromptStateValue, mode: PromptMode, strategy: PromptDraft["strategy"]) => {
+    // 1. What is written
     const written = writtenIn(target, mode, {
       strategy,
       strategyName: strategy && strategyName(strategy.ids, t),
       studio: studioOf(options.studio?.()),
     })
     const submission = createPromptSubmissionState({ target, prompt: written.prompt, context: written.context })
+
+    // 2. Which agent and model get it
     const commands = sync().data.command
     const workflow = workflowOf(written, commands)
     const choice = choose(workflow)
     if (!choice) return undefined
     options.addToHistory(forHistory(written), mode)
 
+    // 3. In which session: a new one begins here
     const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
     const isNew = !params.id && !options.info()
     setStage(isNew ? "starting" : undefined)
@@ -229,6 +233,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const next = started && options.prompt.capture({ dir: base64Encode(session.directory), id: session.id })
     if (next) submission.retarget(next)
 
+    // 4. It leaves the field, for the queue or for the server. `back` puts it there again
     const speaksToPeers = mode === "normal" && corvaneBranchIntent(promptContent(written.prompt))
     const { kind, draft } = leaving(written, {
       session,

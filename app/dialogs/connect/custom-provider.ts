@@ -111,7 +111,7 @@ export const validateCustomProvider = (input: {
     ...(variable && { env: [variable] }),
     options: {
       ...options,
-      // it would win over the typed one
+      // a written key would win over the typed one
       ...(written !== undefined && !apiKey && { apiKey: written }),
       baseURL,
       ...(filled.length > 0 && { headers: Object.fromEntries(filled) }),

@@ -63,7 +63,7 @@ export const createPickerTree = (input: {
       input.onSelect(last === undefined ? undefined : { path: joinPickerPath(current.root, last), type })
     },
   })
-  // it says only that something has changed
+  // the widget says only that something has changed
   widget.subscribe(() => {
     const before = current.expanded
     const open = widget.getVisibleRows(0, widget.getVisibleCount()).filter(({ isExpanded }) => isExpanded)

@@ -47,7 +47,7 @@ export const cancelProps = (editor: EditorProps) => ({
     editor.onCancel()
   },
   "on:keydown"(event: KeyboardEvent) {
-    if (event.key === "Escape") event.stopPropagation() // it has led here
+    if (event.key === "Escape") event.stopPropagation() // in the field the key leads to this button; here it does nothing
   },
 })
 

@@ -27,7 +27,7 @@ export const selectByMouse = (wrapper: HTMLElement, viewer: Selecting) => {
   })
 
   makeEventListener(wrapper, "mousemove", (event) => {
-    if (!(event.buttons & 1)) drag = undefined // it was let go outside the window
+    if (!(event.buttons & 1)) drag = undefined // the button was let go outside the window
     const element = drag && lineOf(event)
     if (!drag || !element) return
     drag.end = addressOf(element)

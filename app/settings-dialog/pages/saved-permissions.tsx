@@ -26,7 +26,7 @@ export const SavedPermissions = (props: { client: Client<true>; events: Pick<Eve
     if (type === "server.connected" || (type === "permission.replied" && properties.reply === "always")) reload()
   }
   onCleanup(untrack(() => props.events).listen(({ details }) => hear(details)))
-  // nobody tells what another window has taken back
+  // no event tells what another window has taken back
   makeEventListener(window, "focus", reload)
 
   const takeBack = async (id: string) => {

@@ -77,7 +77,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
     const count = (pins.get(key) ?? 0) - 1
     if (count > 0) return pins.set(key, count)
     pins.delete(key)
-    mark(key) // it was in use until now
+    mark(key) // the store was in use until now
   }
   /** Once for each owner, however often it reads the store. */
   const pinForCaller = (key: string) => {

@@ -108,7 +108,7 @@ const studioRequest = async (partition: Partition, path: string, body?: object):
     signal: AbortSignal.timeout(settings.studioRequest),
   })
   const answer: unknown = await response.json().catch((error: unknown) => {
-    if (response.ok && !(error instanceof SyntaxError)) throw error // it broke off
+    if (response.ok && !(error instanceof SyntaxError)) throw error // the connection broke off in the answer
   })
   if (!response.ok) throw new Refusal(response.status, messageOf(record(answer)))
   return isRecord(answer) ? answer : refuse(502)

@@ -20,6 +20,6 @@ export const readRelayDevice = (userData: string): RelayDevice => {
   try {
     writeFileSync(`${file}.new`, JSON.stringify(device, null, 2), { mode: 0o600 })
     renameSync(`${file}.new`, file)
-  } catch {} // it serves this run
+  } catch {} // unsaved, the device is good for this run
   return device
 }

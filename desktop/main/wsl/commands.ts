@@ -39,7 +39,7 @@ export const createWslCommands = (wsl: string, nativeText: NativeText) => {
       stopped.reject(error)
       try {
         kill()
-      } catch {} // it has just ended
+      } catch {} // the process has just ended
     }
     const late = () =>
       stop(new Error(nativeText("desktop.wsl.error.commandTimeout", { command, args: args.join(" "), timeout })))

@@ -184,7 +184,7 @@ export const createWslServersController = async (
         throw new Error(nativeText("desktop.wsl.error.updateVersion", { distro, installed, expected: version }))
       const id = state.servers.find(({ config }) => config.distro === distro)?.config.id
       if (id === undefined) return
-      await stopServer(id) // it is the old program
+      await stopServer(id) // the running server is still the old program
       startInBackground(id)
     })
   /** After an update of the application the program in the distribution is an old one. */

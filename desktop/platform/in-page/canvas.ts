@@ -88,7 +88,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       field.value = ""
     })
     field.tabIndex = -1
-    field.ariaHidden = "true" // it holds nothing to read
+    field.ariaHidden = "true" // the canvas' field holds nothing to read
     field.style.cssText = "position:fixed;width:1px;height:1px;opacity:0;pointer-events:none;border:0;padding:0"
     document.documentElement.append(canvas, field)
     views.set(view, made)
@@ -188,7 +188,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       const field = type === "prompt" ? add(form, "input", { value: defaultPrompt ?? "" }) : undefined
       const buttons = add(form, "footer", {})
       if (type !== "alert") add(buttons, "button", { type: "button", textContent: "✕", onclick: () => refuse(id) })
-      const accept = add(buttons, "button", { textContent: "OK" }) // these need no translation
+      const accept = add(buttons, "button", { textContent: "OK" }) // "✕" and "OK" need no translation
       form.onsubmit = (event: any) => {
         event.preventDefault()
         tell({ view: id, method: "answer", answer: { accept: true, ...(field && { promptText: field.value }) } })

@@ -100,7 +100,7 @@ export const loadListing = async (
     if (!kept) throw error
     return kept
   })
-  fresh.catch(() => {}) // it may come too late for anybody to hear
+  fresh.catch(() => {}) // a failure may come too late for anybody to hear
   const timer = new AbortController()
   const first = await Promise.race([
     fresh,

@@ -70,12 +70,15 @@ export const unlogged = (
   logged: ReadonlyArray<LoggedChange>,
 ): Array<Change & { readonly at?: number }> => {
   const own = logged.filter((change) => change.file === file)
+  // 1. Which logged changes lie between the snapshots: from the one behind the first snapshot's state …
   const first = own[0]
   const from =
     !first || isSameFile(first.before, before) ? 0 : own.findLastIndex((one) => isSameFile(one.after, before)) + 1
+  // … up to the one that leads to the second snapshot's state, or the one that begins there
   const last = own.findLastIndex((one, index) => index >= from && isSameFile(one.after, after))
   const next = own.findIndex((one, index) => index >= from && isSameFile(one.before, after))
   const end = last >= 0 ? last + 1 : next >= 0 ? next : own.length
+  // 2. Walk them: where one doesn't begin as the one before has ended, somebody else has changed the file in between
   const found: Array<Change & { readonly at?: number }> = []
   let state = before
   let at = own[from - 1]?.at
@@ -85,6 +88,7 @@ export const unlogged = (
     state = one.after
     at = one.at
   }
+  // 3. The same for the way from the last of them to the second snapshot
   const isDone = from === end ? state === after : isSameFile(state, after)
   const following = own[end]?.at
   if (!isDone)

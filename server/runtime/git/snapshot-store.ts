@@ -269,7 +269,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     /** Brings objects together that many snapshots have left. Whoever reads or adds some needn't wait. */
     pack: Effect.gen(function* () {
       const objects = join(gitDirectory, "objects")
-      const sample = yield* Effect.promise(() => readdir(join(objects, "17")).catch(() => [])) // they lie evenly in 256 folders
+      const sample = yield* Effect.promise(() => readdir(join(objects, "17")).catch(() => [])) // objects lie evenly in 256 folders
       if (sample.length * 256 < looseObjects) return
       const files = yield* Effect.promise(() => readdir(objects, { recursive: true }))
       const ids = files

@@ -280,7 +280,7 @@ const layer = Layer.effect(
 
       writing: Effect.fnUntraced(function* (sessionID, paths) {
         const found = yield* looking(undefined, (store, place) =>
-          // nobody wants to know
+          // while nobody reads the log of changes there is nothing to add to it
           place.log.isRead
             ? Effect.as(store.isReady() ? Effect.void : store.locked(Effect.void), { store, place })
             : Effect.succeed(undefined),
@@ -413,7 +413,7 @@ const settle = Effect.fnUntraced(function* (
     found
       .flatMap((change) => unlogged(change, logged))
       .map((change) => {
-        const { sessionID, end } = ownerOf(change.file) // it may have ended meanwhile
+        const { sessionID, end } = ownerOf(change.file) // the command may have ended meanwhile
         return { ...change, sessionID, byCommand: true, foundIn: scope, ...(end !== undefined && { end }) }
       }),
   )

@@ -63,7 +63,7 @@ export const openSubmodules = (
     const others = before.filter((one) => !isKnown(one) && existsSync(join(one.store.worktree, ".git")))
     const again = yield* Effect.forEach(others, (one) =>
       quietly(
-        one, // it isn't deleted
+        one, // the submodule isn't deleted
         Effect.map(one.store.locked(one.store.track), (hash) => ({ ...one, hash })),
       ),
     )

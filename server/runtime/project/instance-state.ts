@@ -27,7 +27,7 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
 ) {
   const cache = yield* ScopedCache.makeWith({
     capacity: Infinity,
-    // it outlives the request that came first
+    // the state outlives the request that came first
     lookup: (_directory: string) =>
       Effect.provideService(Effect.flatMap(requireInstance, build), AfterAnswer, undefined),
     timeToLive: (exit) => (Exit.isSuccess(exit) ? "Infinity" : 0),

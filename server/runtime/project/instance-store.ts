@@ -255,7 +255,7 @@ const layer = Layer.effect(
       for (;;) {
         const instance = yield* load({ directory })
         const entry = entries.get(instance.directory)
-        // it may have begun to go since
+        // the instance may have begun to go since
         if (!entry || entry.gone || !Deferred.isDoneUnsafe(entry.outcome)) continue
         const held = holders.get(instance.directory) ?? { count: 0, free: Deferred.makeUnsafe<void>() }
         held.count++

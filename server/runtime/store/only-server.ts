@@ -63,6 +63,6 @@ const read = (record: string): ServerAddress | null | undefined => {
   try {
     return JSON.parse(readFileSync(record, "utf8"))
   } catch {
-    return undefined // it is only starting
+    return undefined // a server that is starting has written no record yet
   }
 }

@@ -23,7 +23,7 @@ export const loadCLibrary = async (path = ""): Promise<CLibrary> => {
   })
   return {
     call: (funcName, ...values) => load({ ...given(values), funcName, retType: DataType.I32 }),
-    // it gives its first argument back
+    // "memmove" gives its first argument back
     addressOf: (buffer) => load({ ...given([buffer, buffer, 0]), funcName: "memmove", retType: DataType.I64 }),
   }
 }

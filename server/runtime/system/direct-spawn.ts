@@ -80,7 +80,7 @@ export class DirectChild extends EventEmitter {
     try {
       return living.has(this) && process.kill(this.pid, signal)
     } catch (error) {
-      this.emit("error", error) // it belongs to somebody else, as after "sudo"
+      this.emit("error", error) // the process belongs to somebody else, as after "sudo"
       return false
     }
   }

@@ -205,7 +205,7 @@ const startDirectly = (command: ChildProcess.Command, input: Uint8Array | undefi
   const variables = given.flatMap(([name, value]) => (value === undefined ? [] : [[name, plain(value)]]))
   const place = { cwd, env: Object.fromEntries(variables), hasInput: input !== undefined }
   const child = spawnDirectly(wordsOf(command), place)
-  child?.stdin?.on("error", () => {}).end(input) // it may end without reading all
+  child?.stdin?.on("error", () => {}).end(input) // the program may end without reading all
   return child
 }
 

@@ -325,7 +325,7 @@ const layer = Layer.effect(
      */
     const orSilence = Effect.fnUntraced(function* ({ user, rounds }: Step<"answer">, end: AssistantMessage) {
       if (rounds || !isPrompt(user) || end.error || !isAnswer(end)) return end
-      if (user.info.format?.type === "json_schema") return end // it is asked for again
+      if (user.info.format?.type === "json_schema") return end // a missing JSON answer is asked for elsewhere
       const written = yield* sessions.message({ sessionID: end.sessionID, messageID: end.id })
       if (written?.parts.some((part) => part.type === "tool" || ("text" in part && /\S/.test(part.text)))) return end
       const error: MessageError = { name: "UnknownError", data: { message: settings.silentText } }

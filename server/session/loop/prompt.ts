@@ -415,7 +415,7 @@ const layer = Layer.effect(
         const session = yield* sessions.get(request.sessionID)
         const { value, stop } = yield* whileComing(session.id, (stop) => writeOnce(request, session, stop))
         const { message, repeated } = value
-        yield* sessions.get(session.id) // it may have been deleted meanwhile
+        yield* sessions.get(session.id) // the session may have been deleted meanwhile
         yield* stored
         if (request.noReply || Deferred.isDoneUnsafe(stop)) return message
         return yield* repeated ? answerAgain(message.info) : answer(message.info)

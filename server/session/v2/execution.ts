@@ -38,7 +38,7 @@ const make = Effect.gen(function* () {
   })
 
   const wake = Effect.fnUntraced(function* <R>(sessionID: SessionID, work: Effect.Effect<unknown, unknown, R>) {
-    // it outlives the request
+    // the work outlives the request that wakes the session
     const own = Effect.provideContext(Effect.provideService(work, AfterAnswer, undefined), yield* Effect.context<R>())
     waiting.set(sessionID, [...(waiting.get(sessionID) ?? []), own])
     yield* drain.wake(sessionID)

@@ -82,7 +82,7 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
         if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
         body.push(line)
       }
-      while (body.at(-1) === "") body.pop() // it parts the sections
+      while (body.at(-1) === "") body.pop() // an empty line parts the sections
       chunks.push({
         ...sides(body),
         ...(change_context && { change_context }),

@@ -57,12 +57,12 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
   const head = await firstBytes(path)
   if (head.includes(0) || sniffAttachmentMime(head, "") === "application/pdf")
     throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
-  const sizeOf = (line: Buffer) => Math.min(line.length, settings.longestLine) + 1 // it shows no less
+  const sizeOf = (line: Buffer) => Math.min(line.length, settings.longestLine) + 1 // of a longer line only so much is shown
   const bytes = await page(linesFrom(path, paging.offset, signal), { ...paging, sizeOf })
   // of a long file what is read has to do
   const isLong = (await stat(path)).size > settings.wholeSample
   const sample = isLong ? Buffer.concat(bytes.items) : await readFile(path)
-  const decoder = new TextDecoder(olderEncoding(sample)) // it leaves out a byte-order mark
+  const decoder = new TextDecoder(olderEncoding(sample)) // the decoder leaves out a byte-order mark
   const text = await page(
     bytes.items.map((line) => lineForModel(decoder.decode(line))),
     paging,

@@ -290,7 +290,7 @@ const bestPaths = (query: string, paths: ReadonlyArray<string>, limit: number) =
   }
   const likely = paths.length <= settings.pathsRanked ? paths : least(paths, settings.pathsRanked, rank)
   const best = fuzzyMatch(query, likely, { limit }).map(({ target }) => target)
-  fuzzysort.cleanup() // it would keep every path for ever
+  fuzzysort.cleanup() // fuzzysort would keep every path for ever
   return best
 }
 

@@ -29,7 +29,7 @@ export const formatMcpToolContent = (images: Images, content: CallToolResult["co
     if (item.type === "text") return Effect.succeed({ text: item.text })
     if (item.type === "image")
       return picture(images, file(item.mimeType, item.data), (reason) => `[MCP image omitted: ${reason}]`)
-    // it has a tool to read them
+    // the model has a tool to read links
     if (item.type === "resource_link") return Effect.succeed({ text: `${item.name}: ${item.uri}` })
     if (item.type !== "resource") return Effect.succeed({})
     const { resource } = item

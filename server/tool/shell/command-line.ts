@@ -397,7 +397,7 @@ const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass)
     if (!redirect) continue
     const use = isPowerShell || /^[\d&]*>/.test(redirect.text) ? "write" : "read"
     const looks = use === "read" ? use : undefined
-    const [target, ...rest] = redirect.childrenForFieldName("destination") // those after the first are arguments
+    const [target, ...rest] = redirect.childrenForFieldName("destination") // words after the first are arguments
     for (const node of target ? [target] : children(redirect).slice(-1))
       if (node.type !== "number") found.push({ node: redirect, path: node.text, sure: "certain", use, looks })
     for (const node of rest) if (node) found.push({ node: redirect, path: node.text, sure: "certain", use: "read" })

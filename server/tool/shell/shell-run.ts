@@ -121,7 +121,7 @@ export const makeRunShell = Effect.gen(function* () {
       Effect.onInterrupt(() =>
         Effect.sync(() => {
           void stop()
-          void log.finish() // nobody else closes its file
+          void log.finish() // nobody else closes the log's file
         }),
       ),
     )
