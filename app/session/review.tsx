@@ -10,7 +10,7 @@ import { SessionReviewTab } from "../review/panels/session-review-tab.tsx"
 import { createReviewShape } from "../review/panels/session-review.tsx"
 import { useOpenFile, useOpenOutside } from "../session-layout/open-file.ts"
 import { useSettings } from "../settings/settings.tsx"
-import { useComments } from "../state/comments.ts"
+import { showComment, useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
 import { useLayout } from "../state/layout.ts"
 import { useSDK, useServerSync, useSync } from "../sync/contexts.ts"
@@ -180,15 +180,24 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     inPrompt.add(comment)
     page.focusInput()
   }
-  /** The comment's file stays the one that shows. One that has no changes any more shows the comment itself. */
-  const onCommentShown = () => {
+  /** The comment's file stays the one that shows. */
+  const onCommentShown = () =>
+    batch(() => {
+      const shown = comments.focus()?.file
+      if (isListed(shown)) chooseFile(shown!)
+      comments.clearFocus()
+    })
+  // a file without changes, as after a commit, shows the comment itself
+  createEffect(() => {
     const asked = comments.focus()
-    comments.clearFocus()
-    if (!asked) return
-    if (isListed(asked.file)) return chooseFile(asked.file)
-    openFile(asked.file)
-    void file.load(asked.file).then(() => file.get(asked.file)?.loaded && comments.setFocus(asked))
-  }
+    const isWaiting = page.panel.isDesktop() && page.tabState.activeTab() === "review" && changes.ready()
+    if (!asked || !isWaiting || isListed(asked.file)) return
+    untrack(() => {
+      comments.clearFocus()
+      openFile(asked.file)
+      void file.load(asked.file).then(() => file.get(asked.file)?.loaded && showComment(comments, asked))
+    })
+  })
 
   return {
     diffs,

@@ -205,3 +205,20 @@ export const { provider: CommentsProvider, use: useComments } = createSimpleCont
   gate: false,
   init: createComments,
 })
+
+/** So many frames long a viewer that is still opening is told which comment to show. */
+const focusRepetitions = 6
+/** Has the view that is on screen bring the comment into sight, as soon as there is one. */
+export const showComment = (
+  comments: Pick<ReturnType<typeof createComments>, "focus" | "setFocus">,
+  marker: CommentMarker,
+  repetitions = focusRepetitions,
+): void =>
+  void requestAnimationFrame(() => {
+    comments.setFocus({ ...marker })
+    if (repetitions === 0) return
+    requestAnimationFrame(() => {
+      const asked = comments.focus()
+      if (asked?.file === marker.file && asked.id === marker.id) showComment(comments, marker, repetitions - 1)
+    })
+  })

@@ -2,7 +2,7 @@
 import { batch } from "solid-js"
 import { uuid } from "../../../contract/encode.ts"
 import { linesFromSelection, selectionFromLines } from "../../state/comment-note.ts"
-import type { CommentSession, useComments } from "../../state/comments.ts"
+import { showComment, type CommentSession, type useComments } from "../../state/comments.ts"
 import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { FileContext } from "../../state/file.ts"
 import type { Layout } from "../../state/layout.ts"
@@ -12,9 +12,6 @@ import type { ComposerControls } from "../controls.ts"
 import type { HistoryComment, PromptHistory } from "../history.ts"
 
 type Comments = ReturnType<typeof useComments>
-
-/** So many frames long a viewer that is still opening is told which comment to show. */
-const focusRepetitions = 6
 
 /** Where the files' comments aren't at hand, the prompt says enough of its own. */
 export const historyComments = (prompt: PromptStateValue, comments?: Pick<Comments, "list">): HistoryComment[] =>
@@ -116,24 +113,16 @@ export const openComment = (
 ): void => {
   if (!id) return
   const marker = { file: path, id }
-  const focus = (repetitions = focusRepetitions) =>
-    requestAnimationFrame(() => {
-      comments.setFocus({ ...marker })
-      if (repetitions === 0) return
-      requestAnimationFrame(
-        () => comments.focus()?.file === path && comments.focus()?.id === id && focus(repetitions - 1),
-      )
-    })
   comments.setActive(marker)
   if (!session.reviewPanel.opened()) session.reviewPanel.open()
   const isChanged = sync.data.session_diff[session.id ?? ""]?.some(({ file }) => file === path)
   if (origin === "review" || (origin !== "file" && isChanged)) {
     layout.fileTree.setTab("changes")
     session.tabs.setActive("review")
-    focus()
+    showComment(comments, marker)
     return
   }
   layout.fileTree.setTab("all")
   session.tabs.open(files.tab(path))
-  void files.load(path).finally(() => focus())
+  void files.load(path).finally(() => showComment(comments, marker))
 }
