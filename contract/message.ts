@@ -256,6 +256,10 @@ export type SubtaskPart = typeof SubtaskPart.Type
 
 export const CompactionPart = part("compaction", "CompactionPart", {
   auto: Schema.Boolean,
+  /** The provider has refused the conversation: it takes less than the model's limits say. */
+  overflowed: Schema.optional(Schema.Boolean),
+  /** How often the model had been asked in the turn that goes on after the summary. */
+  rounds: Schema.optional(Schema.Number),
   /** The first message that is kept after the summary. */
   tail_start_id: Schema.optional(MessageID),
 })

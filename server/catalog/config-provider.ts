@@ -51,9 +51,9 @@ const mergeRequest = (target: { readonly headers: object; readonly body: object 
 
 const configure = (
   record: ModelRecord,
-  { family, name, api, capabilities, request, variants = [], cost, disabled, limit }: ModelV2,
+  { family, name, reasoning, api, capabilities, request, variants = [], cost, disabled, limit }: ModelV2,
 ) => {
-  Object.assign(record, present({ name, capabilities: structuredClone(capabilities) }))
+  Object.assign(record, present({ name, reasoning, capabilities: structuredClone(capabilities) }))
   if (family !== undefined) record.family = Family.make(family)
   if (disabled !== undefined) record.enabled = !disabled
   record.api = { ...record.api, ...present(api ?? {}) } as ModelV2Info["api"]

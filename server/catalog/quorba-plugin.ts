@@ -89,6 +89,7 @@ const applyModel = (
     input: [...(model.modalities?.input ?? [])],
     output: [...(model.modalities?.output ?? [])],
   }
+  record.reasoning = model.reasoning
   record.variants = []
   record.time = { released: Date.parse(model.release_date ?? "") || 0 }
   record.cost = overrides.cost

@@ -35,7 +35,9 @@ export const retryable = (error: MessageError, providerID: string): Verdict | un
     return saysRetry(message) ? { message } : undefined
   }
   const { message, isRetryable, statusCode = 0, responseBody } = error.data
-  if (!isRetryable && statusCode < 500 && !saysRetry(message) && !saysRetry(responseBody)) return undefined
+  // an account without credit is told "too many requests", too
+  const isSaid = statusCode !== 429 && (saysRetry(message) || saysRetry(responseBody))
+  if (!isRetryable && statusCode < 500 && !isSaid) return undefined
   if (responseBody?.includes("FreeUsageLimitError"))
     return {
       message: BRISK_UPSELL_MESSAGE,

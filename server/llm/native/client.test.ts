@@ -175,6 +175,13 @@ test("what isn't stored there comes back: a model that reasons is asked for its 
   expect(await include({ store: false, forceReasoning: true })).toEqual(["reasoning.encrypted_content"])
   expect(await include({ store: false })).toBeUndefined()
   expect(await include({ store: true, forceReasoning: true })).toBeUndefined()
+  const own = emptyModel(ProviderID.make("p"), ModelID.make("m"))
+  const api = { id: own.id, type: "aisdk", package: "@ai-sdk/openai" } as const
+  for (const reasoning of [true, false]) {
+    const model = await Effect.runPromise(runnerModel({ ...own, api, reasoning }))
+    const { body } = await run(LLMClient.prepare(request([hello], { model })))
+    expect(body).toHaveProperty("include", reasoning ? ["reasoning.encrypted_content"] : undefined)
+  }
 })
 
 test("media is checked before it is sent", () => {

@@ -1,8 +1,8 @@
 // A POST whose answer is a stream of server-sent events.
 import { APICallError } from "@ai-sdk/provider"
 import { STATUS_CODES } from "node:http"
-import { isRecord, parseRecord } from "../../../contract/record.ts"
 import { timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
+import { reasonIn, streamFetch } from "../provider/stream-fetch.ts"
 import type { Transport } from "../request.ts"
 import { mergeDeep } from "../transform/merge.ts"
 
@@ -24,7 +24,7 @@ export const httpTransport = (send: typeof fetch = timeoutFetch({})): Transport 
   id: "http",
   prepare: prepareRequest,
   async *frames({ url, headers, body }, _, { signal }) {
-    const response = await send(url, { method: "POST", headers, body, signal }).catch((error: unknown) => {
+    const response = await streamFetch(send)(url, { method: "POST", headers, body, signal }).catch((error: unknown) => {
       throw unreachable(error, url)
     })
     if (!response.ok || !response.body) throw await refusal(response, url)
@@ -70,16 +70,11 @@ const unreachable = (error: unknown, url: string) =>
 const refusal = async (response: Response, url: string) => {
   const responseBody = await response.text()
   return new APICallError({
-    message: toldMessage(responseBody) ?? STATUS_CODES[response.status] ?? "",
+    message: reasonIn(responseBody) ?? STATUS_CODES[response.status] ?? "",
     url,
     requestBodyValues: {},
     statusCode: response.status,
     responseHeaders: Object.fromEntries(response.headers),
     responseBody,
   })
-}
-
-const toldMessage = (body: string) => {
-  const { error } = parseRecord(body)
-  return isRecord(error) && typeof error.message === "string" ? error.message : undefined
 }

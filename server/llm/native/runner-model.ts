@@ -57,8 +57,9 @@ export const runnerModel = Effect.fnUntraced(function* (
     headers: { ...model.request.headers, ...variant?.headers },
     body: body as ModelV2Info["request"]["body"],
   }
-  // what a provider hasn't stored, it gets again with the next request; a model with levels is one that reasons
-  const providerOptions = { openai: { store: false, ...(model.variants.length > 0 && { forceReasoning: true }) } }
+  // what a provider hasn't stored, it gets again with the next request
+  const forceReasoning = model.reasoning ?? model.variants.length > 0
+  const providerOptions = { openai: { store: false, ...(forceReasoning && { forceReasoning }) } }
   const limits = { context: limit.context, output: limit.output }
   return route.model({ id: api.id, defaults: { limits, http, providerOptions } })
 })

@@ -5,7 +5,8 @@ import { isRecord, parseRecord } from "../../../contract/record.ts"
 const asksForStream = (url: string, body: unknown) =>
   /stream/i.test(new URL(url).pathname) || (typeof body === "string" && /"stream"\s*:\s*true/.test(body))
 
-const reasonIn = (text: string) => {
+/** What the provider says of an error, in whatever form. */
+export const reasonIn = (text: string) => {
   const { error, message } = parseRecord(text)
   const said = [isRecord(error) ? error.message : error, message].find((one) => typeof one === "string" && one)
   return typeof said === "string" ? said : undefined

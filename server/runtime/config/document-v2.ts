@@ -142,6 +142,7 @@ export const ModelV2 = Schema.Struct({
       Schema.Struct({ id: Schema.String }),
     ]),
   ),
+  reasoning: Schema.optional(Schema.Boolean),
   capabilities: Schema.optional(Schema.Struct({ tools: Schema.Boolean, input: texts, output: texts })),
   request: Schema.optional(Schema.Struct({ ...Request.fields, variant: Schema.optional(Schema.String) })),
   variants: Schema.optional(Schema.Array(Schema.Struct({ id: Schema.String, ...Request.fields }))),

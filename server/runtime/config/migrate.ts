@@ -85,6 +85,7 @@ export const migrateModel = (entry: ModelConfig, adapter: string | undefined): M
   return present({
     family: entry.family,
     name: entry.name,
+    reasoning: entry.reasoning,
     api: npm ? { ...id, type: "aisdk" as const, package: npm, ...present({ url: api }), settings: {} } : nonEmpty(id),
     capabilities:
       tool_call !== undefined || modalities?.input || modalities?.output

@@ -45,8 +45,6 @@ export class SessionCompaction extends Context.Service<
       readonly part: CompactionPart
       readonly model: ProviderModel
       readonly message: AssistantMessage
-      /** The provider has refused the conversation: it takes less than the model's limits say. */
-      readonly overflowed: boolean
     }) => Effect.Effect<AssistantMessage>
     /** After `user`, a request for a summary, has come into the turn of `prompt`. */
     readonly goOn: (input: {
@@ -121,14 +119,7 @@ const layer = Layer.effect(
           isDue: requestTokens(history) > limits.request && splitHistory(history, limits).head.length > 0,
         }
       }),
-      compact: Effect.fn("SessionCompaction.compact")(function* ({
-        history,
-        user,
-        part,
-        model: turnModel,
-        message,
-        overflowed,
-      }) {
+      compact: Effect.fn("SessionCompaction.compact")(function* ({ history, user, part, model: turnModel, message }) {
         const { sessionID } = user
         const agent = (yield* agents.get("compaction")) ?? plainAgent
         const model = agent.model
@@ -144,7 +135,8 @@ const layer = Layer.effect(
           request: Math.min(limits.request, half),
           keep: Math.min(limits.keep, half),
         })
-        const room = (yield* surelyLimitsOf(model)).request * (overflowed ? 0.5 : 0.9) - estimate(agent.prompt ?? "")
+        const room =
+          (yield* surelyLimitsOf(model)).request * (part.overflowed ? 0.5 : 0.9) - estimate(agent.prompt ?? "")
         const request = llm.stream({
           sessionID,
           model,

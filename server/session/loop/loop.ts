@@ -1,5 +1,5 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
-import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Schedule, Stream } from "effect"
+import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Queue, Schedule, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
@@ -39,7 +39,7 @@ import { TurnTools } from "../turn.ts"
 import type { PromptOps, Turn } from "../turn.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
-import { nextStep, overtakenStrategy } from "./next-step.ts"
+import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
 import { closeFrame } from "./step-frames.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
@@ -77,21 +77,12 @@ interface Run {
   readonly turns: Set<MessageID>
   /** Steps whose changes are being stored. */
   readonly closing: Array<Fiber.Fiber<void>>
+  /** The turn that has changed more than the windows know. */
+  readonly news: Queue.Queue<MessageID>
   system?: ReadonlyArray<string>
   titling?: Fiber.Fiber<void>
-  /** Tells the windows what it has changed so far. */
-  telling?: Fiber.Fiber<void>
-  isTelling?: boolean
-  /** The turn that has changed more since. */
-  news?: MessageID | undefined
   /** The answer that it writes. */
   current?: MessageID
-  /** Why the newest compaction was asked for. */
-  compaction?: "due" | "overflow"
-  /** Since the model's last step. A second compaction in a row would gain nothing. */
-  isCompacted?: boolean
-  /** Rounds that the turn had before its compactions: the agent's `steps` go on counting. */
-  earlierRounds: number
 }
 
 /** A step of that kind, with the conversation that it was read from and the time of what it writes. */
@@ -102,10 +93,9 @@ type Step<Type extends NextStep["type"]> = Extract<NextStep, { type: Type }> & {
 
 /** The prompt that the run was working on when the user asked for a summary. */
 const unfinished = ({ turns }: Run, history: ReadonlyArray<WithParts>) => {
-  const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))?.info
-  if (!prompt || !turns.has(prompt.id)) return undefined
-  const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === prompt.id)
-  return answers.some(({ info }) => isAnswer(info)) ? undefined : { prompt, rounds: answers.length }
+  const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))
+  if (!prompt || !turns.has(prompt.info.id)) return undefined
+  return answersTo(history, prompt.info).some(({ info }) => isAnswer(info)) ? undefined : prompt
 }
 
 const layer = Layer.effect(
@@ -168,23 +158,12 @@ const layer = Layer.effect(
      * One after the other and with pauses, longer ones when there is much to tell: a long turn has many steps, and each
      * time it is all that it has changed.
      */
-    const announceNews = Effect.fnUntraced(function* (run: Run) {
-      while (run.news) {
-        const messageID = run.news
-        run.news = undefined
-        const [taken] = yield* Effect.timed(
-          Effect.uninterruptible(summaries.announce({ sessionID: run.sessionID, messageID })),
-        )
+    const tellNews = ({ sessionID, news }: Run) =>
+      Effect.gen(function* () {
+        const messageID = yield* Queue.take(news)
+        const [taken] = yield* Effect.timed(Effect.uninterruptible(summaries.announce({ sessionID, messageID })))
         yield* Effect.sleep(Math.max(settings.newsPause, settings.newsPauseFactor * Duration.toMillis(taken)))
-      }
-      run.isTelling = false
-    })
-    const tell = Effect.fnUntraced(function* (run: Run, messageID: MessageID) {
-      run.news = messageID
-      if (run.isTelling) return
-      run.isTelling = true
-      run.telling = yield* Effect.forkIn(announceNews(run), yield* background.get)
-    })
+      }).pipe(Effect.forever)
 
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
       run.current = message.id
@@ -249,7 +228,7 @@ const layer = Layer.effect(
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
           const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>
-            hasChanged ? tell(run, user.info.id) : Effect.void,
+            hasChanged ? Queue.offer(run.news, user.info.id) : Effect.void,
           )
           run.closing.push(yield* Effect.forkIn(close, yield* background.get))
         }),
@@ -309,14 +288,11 @@ const layer = Layer.effect(
 
     /** Asks for a compaction in the place of an answer that would have no room. */
     const compactFirst = Effect.fnUntraced(function* (
-      run: Run,
-      { user, rounds, created }: Step<"answer">,
-      reason: Run["compaction"],
+      { user, rounds, created }: Pick<Step<"answer">, "user" | "rounds" | "created">,
+      overflowed: boolean,
     ) {
-      run.compaction = reason
-      run.earlierRounds += rounds
       // at the answer's time: a prompt that has come since overtakes it
-      yield* storeMessage(sessions, compactionRequest(user.info, { auto: true, created }))
+      yield* storeMessage(sessions, compactionRequest(user.info, { auto: true, overflowed, rounds, created }))
     })
 
     /**
@@ -334,9 +310,8 @@ const layer = Layer.effect(
 
     /** Gives the answer when it ends the turn. */
     const answer = Effect.fnUntraced(function* (run: Run, step: Step<"answer">) {
-      const { user, rounds, created } = step
+      const { user, rounds, isCompacted, created } = step
       const { sessionID } = run
-      if (!run.turns.has(user.info.id) && !run.isCompacted) run.earlierRounds = 0
       run.turns.add(user.info.id)
       const message = yield* open(run, yield* newAnswer(user.info, created))
       const withdraw = sessions.removeMessage({ sessionID, messageID: message.id })
@@ -348,27 +323,24 @@ const layer = Layer.effect(
       if (!found) return undefined
       const [agent, model] = found
       const { history, isDue } = yield* compactions.prepare(step.history, model)
-      if (isDue && !run.isCompacted) {
-        yield* Effect.andThen(withdraw, compactFirst(run, step, "due"))
+      if (isDue && !isCompacted) {
+        yield* Effect.andThen(withdraw, compactFirst(step, false))
         return undefined
       }
 
-      const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
+      const isLast = agent.steps !== undefined && rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
       const end = yield* orSilence(step, yield* round(run, { history, user, agent, model, message, lastWord }))
-      if (end.error?.name === "ContextOverflowError" && !run.isCompacted) {
+      if (end.error?.name === "ContextOverflowError" && !isCompacted) {
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
         yield* hasCalls ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" }) : withdraw
-        yield* compactFirst(
-          run,
-          { ...step, created: hasCalls ? yield* sessions.nextTime(sessionID) : created },
-          "overflow",
-        )
+        const asked = hasCalls
+          ? { rounds: rounds + 1, created: yield* sessions.nextTime(sessionID) }
+          : { rounds, created }
+        yield* compactFirst({ user, ...asked }, true)
         return undefined
       }
-      run.compaction = undefined
-      run.isCompacted = false
       yield* report(end)
       return isAnswer(end) ? end : undefined
     })
@@ -380,12 +352,10 @@ const layer = Layer.effect(
       const blank = yield* newAnswer({ ...user, agent: "compaction" }, created)
       const message = yield* open(run, { ...blank, summary: true })
       const model = yield* orAnswerError(message, providers.getModel(user.model.providerID, user.model.modelID))
-      const overflowed = run.compaction === "overflow"
       const own = part.auto ? undefined : unfinished(run, history)
-      if (own) run.earlierRounds += own.rounds
-      const prompt = part.auto ? user : own?.prompt
-      run.isCompacted = prompt !== undefined
-      const summary = model && (yield* compactions.compact({ history, user, part, model, message, overflowed }))
+      const prompt = part.auto ? user : own?.info
+      const kept = own ? yield* sessions.updatePart({ ...part, rounds: roundsOf(history, own) }) : part
+      const summary = model && (yield* compactions.compact({ history, user, part: kept, model, message }))
       if (summary) yield* report(summary)
       const isSummarised = summary !== undefined && !summary.error
       // the task needs no summary that only the user has asked for
@@ -448,6 +418,7 @@ const layer = Layer.effect(
 
     const steps = Effect.fnUntraced(function* (run: Run) {
       const { sessionID } = run
+      yield* Effect.forkScoped(tellNews(run))
       const readHistory = yield* keepHistory(sessions, events, sessionID)
       /** The time of the prompt that the run began with. */
       let since: number | undefined
@@ -527,7 +498,7 @@ const layer = Layer.effect(
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
-      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], earlierRounds: 0 }
+      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], news: yield* Queue.sliding(1) }
       yield* events.publish(SessionDiff, { sessionID, diff: [] }) // an undo has left there what it took back
       return yield* steps(run).pipe(
         Effect.scoped,
@@ -537,7 +508,6 @@ const layer = Layer.effect(
         ),
         Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(run, exit.cause) : Effect.void)),
         Effect.onExit(() => Effect.forEach(run.closing, Fiber.await)),
-        Effect.onExit(() => (run.telling ? Fiber.interrupt(run.telling) : Effect.void)),
         Effect.onExit(() => Effect.forEach(run.turns, (messageID) => summaries.summarize({ sessionID, messageID }))),
       )
     })

@@ -9,6 +9,7 @@ import type {
 } from "../../../contract/message.ts"
 import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { byCreation } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { subtaskCancelled } from "../../../contract/task.ts"
 import { nextStrategyStep } from "../strategy/stages.ts"
 import type { StrategyStep } from "../strategy/stages.ts"
@@ -18,8 +19,15 @@ export type NextStep = { readonly user: WithParts<UserMessage> } & (
   | { readonly type: "compaction"; readonly part: CompactionPart }
   | { readonly type: "subtask"; readonly part: SubtaskPart }
   | Exclude<StrategyStep, { type: "closing" }>
-  /** `rounds`: how often the model was asked for this message so far. `isClosing`: it sums up a strategy's stages. */
-  | { readonly type: "answer"; readonly rounds: number; readonly isClosing?: boolean }
+  | {
+      readonly type: "answer"
+      /** How often the model was asked in this turn so far, also before a summary that came into it. */
+      readonly rounds: number
+      /** Nothing was said since that summary: a second one in a row would gain nothing. */
+      readonly isCompacted: boolean
+      /** It sums up a strategy's stages. */
+      readonly isClosing: boolean
+    }
 )
 
 /**
@@ -31,15 +39,31 @@ export const nextStep = (history: ReadonlyArray<WithParts>): NextStep | undefine
   if (!user) return undefined
   const subtask = pendingSubtask(history)
   if (subtask) return { type: "subtask", user, part: subtask }
-  const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === user.info.id)
+  const answers = answersTo(history, user.info)
   const answer = answers.findLast(({ info }) => isAnswer(info))
   if (answer) return { type: "done", user, answer }
   const part = compactionOf(user)
   if (part) return { type: "compaction", user, part }
   const strategy = nextStrategyStep(history, user)
   if (strategy && strategy.type !== "closing") return { ...strategy, user }
-  return { type: "answer", user, rounds: answers.length, isClosing: strategy !== undefined }
+  return {
+    type: "answer",
+    user,
+    rounds: roundsOf(history, user),
+    isCompacted: !answers.length && summaryBefore(history, user) !== undefined,
+    isClosing: strategy !== undefined,
+  }
 }
+
+export const answersTo = (history: ReadonlyArray<WithParts>, { id }: UserMessage) =>
+  history.filter(isAssistant).filter(({ info }) => info.parentID === id)
+
+export const roundsOf = (history: ReadonlyArray<WithParts>, user: WithParts<UserMessage>): number =>
+  answersTo(history, user.info).length + (summaryBefore(history, user)?.rounds ?? 0)
+
+/** The summary after which the server's own words go on with the turn. */
+const summaryBefore = (history: ReadonlyArray<WithParts>, user: WithParts<UserMessage>) =>
+  isPrompt(user) ? undefined : compactionOf(latest(history.filter(({ info }) => byCreation(info, user.info) < 0)).user)
 
 /**
  * A strategy is worked to its end in front of what has come meanwhile. Gives the conversation as far as its turn, and
