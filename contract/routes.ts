@@ -126,6 +126,7 @@ export const instanceRoutes = {
   "worktree.reset": { method: "POST", path: "/experimental/worktree/reset", body: "worktree" },
   "provider.list": { method: "GET", path: "/provider" },
   "provider.auth": { method: "GET", path: "/provider/auth" },
+  "provider.key.check": { method: "POST", path: "/provider/:providerID/key" },
   "provider.oauth.authorize": { method: "POST", path: "/provider/:providerID/oauth/authorize" },
   "provider.oauth.callback": { method: "POST", path: "/provider/:providerID/oauth/callback", project: "released" },
   "find.text": { method: "GET", path: "/find", query: ["pattern"] },

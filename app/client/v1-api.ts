@@ -292,6 +292,14 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
       connect: {
         key: async ({ integrationID, key, inputs, location }) => {
+          // without a folder nobody knows whose configuration gives the address, and a company's key is for its own
+          if (directoryOf(location) !== undefined)
+            await at(location)
+              .provider.key.check({ providerID: integrationID, key })
+              .catch((error: unknown) => {
+                // a server of an earlier version doesn't know the question
+                if (statusOf(error) !== 404) throw error
+              })
           const auth = { type: "api" as const, key, ...(inputs && { metadata: inputs }) }
           await at(location).auth.set({ providerID: integrationID, auth })
           await disposeInstances(location)

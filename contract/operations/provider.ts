@@ -55,6 +55,14 @@ export const providerOperations = {
     summary: "Get provider auth methods",
     description: "Retrieve available authentication methods for all AI providers.",
   },
+  "provider.key.check": {
+    request: { providerID: Schema.String, key: Schema.String },
+    answer: done,
+    errors: [ProviderAuthApiError],
+    success: "The service hasn't refused the key",
+    summary: "Check an API key",
+    description: "Ask a provider's service whether it takes a key, at the address that this project's requests go to.",
+  },
   "provider.oauth.authorize": {
     request: { providerID: Schema.String, ...AuthorizeInput.fields },
     answer: Schema.NullOr(ProviderAuthAuthorization),

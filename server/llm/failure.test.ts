@@ -85,9 +85,9 @@ layer(services, { excludeTestServices: true })("of a service's habits", (it) => 
         ({ close }) => Effect.promise(close),
       )
       const names = Object.keys(dialects) as DialectName[]
-      const asked = names.map((name) => Stream.runDrain(ask(name)).pipe(withDialects(url)))
-      for (const request of [...asked, askOwnClient(url)]) {
-        const failure = yield* Effect.flip(Effect.asVoid(request))
+      const asked = names.map((name) => Effect.flip(Stream.runDrain(ask(name))).pipe(withDialects(url)))
+      for (const request of [...asked, Effect.flip(askOwnClient(url))]) {
+        const failure = yield* request
         const parse = (error: unknown) => fromError(error, { providerID: "p" })
         const wait = yield* policy({ parse, provider: "p", set: () => Effect.void })(failure, 1)
         const { name, data } = parse(failure)

@@ -27,6 +27,8 @@ export const llmSettings = {
   unreadSocketMessages: 128,
   copilotListingTimeout: 5000,
   modalListingTimeout: 3000,
+  /** Milliseconds that a service has to say whether it takes a key. */
+  keyCheckTime: 5000,
   /** Milliseconds after which one that couldn't tell its models is asked again. */
   problemAge: 30_000,
   /** Milliseconds in which a provider names its further models: all providers wait for it. */

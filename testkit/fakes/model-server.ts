@@ -43,7 +43,7 @@ export interface Answer {
   readonly every?: number
 }
 
-/** The answers, request by request. More can be added while the server runs. */
+/** The answers, prompt by prompt. More can be added while the server runs. */
 export type Script = Array<Answer>
 
 interface Received {
@@ -234,6 +234,12 @@ export const startModelServer = async (
     options.log?.({ number, path, headers: request.headers, body })
     arrival(number).resolve(received)
 
+    if (request.method === "GET") {
+      // the list of its models, with which a key is tried
+      const isWrong = JSON.stringify(request.headers).includes("sk-wrong")
+      response.writeHead(isWrong ? 401 : 200, { "content-type": "application/json" }).end('{"data":[]}')
+      return
+    }
     await respond(options.answer?.(body) ?? choose(text), path, body, response, () => void (received.spokeAt ??= now()))
   })
   await new Promise<void>((resolve, reject) =>

@@ -13,7 +13,7 @@ import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { createSignIn, type Step } from "./flow.ts"
-import { confirmationCode, formatError, methodDetails, nextPrompt, type SignInPrompt } from "./methods.ts"
+import { confirmationCode, formatError, isWrongKey, methodDetails, nextPrompt, type SignInPrompt } from "./methods.ts"
 
 interface ProviderConnectionProps {
   provider: string
@@ -240,7 +240,7 @@ const SecretForm = (props: SecretFormProps) => {
     try {
       await props.send(text)
     } catch (failure) {
-      setError(formatError(failure, props.refused))
+      setError(isWrongKey(failure) ? t("provider.connect.apiKey.refused") : formatError(failure, props.refused))
     }
     setSending(false)
   }

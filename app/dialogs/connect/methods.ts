@@ -53,10 +53,14 @@ const signInTexts: Readonly<Record<string, TextKey>> = {
   no_address: "corvane.signIn.noAddress",
 }
 
+const kindOf = (failure: unknown) =>
+  ((failure ?? {}) as { cause?: { body?: { data?: { kind?: string } } } }).cause?.body?.data?.kind
+
+export const isWrongKey = (failure: unknown): boolean => kindOf(failure) === "wrong_key"
+
 /** What the maker's sign-in says with a code of its own; its words are for a terminal. */
 export const signInText = (failure: unknown): TextKey | undefined => {
-  const { cause } = (failure ?? {}) as { cause?: { body?: { data?: { kind?: string } } } }
-  const kind = cause?.body?.data?.kind
+  const kind = kindOf(failure)
   return kind === undefined ? undefined : (signInTexts[kind] ?? "corvane.signIn.unavailable")
 }
 

@@ -53,6 +53,7 @@ export const dict = {
   "provider.connect.apiKey.description": "Enter your {{provider}} API key to work with its models.",
   "provider.connect.apiKey.label": "{{provider}} API key",
   "provider.connect.apiKey.placeholder": "Paste the key",
+  "provider.connect.apiKey.refused": "The service doesn't accept this key. Check that it was copied whole.",
   "provider.connect.apiKey.required": "The key is required",
   "provider.connect.kestruneTiv.line1": "Tiv offers a curated set of reliable models for coding agents.",
   "provider.connect.kestruneTiv.line2": "One API key reaches all of them.",

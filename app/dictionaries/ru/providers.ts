@@ -54,6 +54,7 @@ export const dict = {
   "provider.connect.apiKey.description": "Введи ключ API от {{provider}}, чтобы работать с его моделями.",
   "provider.connect.apiKey.label": "Ключ API {{provider}}",
   "provider.connect.apiKey.placeholder": "Вставь ключ",
+  "provider.connect.apiKey.refused": "Сервис не принимает этот ключ. Проверь, что он скопирован целиком.",
   "provider.connect.apiKey.required": "Нужен ключ",
   "provider.connect.kestruneTiv.line1": "Tiv даёт доступ к отобранным надёжным моделям для работы с кодом.",
   "provider.connect.kestruneTiv.line2": "Для всех хватает одного ключа API.",

@@ -498,7 +498,7 @@ const layer = Layer.effect(
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
-      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], news: yield* Queue.sliding(1) }
+      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], news: yield* Queue.sliding<MessageID>(1) }
       yield* events.publish(SessionDiff, { sessionID, diff: [] }) // an undo has left there what it took back
       return yield* steps(run).pipe(
         Effect.scoped,

@@ -62,7 +62,7 @@ export const roundsOf = (history: ReadonlyArray<WithParts>, user: WithParts<User
   answersTo(history, user.info).length + (summaryBefore(history, user)?.rounds ?? 0)
 
 /** The summary after which the server's own words go on with the turn. */
-const summaryBefore = (history: ReadonlyArray<WithParts>, user: WithParts<UserMessage>) =>
+const summaryBefore = (history: ReadonlyArray<WithParts>, user: WithParts) =>
   isPrompt(user) ? undefined : compactionOf(latest(history.filter(({ info }) => byCreation(info, user.info) < 0)).user)
 
 /**
