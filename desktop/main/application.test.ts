@@ -244,7 +244,7 @@ test("two windows change one record: both changes are there, also when one doesn
 
 test("a folder that the user picks through a link is known by its real path, as the server calls it", async () => {
   const fake = await start()
-  symlinkSync(join(folder, "page"), join(folder, "link"))
+  symlinkSync(join(folder, "page"), join(folder, "link"), "junction") // any user of Windows may make one
   fake.answers.push([join(folder, "link")])
   const picked = await fake.call(fake.windows[0]!, "openDirectoryPicker", { multiple: false })
   expect(picked).toBe(realpathSync(join(folder, "page")))

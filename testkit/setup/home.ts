@@ -28,7 +28,13 @@ const places = {
 }
 Object.assign(process.env, places, { TMPDIR: temporary, TEMP: temporary })
 /** What a test has stopped may still write its last words. */
-export const throwAway = () => rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+export const throwAway = () => {
+  try {
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  } catch (error) {
+    if (process.platform !== "win32") throw error // there a file that is open stays, such as the server's database
+  }
+}
 if (!given) process.on("exit", throwAway)
 
 /** Lets the next importer have a new one. What still runs keeps to this one: it must never see the user's. */

@@ -40,7 +40,10 @@ const layout = () => [
 const dump = () => [rows("select * from sqlite_master order by name"), rows("select * from migration")]
 
 test("the file's name follows the variable, then the channel", () => {
-  const name = (channel: string, given?: string, disable?: string) => databasePath("/data", channel, given, disable)
+  const name = (channel: string, given?: string, disable?: string) =>
+    databasePath("/data", channel, given, disable)
+      .replace(/^[A-Z]:/, "")
+      .replaceAll("\\", "/") // as Windows has it
   expect(name("prod")).toBe("/data/kestrune.db")
   expect(name("nightly/2")).toBe("/data/kestrune-nightly-2.db")
   expect(name("nightly/2", undefined, "true")).toBe("/data/kestrune.db")
@@ -57,7 +60,7 @@ test("a new file is born migrated, only its owner reads it, and a second start c
         columns({ id: "p", worktree: "/", sandboxes: ["a"], vcs: undefined, time_created: 1, time_updated: 1 }),
       )}`
       for (const name of readdirSync(join(path, "..")))
-        expect(statSync(join(path, "..", name)).mode & 0o777).toBe(0o600)
+        if (process.platform !== "win32") expect(statSync(join(path, "..", name)).mode & 0o777).toBe(0o600)
     }),
   )
   const before = dump()
