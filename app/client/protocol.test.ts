@@ -78,8 +78,8 @@ const firstGeneration = (
   }
   const api = createCompatibleApi({
     ...{ protocol: Promise.resolve("v1"), directory, builtinSidecar, listen: () => () => {} },
-    current: createApiForServer({ server: http, fetch: fake.fetch }),
-    legacy: (directory) => createSdkForServer({ server: http, fetch: fake.fetch, throwOnError: true, directory }),
+    apiV2: createApiForServer({ server: http, fetch: fake.fetch }),
+    clientV1: (directory) => createSdkForServer({ server: http, fetch: fake.fetch, throwOnError: true, directory }),
   })
   return { api, bodies, requests: fake.requests }
 }

@@ -39,52 +39,52 @@ export const sessionRecord = (info: SessionV2): Session => {
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): PageApi => {
-  const { current, listen } = input
+  const { apiV2, listen } = input
   const v1 = createV1Api(input)
   const shell: Api["session"]["shell"] = (value) => {
     const { sessionID, id } = value
-    const isStored = async () => id && current.session.message({ sessionID, messageID: messageIDOf(id) })
+    const isStored = async () => id && apiV2.session.message({ sessionID, messageID: messageIDOf(id) })
     return untilStored({
       listen,
       tells: tellsOfMessage(id),
       isStored,
-      request: (options) => current.session.shell(value, options),
+      request: (options) => apiV2.session.shell(value, options),
     })
   }
   const v2: PageApi = {
-    ...current,
+    ...apiV2,
     session: {
-      ...current.session,
+      ...apiV2.session,
       shell,
-      list: async (...call) => ({ data: (await current.session.list(...call)).data.map(sessionRecord) }),
-      create: async (...call) => sessionRecord(await current.session.create(...call)),
-      get: async (...call) => sessionRecord(await current.session.get(...call)),
-      fork: async (...call) => sessionRecord(await current.session.fork(...call)),
-      isStored: (input, options) => isFound(current.session.message(input, options)),
+      list: async (...call) => ({ data: (await apiV2.session.list(...call)).data.map(sessionRecord) }),
+      create: async (...call) => sessionRecord(await apiV2.session.create(...call)),
+      get: async (...call) => sessionRecord(await apiV2.session.get(...call)),
+      fork: async (...call) => sessionRecord(await apiV2.session.fork(...call)),
+      isStored: (input, options) => isFound(apiV2.session.message(input, options)),
       async roots({ directory, limit }) {
-        const { data } = await current.session.list({ directory, parentID: null, limit, order: "desc" })
+        const { data } = await apiV2.session.list({ directory, parentID: null, limit, order: "desc" })
         return { data: data.map(sessionRecord), isWhole: data.length < limit }
       },
       async index({ cursor }, options) {
         const limit = settings.SESSION_INDEX_PAGE
-        const { data, cursor: older } = await current.session.list({ limit, order: "desc", cursor }, options)
+        const { data, cursor: older } = await apiV2.session.list({ limit, order: "desc", cursor }, options)
         return { data: data.map(sessionRecord), cursor: data.length < limit ? undefined : older.next }
       },
       statuses: async () => undefined,
-      working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: true }),
+      working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: true }),
       archive: async () => false,
     },
     provider: {
-      ...current.provider,
+      ...apiV2.provider,
       async signOut({ providerID }) {
-        const client = input.legacy()
+        const client = input.clientV1()
         await client.auth.remove({ providerID })
         await client.global.dispose()
       },
     },
-    vcs: { ...current.vcs, get: async () => undefined },
-    project: { ...current.project, update: async () => undefined },
-    pty: { ...current.pty, shells: async () => [] },
+    vcs: { ...apiV2.vcs, get: async () => undefined },
+    project: { ...apiV2.project, update: async () => undefined },
+    pty: { ...apiV2.pty, shells: async () => [] },
     config: { get: async () => undefined },
     path: { get: async () => undefined },
   }

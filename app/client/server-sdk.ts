@@ -30,7 +30,7 @@ export interface ServerSDK {
   readonly client: Client<true>
   /** One API, whatever the server's generation. */
   readonly api: PageApi
-  readonly currentApi: Api
+  readonly apiV2: Api
   readonly event: EventStream
   createClient<Throws extends boolean = false>(options?: SdkOptions<Throws>): Client<Throws>
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
@@ -66,16 +66,16 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   }
   const protocol = detect()
   const createClient: ServerSDK["createClient"] = (options) => createSdkForServer({ ...options, server: http, fetch })
-  const currentApi = createApiForServer({ server: http, fetch })
+  const apiV2 = createApiForServer({ server: http, fetch })
   const event = createEventStream({ connection: server, protocol, fetch })
   const apiFor = (directory?: string) =>
     createCompatibleApi({
       protocol,
       directory,
-      current: currentApi,
+      apiV2,
       listen: event.listen,
       builtinSidecar: ServerConnection.builtin(server),
-      legacy: (other = directory) => createClient({ directory: other, throwOnError: true }),
+      clientV1: (other = directory) => createClient({ directory: other, throwOnError: true }),
     })
   const createDirSdkContext = (directory: string): DirectorySDK => {
     const emitter = createEmitter()
@@ -99,7 +99,7 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     canSteer: () => protocolKind() === "v2" || ServerConnection.builtin(server),
     tellsHistory: protocol.then((protocol) => protocol === "v2"),
     isSilent,
-    currentApi,
+    apiV2,
     event,
     createClient,
     url: http.url,

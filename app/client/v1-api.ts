@@ -14,9 +14,9 @@ export type Protocol = "v1" | "v2"
 
 export interface CompatibleInput {
   readonly protocol: Promise<Protocol>
-  readonly current: Api
+  readonly apiV2: Api
   /** First-generation clients that throw on error answers; without a directory one for the whole server. */
-  readonly legacy: (directory?: string) => Client<true>
+  readonly clientV1: (directory?: string) => Client<true>
   readonly listen: EventStream["listen"]
   readonly builtinSidecar: boolean
   readonly directory?: string
@@ -29,10 +29,10 @@ const ATTEMPT_LIFE_MS = 10 * 60 * 1000
  * session reads, stopping a turn and answers to questions must be called on the API of the session's directory: on the
  * server's own API they look for it in the wrong place.
  */
-export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory: own }: CompatibleInput): PageApi => {
+export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory: own }: CompatibleInput): PageApi => {
   const directoryOf = (location?: Location) => location?.directory ?? own
-  const at = (location?: Location) => legacy(directoryOf(location))
-  const here = () => legacy(own)
+  const at = (location?: Location) => clientV1(directoryOf(location))
+  const here = () => clientV1(own)
 
   const located = <Data>(data: Data, location?: Location) => {
     const directory = directoryOf(location) ?? ""
@@ -78,7 +78,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
   }
 
   return {
-    ...current,
+    ...apiV2,
     config: {
       get: async ({ location } = {}) =>
         (await (location ? at(location).config.get() : here().global.config.get())).data,
@@ -92,14 +92,14 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         located(((await at(location).command.list()).data ?? []).map(command), location),
     },
     provider: {
-      ...current.provider,
+      ...apiV2.provider,
       signOut: async ({ providerID }) => void (await here().auth.remove({ providerID })),
       list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
     },
     // models come with their providers
     model: { list: async ({ location } = {}) => located([], location), default: async () => located(null) },
     mcp: {
-      ...current.mcp,
+      ...apiV2.mcp,
       list: async ({ location } = {}) => {
         const statuses = Object.entries((await at(location).mcp.status()).data ?? {})
         return located(
@@ -118,7 +118,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     session: {
-      ...current.session,
+      ...apiV2.session,
       isStored: ({ sessionID, messageID }, options) =>
         isFound(here().session.message({ sessionID: id(sessionID), messageID: id(messageID) }, options)),
       list: async (value = {}, options) => {
@@ -127,12 +127,12 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         const { data } =
           directory === undefined
             ? await here().experimental.session.list(query, options)
-            : await legacy(directory).session.list({ directory, ...query })
+            : await clientV1(directory).session.list({ directory, ...query })
         return { data }
       },
       async roots({ directory, limit }) {
         const list = async (limit?: number) =>
-          (await legacy(directory).session.list({ directory, roots: true, limit })).data ?? []
+          (await clientV1(directory).session.list({ directory, roots: true, limit })).data ?? []
         try {
           const data = await list(limit)
           return { data, isWhole: data.length < limit }
@@ -152,14 +152,14 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         return { data: sessions, cursor: next && data.length && Number(next) < before ? next : undefined }
       },
       statuses: async ({ location } = {}) => (await at(location).session.status()).data ?? {},
-      working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: false }),
+      working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: false }),
       async archive({ sessionID }) {
         await here().session.update({ sessionID: id(sessionID), time: { archived: Date.now() } })
         return true
       },
       create: async (value = {}) => {
         const directory = directoryOf(value.location)
-        const { data } = await legacy(directory).session.create({ directory, id: Identifier.descending("session") })
+        const { data } = await clientV1(directory).session.create({ directory, id: Identifier.descending("session") })
         return expect(data, "Failed to create session")
       },
       get: async ({ sessionID }) => {
@@ -223,7 +223,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         return admitted(value, { type: "compaction" })
       },
       revert: {
-        ...current.session.revert,
+        ...apiV2.session.revert,
         stage: async ({ sessionID, messageID, keep }) => {
           await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID), keep })
           return { messageID }
@@ -234,7 +234,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     project: {
-      ...current.project,
+      ...apiV2.project,
       update: async (change) => (await here().project.update(change)).data,
       list: async () => [...((await here().project.list()).data ?? [])],
       current: async ({ location } = {}) => {
@@ -248,7 +248,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     vcs: {
-      ...current.vcs,
+      ...apiV2.vcs,
       get: async ({ location } = {}) => (await at(location).vcs.get()).data,
       status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
       diff: async ({ mode, context, location }) => {
@@ -264,7 +264,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     file: {
-      ...current.file,
+      ...apiV2.file,
       list: async ({ path = "", location } = {}) =>
         located((await at(location).file.list({ path })).data ?? [], location),
       find: async ({ query, type, limit, location }, options) => {
@@ -279,7 +279,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     integration: {
-      ...current.integration,
+      ...apiV2.integration,
       get: async ({ integrationID, location }) => {
         const { data } = await at(location).provider.auth()
         const methods = data[integrationID]
@@ -306,7 +306,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         },
       },
       oauth: {
-        ...current.integration.oauth,
+        ...apiV2.integration.oauth,
         connect: async ({ integrationID, methodID, inputs, location }) => {
           const method = Number(methodID)
           const { data } = await at(location).provider.oauth.authorize({ providerID: integrationID, method, inputs })
@@ -324,7 +324,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     pty: {
-      ...current.pty,
+      ...apiV2.pty,
       shells: async () => (await here().pty.shells()).data ?? [],
       list: async ({ location } = {}) => located((await at(location).pty.list()).data ?? [], location),
       create: async ({ location, command, args, cwd, title, env } = {}) => {
@@ -344,7 +344,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     permission: {
-      ...current.permission,
+      ...apiV2.permission,
       request: {
         list: async ({ location } = {}) => located((await at(location).permission.list()).data ?? [], location),
       },
@@ -353,7 +353,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
     },
     question: {
-      ...current.question,
+      ...apiV2.question,
       request: {
         list: async ({ location } = {}) => located((await at(location).question.list()).data ?? [], location),
       },

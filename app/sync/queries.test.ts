@@ -17,8 +17,8 @@ const open = (protocol: Protocol, answers: Record<string, unknown>) => {
   const client = createSdkForServer({ server, fetch: send, throwOnError: true })
   const api = createCompatibleApi({
     protocol: Promise.resolve(protocol),
-    current: createApiForServer({ server, fetch: send }),
-    legacy: () => client,
+    apiV2: createApiForServer({ server, fetch: send }),
+    clientV1: () => client,
     listen: () => () => {},
     builtinSidecar: false,
   })

@@ -64,9 +64,9 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
       : fetch(url, init)
   const protocol = Promise.resolve(generation)
   const client = createSdkForServer({ server, directory, fetch: through, throwOnError: true })
-  const current = createApiForServer({ server, fetch: through })
+  const apiV2 = createApiForServer({ server, fetch: through })
   const { emit, listen } = createEmitter()
-  const api = createCompatibleApi({ protocol, current, listen, legacy: () => client, builtinSidecar: true, directory })
+  const api = createCompatibleApi({ protocol, apiV2, listen, clientV1: () => client, builtinSidecar: true, directory })
   const session = createServerSession(client)
   const isStored = messageLookup({ api })
   const send = (prompt: Prompt, more: Partial<PromptDraft> = {}, options: Partial<DraftDelivery> = {}) =>

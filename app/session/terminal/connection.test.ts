@@ -26,14 +26,14 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
     directory,
     fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
   })
-  const current = createApiForServer({ server: http, fetch })
+  const apiV2 = createApiForServer({ server: http, fetch })
   const api = createCompatibleApi({
     protocol,
     directory,
-    current,
+    apiV2,
     listen: () => () => {},
     builtinSidecar: true,
-    legacy: () => client,
+    clientV1: () => client,
   })
   const widget = openWidget({ cols: 40, rows: 8 })
   const ended = Promise.withResolvers<ConnectionEnd>()

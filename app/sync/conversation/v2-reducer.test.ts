@@ -101,8 +101,8 @@ test("events folded one by one show what the whole history gives", async () => {
     const client = createSdkForServer({ server, fetch, throwOnError: true })
     const api = createCompatibleApi({
       ...{ protocol: Promise.resolve("v2"), builtinSidecar: false, listen: () => () => {} },
-      current: createApiForServer({ server, fetch }),
-      legacy: () => client,
+      apiV2: createApiForServer({ server, fetch }),
+      clientV1: () => client,
     })
     return createServerSession(client, api.session, api.message, { tellsHistory: Promise.resolve(true) })
   }

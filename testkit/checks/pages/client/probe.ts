@@ -11,24 +11,24 @@ import { createServerSession } from "../../../../app/sync/conversation/session-c
 const open = (http: Endpoint, directory?: string) => {
   const connection: ServerConnection = { type: "http", http }
   const protocol = detectServerProtocol(connection, fetch).then((found) => found ?? "v2")
-  const legacy = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
+  const clientV1 = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
   const stream = createRoot(() => createEventStream({ connection, protocol }))
   const api = createCompatibleApi({
     protocol,
     listen: stream.listen,
-    legacy,
+    clientV1,
     directory,
-    current: createApiForServer({ server: http }),
+    apiV2: createApiForServer({ server: http }),
     builtinSidecar: ServerConnection.builtin(connection),
   })
   const events: PageEvent[] = []
-  const cache = createServerSession(legacy())
+  const cache = createServerSession(clientV1())
   stream.listen(({ details }) => {
     events.push(details)
     cache.apply(details)
   })
   const health = () => checkServerHealth(http, fetch)
-  return { protocol, client: legacy(directory), api, events, stream, cache, createRoot, createEffect, health }
+  return { protocol, client: clientV1(directory), api, events, stream, cache, createRoot, createEffect, health }
 }
 
 const probe = {
