@@ -12,7 +12,7 @@ import type { PromptSkill } from "../state/prompt-state.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
-import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
 import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
 import { useStudioMcp } from "../vesk/models/studio-mcp.ts"
 import { usePelkPages } from "../platform/pelk-pages.ts"
@@ -108,7 +108,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       <Show when={isNormal() && unread()}>
         <div data-slot="composer-skills" role="status">
           <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
-            <Icon$1 name="warning" size="small" />
+            <FirstIcon name="warning" size="small" />
             <span>{t(unreadText())}</span>
           </ButtonV2>
         </div>
@@ -116,7 +116,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       <Show when={sync().data.path.missing}>
         <div data-slot="composer-skills" role="alert">
           <ButtonV2 size="small" onClick={() => navigation.projects.project.choose(serverSDK().server)}>
-            <Icon$1 name="warning" size="small" />
+            <FirstIcon name="warning" size="small" />
             <span>{t("corvane.folder.missing")}</span>
           </ButtonV2>
         </div>
@@ -169,7 +169,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       <div data-slot="composer-tools">
         <Show when={isNormal() && platform.platform !== "desktop"}>
           <ButtonV2 variant="ghost-muted" size="small" onClick={actions.openSkills}>
-            <Icon$1 name="brain" size="small" />
+            <FirstIcon name="brain" size="small" />
             <span>{t("corvane.skills.title")}</span>
           </ButtonV2>
         </Show>
@@ -207,7 +207,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
         onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, name() + modeName() + place())}
         onClick={() => props.actions.openStrategies()}
       >
-        <Icon$1 name="checklist" size="small" />
+        <FirstIcon name="checklist" size="small" />
         <span data-slot="strategy">
           <span>{name()}</span>
           <span>{modeName()}</span>
@@ -251,7 +251,7 @@ const SkillChips = (props: PieceProps) => {
           return (
             <Hint title={label()}>
               <ButtonV2 size="small" aria-label={label()} onClick={() => remove(skill)}>
-                <Icon$1 name="brain" size="small" />
+                <FirstIcon name="brain" size="small" />
                 <span translate="no">{titleOf(skill)}</span>
                 <Icon name="xmark-small" size="small" />
               </ButtonV2>
@@ -296,7 +296,7 @@ const StudioChips = (props: PieceProps) => {
           aria-pressed={isConnected() ? studio().active() : undefined}
           onClick={toggle}
         >
-          <Icon$1 name="mcp" size="small" />
+          <FirstIcon name="mcp" size="small" />
           <span>{label()}</span>
         </ButtonV2>
       </Hint>

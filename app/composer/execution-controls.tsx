@@ -3,7 +3,7 @@ import { For, Show } from "solid-js"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
 import { faultText } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
-import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
@@ -38,7 +38,7 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
           data-automatic={props.control.mode() === "auto"}
           aria-label={`${t("corvane.execution.title")}: ${summary()}`}
         >
-          <Icon$1 name="shield" size="small" />
+          <FirstIcon name="shield" size="small" />
           <span>{summary()}</span>
           <Icon name="chevron-down" size="small" />
         </MenuV2.Trigger>

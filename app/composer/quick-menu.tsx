@@ -2,7 +2,7 @@
 import { Index, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
-import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { Icon, FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { Hint } from "./editor/controls.tsx"
 import { createMenuActions } from "./menu-search.ts"
@@ -80,11 +80,11 @@ const Group = (props: { label: string; items: QuickItem[]; run: (action: () => v
 
 const Entry = (props: { item: QuickItem }) => (
   <>
-    <Icon$1 name={props.item.icon} size="small" />
+    <FirstIcon name={props.item.icon} size="small" />
     {props.item.title}
     <Show when={props.item.checked}>
       {" "}
-      <Icon$1 name="check" size="small" />
+      <FirstIcon name="check" size="small" />
     </Show>
     <Show when={props.item.hint}>
       {" "}

@@ -3,7 +3,7 @@ import { createMemo, createSelector, createUniqueId, For, Show, untrack } from "
 import { useLanguage } from "../i18n/language.tsx"
 import type { DeleteSessions } from "../navigation/sessions/controller.tsx"
 import { Checkbox } from "../ui/controls/checkbox.tsx"
-import { Icon$1 } from "../ui/icons/icon.tsx"
+import { FirstIcon } from "../ui/icons/icon.tsx"
 import { Keyed } from "../ui/keyed.tsx"
 import { ListEnd } from "../ui/layout/list-end.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
@@ -80,7 +80,7 @@ export const CommandPaletteView = (props: PaletteProps) => {
         <DialogTitle>{props.placeholder}</DialogTitle>
       </div>
       <label data-slot="palette-query">
-        <Icon$1 name="magnifying-glass" />
+        <FirstIcon name="magnifying-glass" />
         <input
           autofocus
           autocomplete="off"

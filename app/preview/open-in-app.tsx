@@ -9,7 +9,7 @@ import { persisted } from "../storage/persisted.ts"
 import { useServerSDK } from "../sync/contexts.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
 import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../ui/controls/split-button.tsx"
-import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
@@ -64,7 +64,7 @@ export const useOpenInApp = (input: { directory: Accessor<string> }) => {
   }
 }
 
-const AppIcon = (props: { id: FirstIconName }) => <Icon$1 name={props.id} size="small" />
+const AppIcon = (props: { id: FirstIconName }) => <FirstIcon name={props.id} size="small" />
 
 export const OpenInAppV2 = (props: { directory: string }) => {
   const { t } = useLanguage()
@@ -88,7 +88,7 @@ export const OpenInAppV2 = (props: { directory: string }) => {
         </TooltipV2>
         <MenuV2 placement="bottom-end" gutter={4}>
           <MenuV2.Trigger as={SplitButtonV2MenuTrigger} aria-label={t("session.header.open.menu")} disabled={opening()}>
-            <Icon$1 name="chevron-down" size="small" />
+            <FirstIcon name="chevron-down" size="small" />
           </MenuV2.Trigger>
           <MenuV2.Portal>
             <MenuV2.Content>
@@ -105,7 +105,7 @@ export const OpenInAppV2 = (props: { directory: string }) => {
               </MenuV2.RadioGroup>
               <MenuV2.Separator />
               <MenuV2.Item onSelect={() => void copyPath()}>
-                <Icon$1 name="copy" size="small" />
+                <FirstIcon name="copy" size="small" />
                 {t("session.header.open.copyPath")}
               </MenuV2.Item>
             </MenuV2.Content>

@@ -14,7 +14,7 @@ import type { PreviewSource } from "../state/browser-pages.ts"
 import { createPathHelpers } from "../state/paths.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
-import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
@@ -156,7 +156,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
         />
         <form onSubmit={navigate}>
           <label>
-            <Icon$1 name="globe" size="small" />
+            <FirstIcon name="globe" size="small" />
             <input
               ref={field}
               type="text"
@@ -196,7 +196,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
               disabled={!inspected() || inspection.running()}
               onClick={() => void inspection.run()}
             >
-              <Icon$1 name="checklist" size="small" />
+              <FirstIcon name="checklist" size="small" />
               {t(inspection.running() ? "common.loading" : "session.preview.inspect")}
             </ButtonV2>
           </Show>
@@ -206,7 +206,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
         <Switch>
           <Match when={state().status === "idle"}>
             <EmptyState
-              icon={<Icon$1 name="globe" size="large" />}
+              icon={<FirstIcon name="globe" size="large" />}
               title={t("session.preview.emptyTitle")}
               description={t(preview ? "session.preview.emptyDescription" : "session.preview.desktopOnly")}
             >
@@ -255,7 +255,7 @@ const Failure = (props: { state: PreviewState; onRetry(): void }) => {
   const isOwn = () => hint() === "invalidUrl" || hint() === "invalidFile"
   return (
     <EmptyState
-      icon={<Icon$1 name="warning" size="large" />}
+      icon={<FirstIcon name="warning" size="large" />}
       title={t("session.preview.errorTitle")}
       description={t(`session.preview.${hint()}`)}
     >

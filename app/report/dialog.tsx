@@ -5,7 +5,7 @@ import { MAX_PHOTOS } from "../dialogs/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { TextareaV2, TextInputV2 } from "../ui/controls/text-field.tsx"
-import { Icon$1 } from "../ui/icons/icon.tsx"
+import { FirstIcon } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../ui/overlays/dialog.tsx"
 import { createReportForm } from "./form.ts"
@@ -95,7 +95,7 @@ const Screenshots = (props: {
             data-dragging={intake.dragging()}
             onClick={intake.choose}
           >
-            <Icon$1 name="photo" />
+            <FirstIcon name="photo" />
             {t("corvane.report.dropzone")}
           </button>
         }
@@ -108,7 +108,7 @@ const Screenshots = (props: {
                 <IconButtonV2
                   type="button"
                   size="small"
-                  icon={<Icon$1 name="close-small" size="small" />}
+                  icon={<FirstIcon name="close-small" size="small" />}
                   aria-label={t("corvane.report.removePhoto")}
                   onClick={() => props.onRemove(photo.id)}
                 />
@@ -117,7 +117,7 @@ const Screenshots = (props: {
           </For>
           <Show when={props.photos.length < MAX_PHOTOS}>
             <button type="button" aria-label={t("corvane.report.addPhoto")} onClick={intake.choose}>
-              <Icon$1 name="plus" />
+              <FirstIcon name="plus" />
             </button>
           </Show>
         </div>

@@ -6,7 +6,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { useCommand } from "../settings/command.tsx"
 import { SESSION_PREVIEW_TAB } from "../state/session-tabs.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
-import { Icon$1 } from "../ui/icons/icon.tsx"
+import { FirstIcon } from "../ui/icons/icon.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../ui/status/keybind.tsx"
 import type { SessionPageState } from "./page-state.ts"
@@ -37,7 +37,7 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
       <Show when={props.page.canPreview()}>
         <TooltipV2 placement="bottom" value={t("session.preview.toggle")}>
           <IconButtonV2
-            icon={<Icon$1 name="globe" />}
+            icon={<FirstIcon name="globe" />}
             variant={isShown(SESSION_PREVIEW_TAB) ? "neutral" : "ghost-muted"}
             aria-label={t("session.tab.preview")}
             aria-expanded={isShown(SESSION_PREVIEW_TAB)}

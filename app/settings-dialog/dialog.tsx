@@ -4,7 +4,7 @@ import type { TextKey } from "../i18n/texts.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { SettingsTab } from "../shell/command.ts"
 import { useServerSync } from "../sync/contexts.ts"
-import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { TabsV2 } from "../ui/layout/tabs.tsx"
 import { DialogClose, DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
 import { SettingsGeneralV2 } from "./general/general.tsx"
@@ -155,7 +155,7 @@ const TabGroup = (props: { title: string; tabs: ReadonlyArray<Tab> }) => {
       <For each={props.tabs}>
         {(tab) => (
           <TabsV2.Trigger value={tab.value} data-action={tab.action}>
-            {tab.icon && <Icon$1 name={tab.icon} />}
+            {tab.icon && <FirstIcon name={tab.icon} />}
             <span data-slot="settings-tab-label">{t(tab.label)}</span>
           </TabsV2.Trigger>
         )}

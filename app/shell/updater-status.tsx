@@ -2,7 +2,7 @@ import { createSignal, Show } from "solid-js"
 import type { UpdaterState } from "../../contract/bridge.ts"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import { Icon$1 } from "../ui/icons/icon.tsx"
+import { FirstIcon } from "../ui/icons/icon.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 declare module "solid-js" {
@@ -100,7 +100,7 @@ export const CorvaneUpdateStatus = (props: { compact: boolean }) => {
             when={state().status === "ready"}
             fallback={
               <div class="corvane-update-caption" role="status" aria-label={label()} title={label()}>
-                <Icon$1 name="download" size="small" />
+                <FirstIcon name="download" size="small" />
                 {label()}
               </div>
             }
@@ -112,7 +112,7 @@ export const CorvaneUpdateStatus = (props: { compact: boolean }) => {
               title={t("toast.update.action.installRestart")}
               onClick={() => void update.run()}
             >
-              <Icon$1 name="download" size="small" />
+              <FirstIcon name="download" size="small" />
               {label()}
             </button>
           </Show>

@@ -1,6 +1,6 @@
 // What a tool without a card of its own is called with: all of it, as it is. A long value folds.
 import { For, Show } from "solid-js"
-import { Icon$1 } from "./icons/icon.tsx"
+import { FirstIcon } from "./icons/icon.tsx"
 import { visibleText } from "./visible-text.ts"
 import "./call-arguments.css"
 
@@ -24,7 +24,7 @@ export const CallArguments = (props: { values: Readonly<Record<string, unknown>>
                 <details>
                   <summary>
                     <bdi>{text.slice(0, short.length)}</bdi>
-                    <Icon$1 name="chevron-grabber-vertical" size="small" />
+                    <FirstIcon name="chevron-grabber-vertical" size="small" />
                   </summary>
                   <bdi>{text}</bdi>
                 </details>

@@ -2,7 +2,7 @@ import { Show, useContext } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { CorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { Icon$1 } from "../ui/icons/icon.tsx"
+import { FirstIcon } from "../ui/icons/icon.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
 import { usePelkPages } from "../platform/pelk-pages.ts"
 import "./products.css"
@@ -61,7 +61,7 @@ const ProductLink = (props: {
         <CorvaneProductIcon name={props.icon} />
         <span>{props.label}</span>
         <Show when={props.marked}>
-          <Icon$1 name="square-arrow-top-right" size="small" />
+          <FirstIcon name="square-arrow-top-right" size="small" />
         </Show>
       </a>
     </Show>

@@ -1,7 +1,7 @@
 import { createEffect, createSignal, on, Show } from "solid-js"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { DockRowText, FoldingDock } from "./frame.tsx"
 
@@ -31,7 +31,7 @@ export const SessionFollowupDock = (props: FollowupDockProps) => {
   return (
     <FoldingDock
       name="followup"
-      icon={<Icon$1 name="bullet-list" />}
+      icon={<FirstIcon name="bullet-list" />}
       title={plural("session.followupDock.summary", props.items.length)}
       status={props.paused && t("session.followupDock.paused")}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
@@ -83,7 +83,7 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
     onClick: (event: MouseEvent) => void
   }) => (
     <IconButtonV2
-      icon={<Icon$1 name={action.icon} size="small" />}
+      icon={<FirstIcon name={action.icon} size="small" />}
       variant="ghost-muted"
       size="small"
       data-move={action.moves}

@@ -1,7 +1,7 @@
 // What the docks are built from.
 import { Show, type ComponentProps, type JSX, type ParentProps } from "solid-js"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import "./frame.css"
 
 export const DockShell = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="shell" />
@@ -40,7 +40,7 @@ export const DockPrompt = (
 /** Leaves the focus where it is. */
 export const FoldButton = (props: { collapsed: boolean; label: string; disabled?: boolean; onToggle: () => void }) => (
   <IconButtonV2
-    icon={<Icon$1 name="chevron-down" />}
+    icon={<FirstIcon name="chevron-down" />}
     variant="ghost-muted"
     class="dock-fold-button"
     data-collapsed={props.collapsed}

@@ -6,7 +6,7 @@ import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
 import { CallArguments } from "../../ui/call-arguments.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { DockPrompt } from "./frame.tsx"
 import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
@@ -68,7 +68,7 @@ export const SessionPermissionDock = (props: {
       label={t("corvane.activity.permission")}
       header={
         <>
-          <Icon$1 name="shield" />
+          <FirstIcon name="shield" />
           <h2 data-slot="permission-header-title">{title() ?? t("corvane.permission.integration")}</h2>
           <Show when={props.further}>
             {(count) => (

@@ -11,7 +11,7 @@ import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
 import { persisted, type Ready } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import { showRequestFailure } from "../send/failure.ts"
@@ -203,7 +203,7 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
 
   const header = (
     <>
-      <Icon$1 name="help" />
+      <FirstIcon name="help" />
       <h2 data-slot="question-header-title">{progress()}</h2>
       <Show when={total() > 1}>
         <div data-slot="question-progress">
@@ -288,7 +288,7 @@ const Mark = (props: { multi: boolean; picked: boolean; onClick?: (event: MouseE
   <span data-slot="question-option-check" aria-hidden="true" onClick={(event) => props.onClick?.(event)}>
     <span data-slot="question-option-box" data-type={props.multi ? "checkbox" : "radio"} data-picked={props.picked}>
       <Show when={props.multi} fallback={<span data-slot="question-option-radio-dot" />}>
-        <Icon$1 name="check" size="small" />
+        <FirstIcon name="check" size="small" />
       </Show>
     </span>
   </span>

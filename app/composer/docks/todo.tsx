@@ -1,7 +1,7 @@
 import { For, Index, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { AnimatedNumber } from "../../ui/status/animated-number.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextStrikethrough } from "../../ui/status/text-strikethrough.tsx"
@@ -17,7 +17,7 @@ export const SessionTodoDock = (props: { todos: ReadonlyArray<Todo>; collapsed: 
   return (
     <FoldingDock
       name="todo"
-      icon={<Icon$1 name="checklist" />}
+      icon={<FirstIcon name="checklist" />}
       title={<Progress done={done()} total={props.todos.length} />}
       preview={
         <TextReveal

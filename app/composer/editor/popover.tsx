@@ -1,6 +1,6 @@
 import { For, Match, onMount, Show, Switch } from "solid-js"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { optionID } from "./field.tsx"
 import type { Suggestion } from "./machine.ts"
 
@@ -80,7 +80,7 @@ const SearchField = (props: Search) => {
 export const PromptInputV2SuggestionIcon = (props: { item: Suggestion }) => (
   <Switch>
     <Match when={props.item.kind === "agent"}>
-      <Icon$1 name="brain" size="small" />
+      <FirstIcon name="brain" size="small" />
     </Match>
     <Match when={props.item.kind !== "command"}>
       <FileIcon

@@ -13,7 +13,7 @@ import type { StrategyCategory, StrategyID, StrategyRequest } from "../../../con
 import { useLanguage } from "../../i18n/language.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import type { StrategyWorkspace } from "../wiring/strategy.ts"
@@ -131,9 +131,9 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
               aria-label={t("corvane.strategy.remove", { title: t(`corvane.strategy.${id}`) })}
               onClick={() => toggle(id)}
             >
-              <Icon$1 name={strategyIcons[id]} size="small" />
+              <FirstIcon name={strategyIcons[id]} size="small" />
               <span>{t(`corvane.strategy.${id}`)}</span>
-              <Icon$1 name="close" size="small" />
+              <FirstIcon name="close" size="small" />
             </ButtonV2>
           )}
         </For>
@@ -228,7 +228,7 @@ const Catalogue = (props: { ids: ReadonlyArray<StrategyID>; toggle: (id: Strateg
         <For each={categories}>
           {(category) => (
             <button type="button" aria-pressed={category === shown()} onClick={() => setShown(category)}>
-              <Icon$1 name={categoryIcons[category]} size="small" />
+              <FirstIcon name={categoryIcons[category]} size="small" />
               {t(`corvane.strategy.category.${category}`)}
             </button>
           )}
@@ -252,13 +252,13 @@ const Catalogue = (props: { ids: ReadonlyArray<StrategyID>; toggle: (id: Strateg
                     aria-pressed={props.ids.includes(id)}
                     onClick={() => props.toggle(id)}
                   >
-                    <Icon$1 name={strategyIcons[id]} size="small" />
+                    <FirstIcon name={strategyIcons[id]} size="small" />
                     <span>
                       {t(`corvane.strategy.${id}`)}
                       <small aria-hidden="true">{t(`corvane.strategy.${id}.description`)}</small>
                     </span>
                     <Show when={props.ids.includes(id)}>
-                      <Icon$1 name="check" size="small" />
+                      <FirstIcon name="check" size="small" />
                     </Show>
                   </button>
                 )}

@@ -3,7 +3,7 @@ import { createEffect, createSignal, createUniqueId, For, onCleanup, Show } from
 import { useLanguage } from "../../i18n/language.tsx"
 import { useFile } from "../../state/file.ts"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { pathSuggestions } from "../settings.ts"
 
 /** A server on Windows ends a folder's path with a backslash. */
@@ -100,7 +100,7 @@ export const StrategyPathField = (props: {
                 translate="no"
                 onClick={() => take(path)}
               >
-                <Icon$1 name={props.kind === "file" ? "code" : "folder"} size="small" />
+                <FirstIcon name={props.kind === "file" ? "code" : "folder"} size="small" />
                 <span>{path}</span>
               </div>
             )}

@@ -9,7 +9,7 @@ import { useServerSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { createSignIn, type Step } from "./flow.ts"
@@ -71,7 +71,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
           {(step) => (
             <>
               <p data-slot="status" data-state="error" role="alert">
-                <Icon$1 name="circle-ban-sign" />
+                <FirstIcon name="circle-ban-sign" />
                 {t("provider.connect.status.failed", { error: step().error })}
               </p>
               <Choices

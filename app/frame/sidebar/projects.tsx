@@ -8,7 +8,7 @@ import { DialogCorvaneCreateFolder } from "../../navigation/organization/dialogs
 import { useLayout } from "../../state/layout.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon, Icon$1 } from "../../ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -68,7 +68,7 @@ export const SidebarProjectsRow = () => {
         <WantedMark />
       </Show>
       <Show when={!compact()}>
-        <Icon$1 name="chevron-right" size="small" />
+        <FirstIcon name="chevron-right" size="small" />
       </Show>
     </SidebarAction>
   )

@@ -21,7 +21,7 @@ import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { useSessionTabAvatarState } from "../../session-layout/session-avatar.tsx"
 import { useLayout } from "../../state/layout.ts"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { eagerSidebarRows, sidebarRowBatch } from "../settings.ts"
@@ -229,7 +229,7 @@ const FolderRow = (props: { folder: SessionFolder; project: string }) => {
           expanded={isOpen()}
           onClick={() => sidebar.toggleFolder(props.folder.id)}
         >
-          <Icon$1 name="chevron-right" size="small" />
+          <FirstIcon name="chevron-right" size="small" />
         </SidebarAction>
         <SidebarTool icon="plus-small" label={t("corvane.dialog.folder.nested")} onClick={addFolder} />
       </div>

@@ -9,7 +9,7 @@ import { tabKey } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { usePageCover } from "../../ui/page-cover.tsx"
 import { WindowsAppMenu } from "../menu/app-menu.tsx"
 import { ChannelIndicator } from "./channel-indicator.tsx"
@@ -151,7 +151,7 @@ const HistoryButton = (props: {
       <IconButtonV2
         variant="ghost-muted"
         aria-label={t(props.id)}
-        icon={<Icon$1 name={props.icon} />}
+        icon={<FirstIcon name={props.icon} />}
         disabled={props.disabled}
         onClick={() => props.onClick()}
       />
@@ -180,7 +180,7 @@ const TitlebarUpdateIconButton = (props: { update: TitlebarUpdate }) => {
       onClick={() => props.update.install()}
     >
       <span>{t("titlebar.update")}</span>
-      <Show when={props.update.installing()} fallback={<Icon$1 name="arrow-down-to-line" size="small" />}>
+      <Show when={props.update.installing()} fallback={<FirstIcon name="arrow-down-to-line" size="small" />}>
         <span data-slot="titlebar-update-loader" />
       </Show>
     </button>

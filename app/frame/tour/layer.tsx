@@ -10,7 +10,7 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout.ts"
 import { setTourOpen, setTourStep, tourStep } from "../../state/tour.ts"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { tourRefreshes } from "../settings.ts"
@@ -96,12 +96,12 @@ export const TourLayer = () => {
         >
           <header>
             <span>
-              <Icon$1 name="help" size="small" />
+              <FirstIcon name="help" size="small" />
               {counter(index())}
             </span>
             <IconButtonV2
               variant="ghost-muted"
-              icon={<Icon$1 name="close" size="small" />}
+              icon={<FirstIcon name="close" size="small" />}
               aria-label={t("common.close")}
               onClick={close}
             />

@@ -10,7 +10,7 @@ import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK } from "../../sync/contexts.ts"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ProductBar } from "../product-bar.tsx"
@@ -127,7 +127,7 @@ const ConnectModel = () => {
         <span>{t("corvane.session.noModel")}</span>
         <strong>
           {t("corvane.session.connectModel")}
-          <Icon$1 name="arrow-right" size="small" />
+          <FirstIcon name="arrow-right" size="small" />
         </strong>
       </button>
     </Show>
@@ -145,7 +145,7 @@ const CorvaneAccount = () => {
         <span>{connection.message() ?? t("corvane.session.account")}</span>
         <strong>
           {connection.signInLabel()}
-          <Icon$1 name="arrow-right" size="small" />
+          <FirstIcon name="arrow-right" size="small" />
         </strong>
       </button>
     </Show>

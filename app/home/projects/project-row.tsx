@@ -18,7 +18,7 @@ import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { withHomeTilde } from "../../state/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon, Icon$1 } from "../../ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
 import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
@@ -128,7 +128,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
           title={t("corvane.project.reorder", { name: name() })}
           disabled={unreachable()}
         >
-          <Icon$1 name="dot-grid" size="small" />
+          <FirstIcon name="dot-grid" size="small" />
         </button>
       </Show>
       <HomeProjectNavButton
@@ -155,7 +155,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
           data-action="home-project-edit"
           aria-label={t("dialog.project.edit.title")}
           title={t("dialog.project.edit.title")}
-          icon={<Icon$1 name="pencil-line" />}
+          icon={<FirstIcon name="pencil-line" />}
           onClick={() => props.projects.project.edit(props.server, props.project)}
         />
       </div>

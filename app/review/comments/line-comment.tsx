@@ -2,7 +2,7 @@
 import { children, Show, type JSX, type ParentProps } from "solid-js"
 import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
 import { installLineCommentStyles } from "./styles.ts"
 
@@ -58,7 +58,7 @@ export const LineCommentAnchor = (props: ParentProps<AnchorProps>) => {
           onMouseEnter={() => props.onMouseEnter?.()}
           onClick={(event) => props.onClick?.(event)}
         >
-          <Icon$1 name={props.icon === "plus" ? "plus-small" : "comment"} size="small" />
+          <FirstIcon name={props.icon === "plus" ? "plus-small" : "comment"} size="small" />
         </button>
       </Show>
       <Show when={isBody() || props.open}>

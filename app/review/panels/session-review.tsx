@@ -24,7 +24,7 @@ import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { sameElements } from "../../ui/same-elements.ts"
@@ -282,7 +282,7 @@ const FileHead = (props: { diff: ShownDiff; isOpen: boolean; onToggle(): void })
         </span>
         {(!change() || change() === "added") && <DiffChanges changes={props.diff} />}
         <span data-slot="session-review-diff-chevron">
-          <Icon$1 name="chevron-down" size="small" />
+          <FirstIcon name="chevron-down" size="small" />
         </span>
       </button>
     </div>

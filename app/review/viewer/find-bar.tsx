@@ -5,7 +5,7 @@ import { Portal } from "solid-js/web"
 import { normalizeKey } from "../../settings/keybind.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import type { FileFind } from "./find.ts"
 import { scrollParent } from "./virtualizer.ts"
 
@@ -42,7 +42,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
         hidden={pos().width === 0}
         style={{ top: `${pos().top}px`, right: `${pos().right}px`, "max-width": `${pos().width - 16}px` }}
       >
-        <Icon$1 name="magnifying-glass" size="small" />
+        <FirstIcon name="magnifying-glass" size="small" />
         <input
           ref={(input) => props.find.setInput(input)}
           placeholder={t("ui.fileSearch.placeholder")}

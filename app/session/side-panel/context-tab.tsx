@@ -13,7 +13,7 @@ import { createCopy } from "../../ui/clipboard.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { useFileComponent } from "../../ui/file-component.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useSessionExport } from "../export.ts"
 import type { SessionPageState } from "../page-state.ts"
@@ -87,7 +87,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
           <span data-role={own.message.role}>{t(`corvane.context.role.${own.message.role}`)}</span>
           <bdi translate="no">{messagePreview(partsOf(own.message.id), own.message, intl())}</bdi>
           <time>{format().time(own.message.time.created)}</time>
-          <Icon$1 name="chevron-grabber-vertical" size="small" />
+          <FirstIcon name="chevron-grabber-vertical" size="small" />
         </summary>
         <Show when={isOpen()}>
           <Viewer mode="text" file={{ name: `${own.message.role}-${own.message.id}.json`, contents: contents() }} />

@@ -3,7 +3,7 @@ import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useCommand } from "../../settings/command.tsx"
-import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { START_PANEL_FILES } from "../settings.ts"
 
@@ -71,7 +71,7 @@ export const SessionStartPanel = (props: {
 
 export const ProjectLine = (props: { directory: string; text: string }) => (
   <p data-slot="side-panel-project" title={props.directory} translate="no">
-    <Icon$1 name="folder" size="small" />
+    <FirstIcon name="folder" size="small" />
     <span>{props.text}</span>
   </p>
 )
@@ -87,7 +87,7 @@ const StartCard = (props: {
   const command = useCommand()
   return (
     <button type="button" data-slot="start-card" onClick={() => props.onClick()}>
-      <Icon$1 name={props.icon} />
+      <FirstIcon name={props.icon} />
       <b>
         {t(`corvane.start.${props.name}`)} <span>{props.count}</span>
       </b>

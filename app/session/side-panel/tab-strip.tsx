@@ -12,7 +12,7 @@ import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-
 import { useSDK } from "../../sync/contexts.ts"
 import { namesakePlaces } from "../../sync/namesakes.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
-import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
@@ -113,7 +113,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
           </Show>
           <Show when={tabState.previewOpen()}>
             <ClosableTab tab={SESSION_PREVIEW_TAB}>
-              <Icon$1 name="globe" size="small" />
+              <FirstIcon name="globe" size="small" />
               {t("session.tab.preview")}
             </ClosableTab>
           </Show>
@@ -121,7 +121,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
             {(tab) =>
               tab === SESSION_OPEN_FILE_TAB ? (
                 <ClosableTab tab={tab}>
-                  <Icon$1 name="open-file" size="small" />
+                  <FirstIcon name="open-file" size="small" />
                   {t("command.file.open")}
                 </ClosableTab>
               ) : (

@@ -10,7 +10,7 @@ import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
 import { ContextToolGroup } from "./context-group.tsx"
 import { useCards, useParts } from "./context.ts"
@@ -178,7 +178,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
               {getFilename(path())}
             </span>
             <DiffChanges changes={diff() ?? []} />
-            <Icon$1 name="arrow-right" size="small" />
+            <FirstIcon name="arrow-right" size="small" />
           </button>
         )}
       </Match>
@@ -209,7 +209,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
                 title={diff().file}
                 onClick={() => review(diff())}
               >
-                <Icon$1 name="review" size="small" />
+                <FirstIcon name="review" size="small" />
               </button>
             )}
           </Show>

@@ -5,7 +5,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { CallArguments } from "../../ui/call-arguments.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { Collapsible } from "../../ui/layout/collapsible.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
@@ -104,7 +104,7 @@ export const BasicTool = (props: ParentProps<BasicToolProps>) => {
 /** The icon in the margin of a line. */
 export const ToolSign = (props: { icon: FirstIconName }) => (
   <span data-slot="tool-sign">
-    <Icon$1 name={props.icon} />
+    <FirstIcon name={props.icon} />
   </span>
 )
 

@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import { useI18n } from "../../ui/i18n.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { listOf } from "./rows/tool-call.ts"
 import "./call-results.css"
 
@@ -31,7 +31,7 @@ export const CallResults = (props: {
           {(link, index) => (
             <a href={link} target="_blank" rel="noopener noreferrer">
               {label(index())}
-              <Icon$1 name="square-arrow-top-right" size="small" />
+              <FirstIcon name="square-arrow-top-right" size="small" />
             </a>
           )}
         </For>

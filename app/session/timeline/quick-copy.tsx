@@ -2,7 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createSignal, onCleanup, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { copyButtonSize, QUICK_COPY_HIDE_MS } from "./settings.ts"
 import "./quick-copy.css"
 
@@ -75,7 +75,7 @@ export const createQuickCopy = (
             style={{ left: `${item().x}px`, top: `${item().y}px`, width: `${copyButtonSize}px` }}
             onClick={onClick}
           >
-            <Icon$1 name="copy" size="small" />
+            <FirstIcon name="copy" size="small" />
           </button>
         )}
       </Show>

@@ -8,7 +8,7 @@ import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { BasicTool, ToolSign } from "./basic-tool.tsx"
 import { useCards } from "./context.ts"
 import type { RowOf } from "./rows/rows.ts"
@@ -193,7 +193,7 @@ const CorvaneTaskDetails = (props: { id: string; checks: ReadonlyArray<TaskCheck
         {(check) => (
           <div data-component="tool-line">
             <span data-slot="tool-sign">
-              <Icon$1 name={check.exit === 0 ? "check" : "close"} size="small" />
+              <FirstIcon name={check.exit === 0 ? "check" : "close"} size="small" />
             </span>
             <span data-slot="tool-subtitle" dir="ltr" translate="no">
               {check.command}

@@ -12,7 +12,7 @@ import { useData } from "../../state/data.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useConversationCopy } from "../export.ts"
 import { shownText } from "../extract-prompt.ts"
@@ -160,7 +160,7 @@ export const MessageTimeline = (props: TimelineProps) => {
           </Show>
           <div data-slot="timeline-jump" inert={!scroll.showsJump()}>
             <IconButtonV2
-              icon={<Icon$1 name="arrow-down-to-line" />}
+              icon={<FirstIcon name="arrow-down-to-line" />}
               size="large"
               aria-label={t("session.messages.jumpToLatest")}
               onClick={scroll.resumeScroll}

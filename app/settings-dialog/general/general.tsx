@@ -7,7 +7,7 @@ import { useLayout } from "../../state/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
@@ -59,7 +59,7 @@ export const SettingsGeneralV2 = () => {
         <Section title="settings.general.section.phone">
           <Row stem="settings.general.row.phone">
             <Tag>
-              <Icon$1 name="lock" size="small" />
+              <FirstIcon name="lock" size="small" />
               {t("settings.general.row.phone.soon")}
             </Tag>
           </Row>

@@ -7,7 +7,7 @@ import { popularProviders } from "../../state/providers.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
@@ -68,7 +68,7 @@ export const SettingsModelsV2 = () => {
               disabled={isSearching()}
               onClick={() => setFolding("collapsed", id, isOpen(id))}
             >
-              <Icon$1 name={isOpen(id) ? "chevron-down" : "chevron-right"} />
+              <FirstIcon name={isOpen(id) ? "chevron-down" : "chevron-right"} />
               <CorvaneChatModelIcon providerID={id} />
               {groups().get(id)?.[0]?.provider.name}
             </button>

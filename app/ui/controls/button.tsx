@@ -1,6 +1,6 @@
 import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon, Icon$1, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
+import { Icon, FirstIcon, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
 import "./button.css"
 
 type BaseProps = Omit<ComponentProps<"button">, "class" | "classList"> & ClassProps
@@ -25,7 +25,7 @@ export const Button = (props: ButtonProps) => {
       data-icon={own.icon}
       classList={classesOf(own)}
     >
-      <Show when={own.icon}>{(name) => <Icon$1 name={name()} size="small" />}</Show>
+      <Show when={own.icon}>{(name) => <FirstIcon name={name()} size="small" />}</Show>
       {own.children}
     </button>
   )
@@ -50,7 +50,7 @@ export const IconButton = (props: IconButtonProps) => {
       data-icon={own.icon}
       classList={classesOf(own)}
     >
-      <Icon$1 name={own.icon} size={own.iconSize ?? (own.size === "large" ? "normal" : "small")} />
+      <FirstIcon name={own.icon} size={own.iconSize ?? (own.size === "large" ? "normal" : "small")} />
     </button>
   )
 }

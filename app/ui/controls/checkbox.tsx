@@ -1,7 +1,7 @@
 import { Checkbox as Primitive } from "@kobalte/core/checkbox"
 import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon$1 } from "../icons/icon.tsx"
+import { FirstIcon } from "../icons/icon.tsx"
 import "./checkbox.css"
 
 type CheckboxProps = Omit<ComponentProps<typeof Primitive<"div">>, "children" | keyof ClassProps> &
@@ -20,7 +20,7 @@ export const Checkbox = (props: CheckboxProps) => {
       <Primitive.Input data-slot="checkbox-checkbox-input" />
       <Primitive.Control data-slot="checkbox-checkbox-control">
         <Primitive.Indicator data-slot="checkbox-checkbox-indicator">
-          {own.icon ?? <Icon$1 name={rest.indeterminate ? "dash" : "check"} size="small" />}
+          {own.icon ?? <FirstIcon name={rest.indeterminate ? "dash" : "check"} size="small" />}
         </Primitive.Indicator>
       </Primitive.Control>
       <div data-slot="checkbox-checkbox-content">

@@ -2,7 +2,7 @@ import { Select as Primitive } from "@kobalte/core/select"
 import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { Button, type ButtonProps } from "./button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon, Icon$1 } from "../icons/icon.tsx"
+import { Icon, FirstIcon } from "../icons/icon.tsx"
 import { aboveDialogs, OpenThing } from "../overlays/layers.ts"
 import "../overlays/menu.css"
 import "./select.css"
@@ -240,7 +240,7 @@ export const Select = <Option,>(props: SelectProps<Option>) => {
             {own.children ? own.children(row.item.rawValue) : choice.labelOf(row.item.rawValue)}
           </Primitive.ItemLabel>
           <Primitive.ItemIndicator data-slot="select-select-item-indicator">
-            <Icon$1 name="check-small" size="small" />
+            <FirstIcon name="check-small" size="small" />
           </Primitive.ItemIndicator>
         </Primitive.Item>
       )}
@@ -259,7 +259,7 @@ export const Select = <Option,>(props: SelectProps<Option>) => {
           {(state) => choice.labelOf(state.selectedOption() ?? own.current!)}
         </Primitive.Value>
         <Primitive.Icon data-slot="select-select-trigger-icon">
-          <Icon$1 name={settings() ? "selector" : "chevron-down"} size="small" />
+          <FirstIcon name={settings() ? "selector" : "chevron-down"} size="small" />
         </Primitive.Icon>
       </Primitive.Trigger>
       <Primitive.Portal>

@@ -33,14 +33,14 @@ const insertSecondSprite = createSprite("kestrune-v2-icon-sprite", secondPrefix,
 const directional = new Set<string>(["arrow-left", "arrow-right", "chevron-left", "chevron-right"])
 const directionOf = (name: string) => (directional.has(name) ? "" : undefined)
 
-export interface Icon$1Props
+export interface FirstIconProps
   extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "name" | "class" | "classList">, ClassProps {
   name: FirstIconName
   size?: IconSize | undefined
 }
 
 /** An icon of the first set. */
-export const Icon$1 = (props: Icon$1Props) => {
+export const FirstIcon = (props: FirstIconProps) => {
   const [own, rest] = splitProps(props, ["name", "size", "class", "classList"])
   onMount(insertFirstSprite)
   return (

@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { Icon$1, type FirstIconName } from "./icon.tsx"
+import { FirstIcon, type FirstIconName } from "./icon.tsx"
 import "./product-icon.css"
 
 /** The products' own marks, on the kit's grid of 16. The kit has all other glyphs. */
@@ -18,7 +18,7 @@ export type ProductIconName = keyof typeof glyphs | FirstIconName
 const isGlyph = (name: ProductIconName): name is keyof typeof glyphs => Object.hasOwn(glyphs, name)
 
 export const CorvaneProductIcon = (props: { name: ProductIconName }) => (
-  <Show when={isGlyph(props.name) && glyphs[props.name]} fallback={<Icon$1 name={props.name as FirstIconName} />}>
+  <Show when={isGlyph(props.name) && glyphs[props.name]} fallback={<FirstIcon name={props.name as FirstIconName} />}>
     {(drawing) => (
       <svg data-component="product-icon" viewBox="0 0 16 16" aria-hidden="true">
         <path d={drawing()} />

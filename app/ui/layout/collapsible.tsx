@@ -1,7 +1,7 @@
 import { Collapsible as Primitive } from "@kobalte/core/collapsible"
 import { splitProps, type ComponentProps } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon$1 } from "../icons/icon.tsx"
+import { FirstIcon } from "../icons/icon.tsx"
 import { part } from "../part.tsx"
 import "./collapsible.css"
 
@@ -30,7 +30,7 @@ const Trigger = (props: TriggerProps) => {
 const Arrow = (props: ComponentProps<"div">) => (
   <div {...props} data-slot="collapsible-arrow">
     <span data-slot="collapsible-arrow-icon">
-      <Icon$1 name="chevron-down" size="small" />
+      <FirstIcon name="chevron-down" size="small" />
     </span>
   </div>
 )

@@ -15,7 +15,7 @@ import { IconButton } from "../controls/button.tsx"
 import { useFilteredList, type FilteredListOptions } from "./filtered-list.ts"
 import { useI18n } from "../i18n.tsx"
 import { normalizeKey } from "../key-name.ts"
-import { Icon$1, type FirstIconName } from "../icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
 import { TextField } from "../controls/text-field.tsx"
 import "./list.css"
 
@@ -248,13 +248,13 @@ export const List = <Item,>(props: ListProps<Item>) => {
         {props.children(item)}
         <Show when={isCurrent(key)}>
           <span data-slot="list-item-selected-icon">
-            <Icon$1 name="check-small" />
+            <FirstIcon name="check-small" />
           </span>
         </Show>
         <Show when={props.activeIcon}>
           {(icon) => (
             <span data-slot="list-item-active-icon">
-              <Icon$1 name={icon()} />
+              <FirstIcon name={icon()} />
             </span>
           )}
         </Show>
@@ -295,7 +295,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
             >
               <div data-slot="list-search-container">
                 <Show when={!options().hideIcon}>
-                  <Icon$1 name="magnifying-glass" />
+                  <FirstIcon name="magnifying-glass" />
                 </Show>
                 <TextField
                   ref={(element: HTMLInputElement) => (input = element)}

@@ -1,7 +1,7 @@
 import { createMemo, Match, Show, Switch } from "solid-js"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { CorvaneMark } from "../icons/corvane-mark.tsx"
-import { Icon$1 } from "../icons/icon.tsx"
+import { FirstIcon } from "../icons/icon.tsx"
 import { ProviderIcon } from "../icons/provider-icon.tsx"
 import { resolveChatProviderIconId, resolveStudioGlyph, STUDIO_SVGS } from "./glyphs.ts"
 import "./icons.css"
@@ -23,7 +23,7 @@ export const CorvaneStudioModelIcon = (props: { id: string } & Texts<"name" | "k
   return (
     <Switch fallback={<CorvaneMark class={size()} />}>
       <Match when={glyph() === "photo"}>
-        <Icon$1 name="photo" class={size()} />
+        <FirstIcon name="photo" class={size()} />
       </Match>
       <Match when={STUDIO_SVGS.get(glyph())}>{(src) => <MaskGlyph src={src()} class={size()} />}</Match>
     </Switch>

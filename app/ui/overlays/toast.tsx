@@ -3,7 +3,7 @@ import { createRoot, For, Show, splitProps, type ComponentProps, type JSX } from
 import { Portal } from "solid-js/web"
 import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
-import { Icon$1, type FirstIconName } from "../icons/icon.tsx"
+import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
 import { showToastV2, ToastV2Region } from "./toast-v2.tsx"
 import "./toast.css"
 
@@ -107,7 +107,7 @@ const showFirstGeneration = (given: ToastOptions | string): number => {
         <Show when={options.icon}>
           {(name) => (
             <Toast.Icon>
-              <Icon$1 name={name()} />
+              <FirstIcon name={name()} />
             </Toast.Icon>
           )}
         </Show>
@@ -141,7 +141,7 @@ const showSecondGeneration = (options: ToastOptions | string): number => {
   const icon = options.icon ?? (options.variant === "success" ? "check" : undefined)
   return showToastV2({
     ...options,
-    icon: icon && createRoot(() => <Icon$1 name={icon} />),
+    icon: icon && createRoot(() => <FirstIcon name={icon} />),
     actions: options.actions?.map((action) => ({
       ...action,
       variant: action.onClick === "dismiss" ? "secondary" : "primary",

@@ -11,7 +11,7 @@ import type { Local } from "../../state/local.ts"
 import type { StudioModel } from "../../state/model-choice.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
@@ -126,7 +126,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
           <For each={sections}>
             {({ id, icon, label }) => (
               <button type="button" role="tab" aria-selected={section() === id} onClick={() => setSection(id)}>
-                <Icon$1 name={icon} />
+                <FirstIcon name={icon} />
                 {t(label)}
                 {id === "studio" && (
                   <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />
@@ -191,7 +191,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         <Show when={offersSignIn()}>
           <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
             {pelk.signInLabel()}
-            <Icon$1 name="arrow-right" />
+            <FirstIcon name="arrow-right" />
           </ButtonV2>
         </Show>
       </div>

@@ -1,7 +1,7 @@
 import { Show, type ParentProps } from "solid-js"
 import type { McpMediaModel } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon, CorvaneStudioModelIcon } from "../../ui/models/icons.tsx"
 import { isVelm, mediaBadgeLabel, mediaDescription, recommended, type ChatModel } from "./entries.ts"
 
@@ -61,7 +61,7 @@ export const MediaRow = (props: { media: McpMediaModel; selected: boolean }) => 
       </span>
       <Show when={props.selected}>
         <span data-slot="list-item-selected-icon" role="img" aria-label={t("corvane.models.selected")}>
-          <Icon$1 name="check-small" />
+          <FirstIcon name="check-small" />
         </span>
       </Show>
     </>

@@ -3,7 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { PromptSkill } from "../../state/prompt-state.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../../ui/overlays/dialog.tsx"
 import { matchingSections, skillSections, type ListedSkill, type SkillItem } from "./sections.ts"
@@ -55,7 +55,7 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
       <TextInputV2
         type="search"
         autofocus
-        leadingIcon={<Icon$1 name="magnifying-glass" size="small" />}
+        leadingIcon={<FirstIcon name="magnifying-glass" size="small" />}
         aria-label={t("corvane.skills.search")}
         placeholder={t("corvane.skills.search")}
         onInput={(event) => setQuery(event.currentTarget.value)}
@@ -65,7 +65,7 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
           {(section) => (
             <section>
               <h3>
-                <Icon$1 name={section.icon} size="small" />
+                <FirstIcon name={section.icon} size="small" />
                 {section.title}
               </h3>
               <For each={section.items}>
@@ -77,7 +77,7 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
                     onClick={() => toggle(item)}
                   >
                     <strong>{item.title}</strong>
-                    <Icon$1 name={isChosen(item) ? "check" : "plus"} size="small" />
+                    <FirstIcon name={isChosen(item) ? "check" : "plus"} size="small" />
                     <Show when={item.description}>
                       <small>{item.description}</small>
                     </Show>

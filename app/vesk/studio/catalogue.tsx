@@ -3,7 +3,7 @@ import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
 import type { StudioCatalogModel, StudioKind } from "../../../contract/studio.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -56,7 +56,7 @@ export const StudioModelPicker = (props: StudioModelChoice) => {
       <span id={modelValueId} translate="no">
         {nameOf(props.current)}
       </span>
-      <Icon$1 name="chevron-down" size="small" />
+      <FirstIcon name="chevron-down" size="small" />
     </ButtonV2>
   )
 }
@@ -112,7 +112,7 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
       <div class="corvane-models-footer">
         <ButtonV2 variant="ghost" onClick={openNsfw}>
           {t("corvane.studio.openNsfw")}
-          <Icon$1 name="arrow-right" />
+          <FirstIcon name="arrow-right" />
         </ButtonV2>
       </div>
     </DialogV2>

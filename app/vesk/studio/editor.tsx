@@ -10,7 +10,7 @@ import { FieldV2 } from "../../ui/controls/field.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { SelectV2 } from "../../ui/controls/select.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -57,7 +57,7 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
             <TooltipV2 value={t("corvane.studio.discard")}>
               <IconButtonV2
                 variant="ghost-muted"
-                icon={<Icon$1 name="trash" size="small" />}
+                icon={<FirstIcon name="trash" size="small" />}
                 aria-label={t("corvane.studio.discard")}
                 disabled={editor.busy()}
                 onClick={discard}
@@ -299,7 +299,7 @@ const Launch = (props: { editor: DraftEditor }) => {
           disabled={!canSubmit()}
         >
           <span>{action()}</span>
-          <Icon$1 name="arrow-right" />
+          <FirstIcon name="arrow-right" />
         </ButtonV2>
       </div>
     </footer>

@@ -9,7 +9,7 @@ import { kindOf } from "../../navigation/studio/work.ts"
 import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Chips } from "../chips.tsx"
@@ -198,7 +198,7 @@ const Result = (props: { job: StudioJob }) => {
           </Show>
           <Show when={preview()}>
             <ButtonLinkV2 href={preview()} download={asset()?.name} onClick={tellOfDownload}>
-              <Icon$1 name="download" size="small" />
+              <FirstIcon name="download" size="small" />
               {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
             </ButtonLinkV2>
           </Show>

@@ -6,7 +6,7 @@ import { ExternalLink } from "../../shell/external-link.tsx"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { Popover } from "../../ui/overlays/popover.tsx"
 import type { CreditSummary, ModelSpending } from "../credit-summary.ts"
 import { useCorvaneCredits } from "../credits.ts"
@@ -65,7 +65,7 @@ export const CorvaneChatCredits = (props: { sessionID?: string | undefined }) =>
       }}
       trigger={
         <>
-          <Icon$1 name="credits" size="small" />
+          <FirstIcon name="credits" size="small" />
           <Show
             when={known()}
             fallback={

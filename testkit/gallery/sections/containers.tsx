@@ -3,7 +3,7 @@ import { Accordion, StickyAccordionHeader } from "../../../app/ui/layout/accordi
 import { Card, CardDescription } from "../../../app/ui/layout/card.tsx"
 import { Collapsible } from "../../../app/ui/layout/collapsible.tsx"
 import { DividerV2 } from "../../../app/ui/layout/divider.tsx"
-import { Icon$1 } from "../../../app/ui/icons/icon.tsx"
+import { FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { Tabs, TabsV2 } from "../../../app/ui/layout/tabs.tsx"
 import { samples } from "../language.ts"
 
@@ -63,12 +63,12 @@ export default function Containers() {
         <TabsV2.List>
           <TabsV2.SectionTitle>{say("app")}</TabsV2.SectionTitle>
           <TabsV2.Trigger value="general">
-            <Icon$1 name="sliders" />
+            <FirstIcon name="sliders" />
             {say("general")}
           </TabsV2.Trigger>
           <TabsV2.SectionTitle>{say("server")}</TabsV2.SectionTitle>
           <TabsV2.Trigger value="models">
-            <Icon$1 name="models" />
+            <FirstIcon name="models" />
             {say("models")}
           </TabsV2.Trigger>
         </TabsV2.List>
@@ -106,7 +106,7 @@ export default function Containers() {
           {(variant) => (
             <Card variant={variant}>
               <div data-slot="row">
-                <Icon$1 name={cards[variant]} />
+                <FirstIcon name={cards[variant]} />
                 {say(variant)}
               </div>
               <CardDescription>{say("text")}</CardDescription>

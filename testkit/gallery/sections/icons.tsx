@@ -5,7 +5,7 @@ import {
   type FirstIconName,
   type SecondIconName,
 } from "../../../app/ui/icons/icon-drawings.ts"
-import { Icon, Icon$1 } from "../../../app/ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({ title: ["Знаки", "Icons", "Symbole", "الرموز"] })
@@ -38,9 +38,9 @@ export default function Icons() {
           {(name) => (
             <li>
               <span>
-                <Icon$1 name={name} size="small" />
-                <Icon$1 name={name} />
-                <Icon$1 name={name} size="large" />
+                <FirstIcon name={name} size="small" />
+                <FirstIcon name={name} />
+                <FirstIcon name={name} size="large" />
               </span>
               {name}
             </li>

@@ -1,6 +1,6 @@
 import { createSignal, For, Show } from "solid-js"
 import { ButtonV2, IconButton } from "../../../app/ui/controls/button.tsx"
-import { Icon, Icon$1 } from "../../../app/ui/icons/icon.tsx"
+import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
 import { DropdownMenu, MenuV2 } from "../../../app/ui/overlays/menu.tsx"
 import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../../../app/ui/controls/split-button.tsx"
@@ -91,14 +91,14 @@ export default function Menus() {
           <DropdownMenu.Content>
             <DropdownMenu.Item>
               <DropdownMenu.ItemLabel>
-                <Icon$1 name="folder" size="small" />
+                <FirstIcon name="folder" size="small" />
                 {say("open")}
               </DropdownMenu.ItemLabel>
             </DropdownMenu.Item>
             <DropdownMenu.CheckboxItem checked={changed()} onChange={setChanged}>
               <DropdownMenu.ItemLabel>{say("changed")}</DropdownMenu.ItemLabel>
               <DropdownMenu.ItemIndicator>
-                <Icon$1 name="check-small" size="small" />
+                <FirstIcon name="check-small" size="small" />
               </DropdownMenu.ItemIndicator>
             </DropdownMenu.CheckboxItem>
           </DropdownMenu.Content>

@@ -9,7 +9,7 @@ import { useSDK } from "../../../sync/contexts.ts"
 import { DiffChanges } from "../../../ui/diff-changes.tsx"
 import { useFileComponent } from "../../../ui/file-component.tsx"
 import { useI18n } from "../../../ui/i18n.tsx"
-import { Icon$1 } from "../../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../../ui/icons/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "../../../ui/layout/accordion.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
 import { BasicTool, ToolTitle } from "../basic-tool.tsx"
@@ -194,7 +194,7 @@ const ToolFileAccordion = (props: ParentProps<{ value: string; path: string; act
           <span>{visibleText(getFilename(props.path))}</span>
         </span>
         {props.actions}
-        <Icon$1 name="chevron-grabber-vertical" size="small" />
+        <FirstIcon name="chevron-grabber-vertical" size="small" />
       </Accordion.Trigger>
     </StickyAccordionHeader>
     <Accordion.Content>{props.children}</Accordion.Content>

@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import { useI18n } from "../../../ui/i18n.tsx"
-import { Icon$1 } from "../../../ui/icons/icon.tsx"
+import { FirstIcon } from "../../../ui/icons/icon.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
 import { BasicTool, ToolTitle } from "../basic-tool.tsx"
 import { isBusy, textOf } from "../rows/tool-call.ts"
@@ -40,7 +40,7 @@ const WebFetchTool = (props: ToolProps) => {
             {(url) => (
               <>
                 <WebLink url={url()} />
-                <Icon$1 name="square-arrow-top-right" size="small" />
+                <FirstIcon name="square-arrow-top-right" size="small" />
               </>
             )}
           </Show>
