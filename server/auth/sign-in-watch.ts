@@ -8,7 +8,7 @@ import { ConnectionUpdated } from "../../contract/provider-auth.ts"
 import { Provider, providerNode } from "../llm/provider/provider.ts"
 import { MCP, mcpNode } from "../mcp/mcp.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import type { Auth as Credential } from "../../contract/auth.ts"
 import { ProviderID } from "../../contract/model.ts"
@@ -30,7 +30,7 @@ const layer = Layer.effectDiscard(
   Effect.gen(function* () {
     const auth = yield* Auth
     const provider = yield* Provider
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const mcp = yield* MCP
     let known = yield* auth.all()
     /** Gives what was known before. */

@@ -15,7 +15,7 @@ import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace, placeIn } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { ProjectV2 } from "../runtime/project/project-identity.ts"
-import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
+import { EventBridge } from "../runtime/store/event-bridge.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { Session } from "../session/session.ts"
 import { PtyTicket } from "../terminal/tickets.ts"
@@ -153,7 +153,7 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
   const renewed = yield* (yield* InstanceStore).renew(instance)
   // a turn still needs it as it is: nobody else would start new MCP servers, or tell the pages of new commands
   if (isConfigured && renewed === instance) {
-    const { publish } = yield* EventV2Bridge
+    const { publish } = yield* EventBridge
     const { addConfigured } = yield* MCP
     yield* Effect.provideService(
       Effect.andThen(addConfigured(), publish(CommandUpdated, {})),

@@ -11,7 +11,7 @@ import { PackageInstaller, packageInstallerNode } from "../runtime/packages/pack
 import { InstanceBridge } from "../runtime/project/instance-bridge.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import type { LspClient } from "./client.ts"
 import { LspClients } from "./clients.ts"
 import { configuredServers } from "./definition.ts"
@@ -65,7 +65,7 @@ const layer = Layer.effect(
   LSP,
   Effect.gen(function* () {
     const config = yield* Config
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const installer = yield* PackageInstaller
     const { disableLspDownload, experimentalLspTy } = yield* RuntimeFlags
 

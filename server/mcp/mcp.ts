@@ -15,7 +15,7 @@ import { Config, configNode } from "../runtime/config/config.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { entry as browserEntry } from "./browser/entry.ts"
 import type { Connection } from "./connect.ts"
 import { failureText } from "./entry.ts"
@@ -103,7 +103,7 @@ const layer = Layer.effect(
   MCP,
   Effect.gen(function* () {
     const config = yield* Config
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
     const switches = makeSwitches()

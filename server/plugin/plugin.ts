@@ -6,7 +6,7 @@ import { SessionError } from "../../contract/session.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { askInProcess, listening } from "../runtime/address.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
@@ -47,7 +47,7 @@ const layer = Layer.effect(
   Plugin,
   Effect.gen(function* () {
     const config = yield* Config
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const packages = yield* PackageInstaller
     const flags = yield* RuntimeFlags
     const { version } = yield* Installation

@@ -23,7 +23,7 @@ import type {
   SessionSummary,
 } from "../../contract/session.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { globalNode } from "../runtime/global.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
@@ -188,7 +188,7 @@ const layer = Layer.effect(
   Session,
   Effect.gen(function* () {
     const { db, transaction } = yield* Database
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const runs = yield* SessionRunState
     const storage = yield* Storage
     const scope = yield* Effect.scope

@@ -2,7 +2,7 @@ import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import { SessionIdle, SessionStatusChanged } from "../../contract/session.ts"
 import type { SessionStatus as Status } from "../../contract/session.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 
@@ -23,7 +23,7 @@ export class SessionStatus extends Context.Service<
 const layer = Layer.effect(
   SessionStatus,
   Effect.gen(function* () {
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const busy = new Map<SessionID, { readonly directory: string; readonly status: Status }>()
     return SessionStatus.of({
       set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {

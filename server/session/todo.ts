@@ -3,7 +3,7 @@ import type { SessionID } from "../../contract/identifier.ts"
 import { TodoUpdated } from "../../contract/todo.ts"
 import type { Todo } from "../../contract/todo.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode, makeLocationNode } from "../runtime/node.ts"
 import { Location, locationNode } from "../runtime/project/instance.ts"
 import type { EventLocation } from "../../contract/event.ts"
@@ -22,7 +22,7 @@ export class SessionTodoV2 extends Context.Service<SessionTodoV2, Todos>()("@kes
 
 const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
   const { db, transaction } = yield* Database
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   const todos: Todos = {
     update: Effect.fn(`${span}.update`)(function* (input) {
       const { sessionID, todos } = input

@@ -10,7 +10,7 @@ import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext, LocationRef } from "../runtime/project/instance.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { Shell } from "../runtime/system/shell.ts"
 import { which } from "../runtime/system/which.ts"
@@ -88,7 +88,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const config = yield* Config
     const plugins = yield* Plugin
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const terminals = new Map<PtyID, Terminal>()
     yield* Effect.addFinalizer(() =>
       Effect.promise(() => {

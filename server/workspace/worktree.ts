@@ -18,7 +18,7 @@ import { managedWorktrees, Project, projectNode } from "../runtime/project/proje
 import { ProjectDirectories, projectDirectoriesNode } from "../runtime/project/project-directories.ts"
 import { longestWorktreeName, removalRetry } from "../runtime/settings.ts"
 import { Slug } from "../runtime/slug.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { withLock } from "../runtime/system/lock.ts"
 import { contains, resolve } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
@@ -80,7 +80,7 @@ const layer = Layer.effect(
     const directories = yield* ProjectDirectories
     const instances = yield* InstanceStore
     const runs = yield* SessionRunState
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const config = yield* Config
     const terminals = yield* Pty
     const commands = yield* StartedCommands

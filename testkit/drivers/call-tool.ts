@@ -6,7 +6,7 @@ import { PermissionAsked } from "../../contract/permission.ts"
 import type { PermissionReplyBody, PermissionRequest } from "../../contract/permission.ts"
 import { build } from "../../server/app.ts"
 import { application } from "../../server/services.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../server/runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../server/runtime/store/event-bridge.ts"
 import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
 import { observabilityNode } from "../../server/runtime/log.ts"
 import { group, make } from "../../server/runtime/node.ts"
@@ -77,7 +77,7 @@ export const callTool = (name: string, args: unknown, { directory, sessionID, an
     const { reply } = yield* Permission
     const sessions = yield* Session
     const session = yield* sessionID ? sessions.get(sessionID) : sessions.create()
-    const { listen } = yield* EventV2Bridge
+    const { listen } = yield* EventBridge
     const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
     const bridge = yield* Effect.context<never>()
     const stop = yield* listen(({ type, data }) =>

@@ -13,7 +13,7 @@ import { defaultModelIDs, Provider, toPublicInfo } from "../../llm/provider/prov
 import { isListed } from "../../llm/provider/provider-sources.ts"
 import { fromQuorbaProvider } from "../../llm/provider/quorba.ts"
 import type { QuorbaProvider } from "../../llm/provider/quorba.ts"
-import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
+import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import { CurrentInstance } from "../../runtime/project/instance.ts"
 import { SessionSpending } from "../../session/spending.ts"
 import { signInFailed } from "../errors.ts"
@@ -22,7 +22,7 @@ import type { Handlers } from "../handler.ts"
 /** Every client and every directory gets to know: whoever began this may not be there any more. */
 const credentialChanged = Effect.fnUntraced(function* (integrationID: string) {
   yield* (yield* Provider).invalidateCatalog()
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   yield* Effect.provideService(events.publish(ConnectionUpdated, { integrationID }), CurrentInstance, undefined)
 })
 

@@ -6,7 +6,7 @@ import type { GlobalEvent } from "../../../contract/event.ts"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { GlobalBus } from "../store/bus.ts"
-import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
 import { CurrentInstance } from "../project/instance.ts"
 import { compile, group } from "../node.ts"
 import { Vcs, vcsNode } from "./vcs.ts"
@@ -20,7 +20,7 @@ beforeEach(() => {
 afterEach(() => made.remove())
 
 const layer = Layer.fresh(compile(group([eventBridgeNode, vcsNode])))
-const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effect<A, E, EventV2Bridge>) => {
+const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effect<A, E, EventBridge>) => {
   const project = { id: "p", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }
   const instance = { directory, worktree: directory, project }
   return Effect.runPromise(
@@ -137,7 +137,7 @@ test("another branch is announced once when HEAD changes", async () => {
   await run(root, (vcs) =>
     Effect.gen(function* () {
       yield* vcs.branch()
-      const { publish } = yield* EventV2Bridge
+      const { publish } = yield* EventBridge
       const touch = publish(FileWatcherUpdated, { file: join(root, ".git/HEAD"), event: "change" })
       yield* touch
       git(root, "checkout", "--quiet", "-b", "other")

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { VcsBranchUpdated } from "../../../contract/vcs.ts"
-import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
 import { Git, gitNode } from "./git.ts"
 import type { Repository } from "./git.ts"
 import { mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
@@ -44,7 +44,7 @@ export const vcsNode = makeGlobalNode({
     Vcs,
     Effect.gen(function* () {
       const git = yield* Git
-      const events = yield* EventV2Bridge
+      const events = yield* EventBridge
 
       // names in full everywhere: a tag may be called like a branch, and git would prefer the tag
       const readBranch = Effect.fnUntraced(function* (repository: Repository) {

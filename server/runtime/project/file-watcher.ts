@@ -3,7 +3,7 @@ import { realpath } from "node:fs/promises"
 import { relative } from "node:path"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { Config, configNode } from "../config/config.ts"
-import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
 import { Flag } from "../flag.ts"
 import { findRepository } from "../git/git-repository.ts"
 import { makeInstanceState } from "./instance-state.ts"
@@ -39,7 +39,7 @@ export const fileWatcherNode = makeGlobalNode({
     FileWatcher,
     Effect.gen(function* () {
       const config = yield* Config
-      const events = yield* EventV2Bridge
+      const events = yield* EventBridge
 
       const watchInstance = Effect.fnUntraced(function* (directory: string) {
         const backend = getBackend()

@@ -7,7 +7,7 @@ import { CurrentInstance, CurrentWorkspace } from "../project/instance.ts"
 import { makeGlobalNode } from "../node.ts"
 
 /** The event service for code inside an instance: `publish` adds the current instance's location. */
-export class EventV2Bridge extends Context.Service<EventV2Bridge, Event["Service"]>()("@kestrune/EventV2Bridge") {}
+export class EventBridge extends Context.Service<EventBridge, Event["Service"]>()("@kestrune/EventBridge") {}
 
 const currentLocation = Effect.gen(function* () {
   const instance = yield* CurrentInstance
@@ -37,14 +37,14 @@ const relay = ({ id, type, data, durable, location }: PublishedEvent) => {
 }
 
 const layer = Layer.effect(
-  EventV2Bridge,
+  EventBridge,
   Effect.gen(function* () {
     const event = yield* Event
     const stop = yield* event.listen((published) => Effect.sync(() => relay(published)))
     yield* Effect.addFinalizer(() => stop)
     return {
       ...event,
-      publish: Effect.fn("EventV2Bridge.publish")(function* (definition, data, options) {
+      publish: Effect.fn("EventBridge.publish")(function* (definition, data, options) {
         const location = options?.location ?? (yield* currentLocation)
         return yield* event.publish(definition, data, { ...options, ...(location && { location }) })
       }),
@@ -53,7 +53,7 @@ const layer = Layer.effect(
 )
 
 export const eventBridgeNode = makeGlobalNode({
-  service: EventV2Bridge,
+  service: EventBridge,
   implementation: layer,
   dependencies: [eventNode],
 })

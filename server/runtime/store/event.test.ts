@@ -6,7 +6,7 @@ import type { GlobalEvent, PublishedEvent } from "../../../contract/event.ts"
 import { Project } from "../../../contract/project.ts"
 import { GlobalBus } from "./bus.ts"
 import { Database, databaseNode } from "./database.ts"
-import { EventV2Bridge, eventBridgeNode } from "./event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "./event-bridge.ts"
 import { Event, eventNode, latestSequence, readAggregate } from "./event.ts"
 import type { SerializedEvent } from "./event.ts"
 import { CurrentInstance, CurrentWorkspace, Location } from "../project/instance.ts"
@@ -171,7 +171,7 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
 
   it.effect("the bridge adds the instance's location and relays to the global bus, stored events twice", () =>
     Effect.gen(function* () {
-      const { publish } = yield* EventV2Bridge
+      const { publish } = yield* EventBridge
       const sent: GlobalEvent[] = []
       const listener = (event: GlobalEvent) => sent.push(event)
       const broken = () => {

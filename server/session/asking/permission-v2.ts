@@ -13,7 +13,7 @@ import type { Session as Info } from "../../../contract/session.ts"
 import { rulesetOf, rulesOf } from "../../runtime/config/document-v2.ts"
 import type { PermissionRule } from "../../runtime/config/document-v2.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { AgentV2, agentV2Node } from "../agent/agent-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -74,7 +74,7 @@ const requestOf = ({
 const layer = Layer.effect(
   PermissionV2,
   Effect.gen(function* () {
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const agents = yield* AgentV2
     const sessions = yield* Session
     const scope = yield* Effect.scope

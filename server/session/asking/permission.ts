@@ -19,7 +19,7 @@ import { coversGrant } from "../../../contract/outside-grant.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { callRejected } from "../../../contract/task.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
@@ -110,7 +110,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   readonly asked: (request: PermissionRequest) => Effect.Effect<unknown>
   readonly replied: (reply: typeof PermissionReplied.data.Type) => Effect.Effect<unknown>
 }) {
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   const saved = yield* PermissionSaved
   const turns = new Map<SessionID, PermissionRule[]>()
   const state = yield* makeInstanceState(() =>
@@ -240,7 +240,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
 const layer = Layer.effect(
   Permission,
-  Effect.flatMap(EventV2Bridge, ({ publish }) =>
+  Effect.flatMap(EventBridge, ({ publish }) =>
     makePermission({
       asked: (request) => publish(PermissionAsked, request),
       replied: (reply) => publish(PermissionReplied, reply),

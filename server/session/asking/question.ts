@@ -2,7 +2,7 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { QuestionID } from "../../../contract/identifier.ts"
 import { QuestionAsked, QuestionRejected, QuestionReplied } from "../../../contract/question.ts"
 import type { QuestionAnswer, QuestionRequest } from "../../../contract/question.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeQuestionTable } from "./question-table.ts"
@@ -38,7 +38,7 @@ export class Question extends Context.Service<
 const layer = Layer.effect(
   Question,
   Effect.gen(function* () {
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const state = yield* makeInstanceState(() => makeQuestionTable(() => new QuestionRejectedError()))
     const settle = Effect.fnUntraced(function* (requestID: QuestionID, answer: string) {
       const found = (yield* state.get).take(requestID)

@@ -15,7 +15,7 @@ import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../../runtime/project/declared-references.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -111,7 +111,7 @@ const layer = Layer.effect(
     const reminders = yield* SessionReminders
     const tools = yield* TurnTools
     const mcp = yield* MCP
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const snapshots = yield* Snapshot
     const summaries = yield* SessionSummary
     const compactions = yield* SessionCompaction

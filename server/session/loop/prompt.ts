@@ -10,7 +10,7 @@ import type { Session as Info } from "../../../contract/session.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { Plugin, pluginNode } from "../../plugin/plugin.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { withLock } from "../../runtime/system/lock.ts"
@@ -151,7 +151,7 @@ const layer = Layer.effect(
     const providers = yield* Provider
     const plugins = yield* Plugin
     const runs = yield* SessionRunState
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
     const instructions = yield* Instruction
     const files = yield* FSUtil
     const images = yield* Image

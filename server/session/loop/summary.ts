@@ -9,7 +9,7 @@ import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { Session, sessionNode } from "../session.ts"
 import { patchesOf } from "./step-frames.ts"
 
@@ -38,7 +38,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const sessions = yield* Session
     const snapshots = yield* Snapshot
-    const events = yield* EventV2Bridge
+    const events = yield* EventBridge
 
     const computeDiff: SessionSummary["Service"]["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(function* ({
       messages,

@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import type { Definition } from "../../../contract/event.ts"
 import { EventID } from "../../../contract/identifier.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
+import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import type { PublishOptions } from "../../runtime/store/event.ts"
 
 /** Publishes an event of the session, as of now. */
@@ -12,7 +12,7 @@ export const tell = <D extends Definition>(
   data: Omit<D["data"]["Type"], "sessionID" | "timestamp">,
   options?: PublishOptions,
 ) =>
-  Effect.flatMap(EventV2Bridge, (events) =>
+  Effect.flatMap(EventBridge, (events) =>
     events.publish(definition, { sessionID, timestamp: Date.now(), ...data }, options),
   )
 

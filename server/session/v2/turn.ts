@@ -9,7 +9,7 @@ import { generationOptions, httpOptions, LLMRequest, updateRequest } from "../..
 import type { HttpOptions } from "../../llm/request.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
+import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import { ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { AgentV2 } from "../agent/agent-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
@@ -116,7 +116,7 @@ const generateTitle = Effect.fn("SessionRunner.title")(function* (sessionID: Ses
 /** Step after step, until the model has answered in words or the user has refused a call. */
 const turn = Effect.fn("SessionRunner.turn")(function* (sessionID: SessionID) {
   const { db } = yield* Database
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   let retry: Retry | undefined
   let hasOverflowed = false
   for (let round = 1; ; round++) {
@@ -196,7 +196,7 @@ export const takeUp = Effect.fnUntraced(function* (sessionID: SessionID) {
 /** `answers`: the history ends with something that the model is to answer. */
 export const pass = Effect.fn("SessionRunner.pass")(function* (sessionID: SessionID, answers = false) {
   const { db } = yield* Database
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   if (!answers && !(yield* SessionInput.hasPending(db, sessionID))) return
   yield* asExecution(
     sessionID,

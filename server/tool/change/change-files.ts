@@ -8,7 +8,7 @@ import { FileEdited, FileWatcherUpdated } from "../../../contract/file-watcher.t
 import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
+import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom, realTarget } from "../../runtime/system/path.ts"
 import { difference, trimDiff } from "./diff.ts"
@@ -121,7 +121,7 @@ export const makeChangeFiles = Effect.gen(function* () {
   const files = yield* FileMutation
   const seen = yield* SeenFiles
   const snapshots = yield* Snapshot
-  const events = yield* EventV2Bridge
+  const events = yield* EventBridge
   const format = yield* Format
 
   /**
