@@ -253,12 +253,10 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
       status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
       diff: async ({ mode, context, location }) => {
         const { data } = await at(location).vcs.diff({ mode: mode === "working" ? "git" : mode, context })
-        const files = (data ?? []).map(({ file, patch, additions, deletions, status }) => ({
-          file,
-          patch: patch ?? "",
-          additions,
-          deletions,
-          status: status ?? "modified",
+        const files = (data ?? []).map((diff) => ({
+          ...diff,
+          patch: diff.patch ?? "",
+          status: diff.status ?? "modified",
         }))
         return located(files, location)
       },
