@@ -1,0 +1,29 @@
+import { fireEvent, screen } from "@solidjs/testing-library"
+import { expect, test, vi } from "vitest"
+import { renderWithServer } from "../../../testkit/drivers/render-with-server.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { DialogProvider } from "../../ui/overlays/dialog-stack.tsx"
+import { ProviderConnection } from "./connection.tsx"
+
+test("what a key needs beside it is asked first, and stored with it", async () => {
+  const server = new FakeServer()
+  const prompts = [{ type: "text", key: "resourceName", message: "Resource name" }]
+  const stored: unknown[] = []
+  server.intercept = (request, operation) => {
+    if (operation === "provider.auth") return Response.json({ azure: [{ type: "api", label: "API key", prompts }] })
+    if (operation !== "auth.set") return undefined
+    void request.json().then((body) => stored.push(body))
+    return Response.json(true)
+  }
+  const page = () => (
+    <DialogProvider>
+      <ProviderConnection provider="azure" onBack={() => {}} setBack={() => {}} />
+    </DialogProvider>
+  )
+  renderWithServer(page, { server })
+  fireEvent.input(await screen.findByLabelText("Resource name"), { target: { value: "ours" } })
+  fireEvent.click(screen.getByRole("button", { name: "Continue" }))
+  fireEvent.input(await screen.findByLabelText(/API key/), { target: { value: "k" } })
+  fireEvent.click(screen.getByRole("button", { name: "Continue" }))
+  await vi.waitFor(() => expect(stored).toEqual([{ type: "api", key: "k", metadata: { resourceName: "ours" } }]))
+})
