@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { dataUrlText, fillPath, hints, initialize_default, review_default } from "./commands.ts"
+import { fillPath, hints, initialize_default, review_default } from "./commands.ts"
 
 test("templates say which arguments they want", () => {
   expect(hints("$2 $10 $1 $2 $ARGUMENTS")).toEqual(["$1", "$10", "$2", "$ARGUMENTS"])
@@ -11,12 +11,4 @@ test("a path is inserted as it is", () => {
   expect(fillPath(initialize_default, "/a/$&/$1")).toContain("`/a/$&/$1`")
   expect(fillPath(review_default, "/a")).toBe(review_default)
   expect(initialize_default.replaceAll("\r\n", "")).not.toMatch(/[\r\n]/)
-})
-
-test.each([
-  ["data:text/plain,a%20b", "a b"],
-  [`data:text/plain;base64,${Buffer.from("Привет").toString("base64")}`, "Привет"],
-  ["data:text/plain", ""],
-])("%s holds %j", (url, text) => {
-  expect(dataUrlText(url)).toBe(text)
 })

@@ -173,12 +173,3 @@ export const hints = (template: string): ReadonlyArray<string> => [
   ...[...new Set(template.match(/\$\d+/g))].toSorted(),
   ...(template.includes("$ARGUMENTS") ? ["$ARGUMENTS"] : []),
 ]
-
-export const dataUrlText = (url: string): string => {
-  const comma = url.indexOf(",")
-  if (comma < 0) return ""
-  const payload = url.slice(comma + 1)
-  return url.slice(0, comma).includes(";base64")
-    ? Buffer.from(payload, "base64").toString()
-    : decodeURIComponent(payload)
-}
