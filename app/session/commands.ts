@@ -3,7 +3,7 @@ import { createComponent, type JSX } from "solid-js"
 import { withCategory } from "../composer/commands.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
-import { useCommand, type CommandOption } from "../settings/command.tsx"
+import { useCommand, type CommandOption, type CommandSource } from "../settings/command.tsx"
 import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/local.ts"
 import { useFullAccess } from "../composer/execution-controls.tsx"
@@ -101,9 +101,12 @@ export const useSessionCommands = (input: {
 
   const described = (id: Described) => ({ id, title: t(`command.${id}`), description: t(`command.${id}.description`) })
   /** For the session that is shown. */
-  const acting = (action: (sessionID: string) => unknown, isPossible = true): Partial<CommandOption> => {
+  const acting = (
+    action: (sessionID: string, source?: CommandSource) => unknown,
+    isPossible = true,
+  ): Partial<CommandOption> => {
     const sessionID = page.sessionID()
-    return { disabled: !sessionID || !isPossible, onSelect: () => void (sessionID && action(sessionID)) }
+    return { disabled: !sessionID || !isPossible, onSelect: (source) => void (sessionID && action(sessionID, source)) }
   }
   const group = (name: "session" | "file" | "view" | "mcp" | "permissions", options: CommandOption[]) =>
     options.map(withCategory(t(`command.category.${name}`)))
@@ -117,7 +120,10 @@ export const useSessionCommands = (input: {
           ...described("session.undo"),
           slash: "undo",
           // a sub-agent's work is the turn's that has called it, and goes with that
-          ...acting(() => revert.undo(scroll.setActiveMessage), hasMessages && !page.isChild()),
+          ...acting(
+            (_, source) => revert.undo(scroll.setActiveMessage, source === "slash"),
+            hasMessages && !page.isChild(),
+          ),
         },
         {
           ...described("session.redo"),

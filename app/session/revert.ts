@@ -241,8 +241,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
             onRestore: (id: string) => void restore(id),
           }
         : undefined,
-    /** These two ask the server first, and change nothing when it refuses. */
-    async undo(activate: Activate) {
+    /**
+     * These two ask the server first, and change nothing when it refuses. Who writes the command before other words
+     * goes on with those: they stay in the composer.
+     */
+    async undo(activate: Activate, isWritten = false) {
       const sessionID = page.sessionID()
       const message = prompts()[boundary() - 1]
       const keep = sessionID && message && (await askFirst(sessionID, message.id))
@@ -254,10 +257,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const parts = sync().data.part[message.id]
       const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
       const replace = replacement(target, sessionID, message.id, next)
+      const keepsWords = isWritten && !isPutBack(target, page.revertMessageID())
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
-        replace()
+        if (!keepsWords) replace()
         returnNotes(parts, target, notes)
       }
       view.run(() => activate(earlier))

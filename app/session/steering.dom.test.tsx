@@ -75,6 +75,24 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toMatchObject([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
+it("leaves the words that stand behind /undo in the field, with the file that they name", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("First way."))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  server.intercept = (_, operation) => (operation === "session.revert" ? Response.json(info) : undefined)
+  const { command } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  const field = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+  field.innerHTML = '/undo Another way, see <span data-mention="file" data-path="a.ts">@a.ts</span>'
+  field.dispatchEvent(new Event("input"))
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
+  await vi.waitUntil(() => server.requests.some((request) => request.includes("/revert")))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(field.textContent).toBe("Another way, see @a.ts")
+  expect(field.querySelector("[data-mention]")?.textContent).toBe("@a.ts")
+})
+
 it("loads the last turn whole, however long: its plan and the undo begin with its prompt", async () => {
   Object.assign(document, { fonts: { ready: Promise.resolve() } }) // the plan measures its texts
   const server = new FakeServer()

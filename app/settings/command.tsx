@@ -25,7 +25,7 @@ export const TOGGLE_TERMINAL_ID = "terminal.toggle"
 /** Their keys work in a text field too. */
 export const EDITABLE_KEYBIND_IDS: ReadonlyArray<string> = [TOGGLE_TERMINAL_ID, "terminal.new", "file.attach"]
 
-type CommandSource = "palette" | "keybind" | "slash"
+export type CommandSource = "palette" | "keybind" | "slash"
 
 export interface CommandOption {
   id: string

@@ -3,13 +3,8 @@ import { createMemo, untrack, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SUGGESTED_PREFIX, useCommand } from "../../settings/command.tsx"
 import { useFile } from "../../state/file.ts"
-import {
-  isImagePart,
-  promptContent,
-  type FilePart,
-  type Prompt,
-  type PromptStateValue,
-} from "../../state/prompt-state.ts"
+import { replaceRange } from "../../state/prompt-parts.ts"
+import { promptContent, promptLength, type FilePart, type PromptStateValue } from "../../state/prompt-state.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
 import type { ComposerControls } from "../controls.ts"
@@ -121,15 +116,14 @@ export const useSuggestionSources = (
      * itself run also with more: it stays in the composer.
      */
     runExactCommand(prompt: PromptStateValue): boolean {
-      const text = promptContent(prompt.current()).trim()
-      const [word = ""] = text.split(/\s/, 1)
+      const text = promptContent(prompt.current())
+      const [upToRest, word] = /^\s*(\S*)\s*/.exec(text)!
       const isAlone =
-        word === text && !prompt.context.items().length && prompt.current().every(({ type }) => type === "text")
+        upToRest === text && !prompt.context.items().length && prompt.current().every(({ type }) => type === "text")
       const run = builtIn(({ id, trigger }) => `/${trigger}` === word && (isAlone || ofConversation.includes(id)))
       if (!run) return false
-      const content = text.slice(word.length).trimStart()
-      const rest: Prompt = [{ type: "text", content, start: 0, end: content.length }]
-      prompt.set([...rest, ...prompt.current().filter(isImagePart)], content.length)
+      const rest = replaceRange(prompt.current(), 0, upToRest.length, [])
+      prompt.set(rest, promptLength(rest))
       run()
       return true
     },
