@@ -23,3 +23,14 @@ test.runIf(process.platform === "linux").for([
   const [first, second, third] = readFileSync(join(folder, platform), "utf8").split("\n")
   expect([first, second, third?.slice(1, -1)]).toEqual([link, file, expect.not.stringContaining('"')])
 })
+
+test.runIf(process.platform === "linux")(
+  "PowerShell opens in the folder, which it would take for a command",
+  async () => {
+    const program = join(folder, "powershell.exe")
+    writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$PWD" "$@" > '${folder}/said'\n`, { mode: 0o755 })
+    vi.spyOn(process, "platform", "get").mockReturnValue("win32")
+    await shell.openPath(folder, program)
+    expect(readFileSync(join(folder, "said"), "utf8")).toBe(`${folder}|-NoProfile|-Command|Start-Process powershell|`)
+  },
+)
