@@ -1,7 +1,7 @@
-// Some networks do not let the service's main addresses through. Its mirrors then stand in, for the rest of the
-// process's life.
+// Some networks do not let the service's main addresses through. Its mirrors then stand in, for as long as they can be
+// reached: the computer may have moved to another network.
 import { env, PROBE_TIMEOUT_MS } from "./protocol.ts"
-import { chain, type Fetch, isCertificateCheck } from "./network.ts"
+import { type Fetch, isUnsent } from "./network.ts"
 
 export const REDIRECTS: ReadonlyArray<number> = [301, 302, 303, 307, 308]
 
@@ -37,26 +37,13 @@ export const mirrorHop = (url: string | URL, status: number, location: string | 
   return same && keepsMethod && to.origin === mirrorOf(from.origin) ? to.href : undefined
 }
 
-const isTlsFailure = ({ code, message }: Readonly<Record<string, unknown>>) =>
-  (typeof code === "string" && /^(ERR_TLS|ERR_SSL|EPROTO|CERT_|HOSTNAME_MISMATCH)/.test(code)) ||
-  (typeof message === "string" && message.includes("before secure TLS connection"))
+/** The main address that this one stands in for. */
+const mainOf = (mirror: string) => [...mirrored].find(([, other]) => other === mirror)?.[0]
 
 /**
- * Whether the mirror may be asked after this failure. What changes something must not arrive twice (a refresh token
- * counts once, a model's step is paid), so then it must be certain that nothing was sent.
+ * One request, at this address or, when it cannot be reached, at the other one. What changes something must not arrive
+ * twice (a refresh token counts once, a model's step is paid), so then it must be certain that nothing was sent.
  */
-export const isMirrorFallbackError = (failure: unknown, method: string) =>
-  method === "GET" ||
-  isCertificateCheck(failure) ||
-  chain(failure).some(
-    (link) =>
-      link.syscall === "connect" ||
-      link.syscall === "getaddrinfo" ||
-      link.code === "UND_ERR_CONNECT_TIMEOUT" ||
-      isTlsFailure(link),
-  )
-
-/** One request, at the main address or, when that one cannot be reached, at its mirror. */
 export const fetchWithMirror = async (
   fetch: Fetch,
   url: string,
@@ -64,8 +51,9 @@ export const fetchWithMirror = async (
 ): Promise<{ response: Response; fromMirror: boolean }> => {
   const { origin } = new URL(url)
   const mirror = mirrorOf(origin)
+  const other = mirror ?? mainOf(origin)
   const direct = { ...init, redirect: "manual" as const }
-  if (!mirror) return { response: await fetch(url, direct), fromMirror: false }
+  if (!other) return { response: await fetch(url, direct), fromMirror: false }
   // a connection that opens and then says nothing: only a question that may be asked twice is cut short for it
   const probe = new AbortController()
   const timer = init.method === "GET" ? setTimeout(() => probe.abort(), PROBE_TIMEOUT_MS) : undefined
@@ -73,11 +61,12 @@ export const fetchWithMirror = async (
   try {
     return { response: await fetch(url, { ...direct, signal }), fromMirror: false }
   } catch (failure) {
-    if (init.signal?.aborted || !isMirrorFallbackError(failure, init.method)) throw failure
+    if (init.signal?.aborted || (init.method !== "GET" && !isUnsent(failure))) throw failure
   } finally {
     clearTimeout(timer)
   }
-  const response = await fetch(at(mirror, url), direct)
-  adoptMirror(origin, mirror)
+  const response = await fetch(at(other, url), direct)
+  if (mirror) adoptMirror(origin, mirror)
+  else mirrored.delete(other)
   return { response, fromMirror: true }
 }

@@ -162,8 +162,11 @@ const once = <A>(make: () => A) => {
   let made: { value: A } | undefined
   return () => (made ??= { value: make() }).value
 }
-const processSettings = once(() => environmentProxy(process.env) ?? windowsProxy())
-export const processProxy = (url: string | URL) => proxyFor(url, processSettings())
+let processSettings: { readonly proxy: ProxySettings | undefined } | undefined
+export const processProxy = (url: string | URL, readAgain = false) => {
+  if (readAgain || !processSettings) processSettings = { proxy: environmentProxy(process.env) ?? windowsProxy() }
+  return proxyFor(url, processSettings.proxy)
+}
 
 // ---- fetch
 
@@ -206,7 +209,22 @@ const CERTIFICATE_CODES = [
   "UNABLE_TO_GET_ISSUER_CERT_LOCALLY",
   "UNABLE_TO_VERIFY_LEAF_SIGNATURE",
 ]
-export const isCertificateCheck = (failure: unknown) => CERTIFICATE_CODES.includes(cause(failure).code ?? "")
+const isCertificateCheck = (failure: unknown) => CERTIFICATE_CODES.includes(cause(failure).code ?? "")
+
+const isTlsFailure = ({ code, message }: Readonly<Record<string, unknown>>) =>
+  (typeof code === "string" && /^(ERR_TLS|ERR_SSL|EPROTO|CERT_|HOSTNAME_MISMATCH)/.test(code)) ||
+  (typeof message === "string" && message.includes("before secure TLS connection"))
+
+/** There was no connection: nothing of the request has arrived, and it may be sent by another way. */
+export const isUnsent = (failure: unknown) =>
+  isCertificateCheck(failure) ||
+  chain(failure).some(
+    (link) =>
+      link.syscall === "connect" ||
+      link.syscall === "getaddrinfo" ||
+      link.code === "UND_ERR_CONNECT_TIMEOUT" ||
+      isTlsFailure(link),
+  )
 
 /** The library knows only request objects of its own. */
 const unpack = (request: Request, options: RequestInit | undefined) => {
@@ -216,27 +234,40 @@ const unpack = (request: Request, options: RequestInit | undefined) => {
   return { url, init }
 }
 
-/** A fetch that tries once more with the system's certificates when those of Node do not know the server's. */
+/**
+ * A fetch that tries once more with the system's certificates when those of Node do not know the server's, and by another
+ * way when the proxy has changed: programs that lead the computer's traffic elsewhere set and remove it while we run.
+ */
 export const createFetch = ({
   base = platformFetch,
   certificates = processCertificates as () => ReadonlyArray<string>,
-  proxy = processProxy as (url: string | URL) => string | undefined,
+  proxy = processProxy as (url: string | URL, readAgain?: boolean) => string | undefined,
 } = {}): typeof fetch => {
   let adopted: ReadonlyArray<string> | undefined
   return async (input, options) => {
     const { url, init } = input instanceof Request ? unpack(input, options) : { url: input, init: options }
     const isOnceOnly = input instanceof Request || init?.body instanceof ReadableStream
-    const way = { proxy: proxy(url) }
-    if (adopted) return base(url, init, { ...way, ca: adopted })
+    const send = async (way: Way) => {
+      if (adopted) return base(url, init, { ...way, ca: adopted })
+      try {
+        return await base(url, init, way)
+      } catch (failure) {
+        const again = !init?.signal?.aborted && isCertificateCheck(failure) && !isOnceOnly
+        const ca = again ? certificates() : []
+        if (ca.length === 0) throw failure
+        const response = await base(url, init, { ...way, ca })
+        adopted = ca
+        return response
+      }
+    }
+    const known = proxy(url)
     try {
-      return await base(url, init, way)
+      return await send({ proxy: known })
     } catch (failure) {
-      const again = !init?.signal?.aborted && isCertificateCheck(failure) && !isOnceOnly
-      const ca = again ? certificates() : []
-      if (ca.length === 0) throw failure
-      const response = await base(url, init, { ...way, ca })
-      adopted = ca
-      return response
+      if (init?.signal?.aborted || !isUnsent(failure)) throw failure
+      const now = proxy(url, true)
+      if (now === known || isOnceOnly) throw failure
+      return send({ proxy: now })
     }
   }
 }

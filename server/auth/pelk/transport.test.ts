@@ -90,13 +90,25 @@ test("the same holds for requests that are sent there at once", async () => {
   expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(["here", "here"])
 })
 
-test("the mirror stands in for an address that refuses connections, from then on directly", async () => {
+test("the mirror stands in for an address that refuses connections, for as long as it can be reached itself", async () => {
   await fake.stop("api")
   tracker.using("ses_1", "corvane-coder") // no question about the account beside it
   expect(await (await chat()).text()).toContain("[DONE]")
   await chat()
   const { CORVANE_PELK_API: api, CORVANE_PELK_API_MIRROR: mirror } = fake.env
   expect(asked).toEqual([api, mirror, mirror])
+
+  // the computer has moved to another network
+  asked = []
+  const base: Fetch = async (url) => {
+    asked.push(new URL(url).origin)
+    if (String(url).startsWith(mirror!)) throw Object.assign(new Error("refused"), { syscall: "connect" })
+    return new Response("here")
+  }
+  const fetch = createGuardedFetch({ access: async () => token, renew: async () => token }, base)
+  for (const path of ["models", "me"])
+    expect(await (await fetch(`${api}/v1/${path}`, { method: "POST" })).text()).toBe("here")
+  expect(asked).toEqual([mirror, api, api])
 })
 
 test("a question goes to the mirror when the main address says nothing", async () => {
