@@ -12,9 +12,32 @@ export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (ch
 /** A text as HTML that shows it as it was written. */
 export const plainText = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, "<br>")
 
-/** The language that a fence's info string names. */
-export const language = (info: string | undefined): string | undefined =>
-  info?.trim().split(/\s/, 1)[0]?.toLowerCase() || undefined
+/** What people and files call languages that the highlighter knows by another name. */
+const languageNames = new Map(
+  Object.entries({
+    c: "h",
+    cpp: "cc hpp",
+    diff: "patch",
+    dotenv: "env",
+    elixir: "ex exs",
+    go: "golang",
+    groovy: "gradle",
+    html: "htm",
+    ini: "cfg conf",
+    javascript: "node",
+    perl: "pl",
+    python: "py3 python3",
+    sql: "mysql postgres postgresql sqlite",
+    xml: "svg",
+  }).flatMap(([language, names]) => names.split(" ").map((name) => [name, language])),
+)
+
+/** The language that a fence's info string names: alone, with marks ("ts{1,3}"), or by a file ("12:src/a.ts"). */
+export const language = (info: string | undefined): string | undefined => {
+  const word = info?.trim().split(/\s/, 1)[0]?.toLowerCase() ?? ""
+  const name = /[^/\\]\.(\w+)$/.exec(word)?.[1] ?? word.split(/[{:,]/, 1)[0]!
+  return languageNames.get(name) ?? (name || undefined)
+}
 
 // Formulas leave the parser as their source. They are typeset after sanitising, so that the sanitiser needn't let the
 // typesetter's classes and positions through.

@@ -51,6 +51,17 @@ it.each([
   }
 })
 
+it.each([
+  ["TypeScript{1,3} x", "typescript"],
+  ["ts:src/main.py", "py"],
+  ["12:15:src/a.hpp", "cpp"],
+  ["golang", "go"],
+  ["c++", "c++"],
+  ["", undefined],
+])("the fence %j names the language %j", (info, language) =>
+  expect(stream(`\`\`\`${info}\nx`, true)).toMatchObject([{ language }]),
+)
+
 it("finishes what was live or open, and takes another text in one piece", () => {
   const finish = (text: string) => project(project(undefined, text, true), text, false).blocks.at(-1)
   expect(finish("a\n\n**b")).toEqual({ raw: "**b", src: "**b", mode: "full" })
