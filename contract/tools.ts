@@ -12,6 +12,7 @@ export type ToolKind =
   | "plan"
   | "load"
   | "show"
+  | "watch"
   | "operate"
 
 interface ToolNature {
@@ -49,8 +50,8 @@ const tools = {
   // other programs, which may do anything
   code_mode: { does: "operate" },
   desktop_windows: { does: "operate" },
-  desktop_screenshot: { does: "look" },
-  desktop_tree: { does: "look" },
+  desktop_screenshot: { does: "watch" },
+  desktop_tree: { does: "watch" },
   desktop_act: { does: "operate" },
   desktop_calculator: { does: "operate" },
 } as const satisfies Readonly<Record<string, ToolNature>>
@@ -69,7 +70,7 @@ export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boole
 
 /** Those of plug-ins and MCP servers may, too. */
 export const mayChangeFiles = (name: string): boolean =>
-  !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show")
+  !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show", "watch")
 
 /** What is asked for beside the tools' own names. */
 const otherPermissions = ["external_directory", "plan_enter", "desktop_control", "doom_loop", "workflow_tool_approval"]

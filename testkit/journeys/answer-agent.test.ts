@@ -85,7 +85,6 @@ journey("a connected tool shows what is sent to it before, and after, with what 
   await shoot(page, "answer-agent-connected-open")
   await allowOnce(page)
   await expect(said(page, "Готово")).toBeVisible()
-  await page.locator("[data-component=context-tool-group] button").first().click()
   await page.getByRole("button", { name: "mail_send" }).click()
   await expect(page.getByText("Письмо 42 отправлено")).toBeVisible()
   await shoot(page, "answer-agent-connected-done")

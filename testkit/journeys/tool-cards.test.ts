@@ -190,7 +190,10 @@ journey("every tool is drawn in every state, also with input that is missing or 
         .locator("button[aria-expanded=false]:not([aria-haspopup])")
         .evaluateAll((all: HTMLElement[]) => all.forEach((button) => button.click()))
     await expect(page.getByText("Консоль").first()).toBeVisible()
-    if (title === "done") await expect(page.getByText("Отчёт", { exact: true })).toBeVisible()
+    if (title === "done") {
+      await expect(page.getByText("Отчёт", { exact: true })).toBeVisible()
+      await expect(page.getByRole("link", { name: "https://example.com/a" })).toBeVisible()
+    }
     if (title === "failed") await expect(page.locator("[data-tool=bash]")).toContainText(inputs.bash.command)
     if (title === "failed") await page.evaluate(() => (document.documentElement.dir = "rtl"))
     if (title === "done" || title === "failed") await shoot(page, `tool-cards-${title}`)

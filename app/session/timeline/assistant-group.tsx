@@ -16,7 +16,7 @@ import { ContextToolGroup } from "./context-group.tsx"
 import { useCards, useParts } from "./context.ts"
 import { TimelinePreviewButton } from "./result.tsx"
 import { hasText, refsOf, type PartGroup } from "./rows/groups.ts"
-import { fileActivityPath, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
+import { fileActivityPath, hasResult, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
 import { completedPreview, toolDiffs } from "./rows/turn-result.ts"
 import { MessageDivider, ReasoningPartDisplay, TextPartDisplay } from "./text-parts.tsx"
 import { ToolPartDisplay } from "./tool-part.tsx"
@@ -61,14 +61,16 @@ const CallRun = (props: GroupProps) => {
   const isWorking = () => props.view.workingTurn(props.userMessageID)
   const openKey = () => `context:${props.group.key}`
   const opensItself = () =>
-    parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
-  /** A single command needs no heading. */
-  const command = createMemo(() => parts().length === 1 && parts().find(isActivityShell))
+    // who reads a call goes on reading when the next one joins it
+    parts().some(({ id }) => cards.toolOpen(id)) ||
+    (parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking()))
+  /** A single command or page needs no heading. */
+  const single = createMemo(() => parts().length === 1 && parts().find(hasResult))
   /** Who has typed one wants to see what it says. */
   const isOwn = () => isOwnCommand(partsOf(props.userMessageID))
   return (
     <Show
-      when={command()}
+      when={single()}
       keyed
       fallback={
         <ContextToolGroup
@@ -80,7 +82,9 @@ const CallRun = (props: GroupProps) => {
         />
       }
     >
-      {(part) => <ToolPartDisplay part={part} defaultOpen={isOwn() || shellToolPartsExpanded()} />}
+      {(part) => (
+        <ToolPartDisplay part={part} defaultOpen={partDefaultOpen(part, isOwn() || shellToolPartsExpanded())} />
+      )}
     </Show>
   )
 }

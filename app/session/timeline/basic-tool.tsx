@@ -12,7 +12,7 @@ import { visibleText } from "../../ui/visible-text.ts"
 import { scheduleDeferredMount, scheduleFrameMount } from "./deferred-mount.ts"
 import { fieldsOf, isBusy, listOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
 import { CallResults } from "./call-results.tsx"
-import { args, label } from "./tool-info.ts"
+import { args, getToolInfo, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
 import "./basic-tool.css"
 
@@ -155,17 +155,15 @@ export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => 
 /** The card of every tool without one of its own: what was said to it, and what came back. A script lists its calls. */
 export const GenericTool = (props: ToolProps) => {
   const ui = useI18n()
+  const line = () => {
+    const info = getToolInfo(ui, props.tool, props.input, props.metadata)
+    if (info.title !== props.tool) return info
+    const title = ui.t("ui.basicTool.called", { tool: props.tool })
+    return { ...info, title, subtitle: label(props.input), args: args(props.input) }
+  }
   return (
     <>
-      <BasicTool
-        {...props}
-        icon="mcp"
-        trigger={{
-          title: ui.t("ui.basicTool.called", { tool: props.tool }),
-          subtitle: label(props.input),
-          args: args(props.input),
-        }}
-      >
+      <BasicTool {...props} icon={line().icon} trigger={line()}>
         <div data-component="generic-call">
           <CallArguments values={props.input} />
           <Show when={props.output}>{(output) => <ToolOutput>{visibleText(output())}</ToolOutput>}</Show>

@@ -1,4 +1,4 @@
-// A run of small calls as one line. Unfolded, it has a line for each, and commands in full.
+// A run of small calls as one line. Unfolded, it has a line for each, and in full those that have brought something.
 import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { ToolPart } from "../../../contract/message.ts"
@@ -12,12 +12,12 @@ import {
   cleanError,
   errorOf,
   hasFailed,
+  hasResult,
   inputOf,
-  isActivityShell,
   isBusy,
   isExploreContextTool,
-  isGenericCall,
   metadataOf,
+  partDefaultOpen,
   wasRejected,
 } from "./rows/tool-call.ts"
 import { exploreDetails, exploreLine } from "./tool-info.ts"
@@ -76,8 +76,8 @@ export const ContextToolGroup = (props: {
           fallback={
             <For each={props.parts}>
               {(part) => (
-                <Show when={isActivityShell(part) || isGenericCall(part)} fallback={<GroupEntry part={part} />}>
-                  <ToolPartDisplay part={part} defaultOpen={props.shellDefaultOpen} />
+                <Show when={hasResult(part)} fallback={<GroupEntry part={part} />}>
+                  <ToolPartDisplay part={part} defaultOpen={partDefaultOpen(part, props.shellDefaultOpen)} />
                 </Show>
               )}
             </For>

@@ -85,6 +85,9 @@ export const ToolPartDisplay = (props: {
   return (
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
+        <Match when={wasRejected(state())}>
+          <RejectedCall info={getToolInfo(ui, tool, input(), metadata())} />
+        </Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
             state={state()}
@@ -98,9 +101,6 @@ export const ToolPartDisplay = (props: {
         </Match>
         <Match when={tool === "question" && error().includes("dismissed this question")}>
           <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
-        </Match>
-        <Match when={wasRejected(state())}>
-          <RejectedCall info={getToolInfo(ui, tool, input(), metadata())} />
         </Match>
         <Match when={!isUnanswered() && error()}>
           <ToolErrorCard

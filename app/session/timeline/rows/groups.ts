@@ -82,7 +82,7 @@ const verifying =
   /^\s*(?:(?:bun|npm|pnpm|yarn)\s+(?:run\s+)?(?:test|typecheck|lint|check|build)(?::|\s|$)|(?:pytest|vitest|tsc|tsgo)(?:\s|$)|(?:cargo|go)\s+test\b)/i
 
 const kindOf = (part: ToolPart): PhaseKind => {
-  if (toolDoes(part.tool, "look", "web")) return "inspect"
+  if (toolDoes(part.tool, "look", "web", "watch")) return "inspect"
   if (isFileChange(part)) return "edit"
   return isActivityShell(part) && verifying.test(textOf(inputOf(part.state).command)) ? "verify" : "actions"
 }

@@ -30,8 +30,9 @@ const isCallThat =
 export const isActivityShell = isCallThat("run")
 export const isExploreContextTool = isCallThat("look")
 export const isFileChange = isCallThat("change")
-/** Of a server's or a plug-in's tool, or of many such tools: nobody knows what it has done but who reads it whole. */
-export const isGenericCall = ({ tool }: ToolPart): boolean => tool === "code_mode" || !toolNature(tool)
+/** What came back of it is worth reading: pages, pictures, or what another program has done. */
+export const hasResult = ({ tool }: ToolPart): boolean =>
+  !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
 export const wasRejected = (state: ToolState): boolean => cleanError(errorOf(state)).startsWith(callRejected)
 

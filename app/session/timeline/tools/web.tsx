@@ -1,4 +1,4 @@
-import { For, Show } from "solid-js"
+import { createMemo, For, Show } from "solid-js"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { FirstIcon } from "../../../ui/icons/icon.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
@@ -52,17 +52,19 @@ const WebFetchTool = (props: ToolProps) => {
 
 const WebSearchTool = (props: ToolProps) => {
   const ui = useI18n()
+  const found = createMemo(() => urls(props.output))
   return (
     <BasicTool
       {...props}
       icon="window-cursor"
+      hideDetails={!found().length}
       trigger={{
         title: webSearchProviderLabel(ui, props.metadata.provider),
         subtitle: textOf(props.input.query),
         subtitleClass: "tool-words",
       }}
     >
-      <For each={urls(props.output)}>
+      <For each={found()}>
         {(url) => (
           <div data-component="tool-line">
             <WebLink url={url} />
