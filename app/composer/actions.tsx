@@ -5,7 +5,7 @@ import { isRecord } from "../../contract/record.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { useSettingsDialog } from "../shell/command.ts"
-import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { useSDK } from "../sync/contexts.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSkillsDialog } from "../vesk/skills/open.tsx"
@@ -28,7 +28,6 @@ export const useComposerActions = (controller: ComposerController) => {
   const dialog = useDialog()
   const showSkills = useSkillsDialog()
   const sdk = useSDK()
-  const serverSDK = useServerSDK()
   const showModels = useModelsDialog()
   const openIntegrations = useSettingsDialog("integrations")
   const { t } = useLanguage()
@@ -102,11 +101,11 @@ export const useComposerActions = (controller: ComposerController) => {
     },
     openFeedback: () => void dialog.show(() => <CorvaneFeedbackDialog />, refocus),
     async askBrowser() {
-      const server = serverSDK()
+      const { sessionID } = controller
       const bridge = await platform.browserBridge?.("status").catch(() => "failed" as const)
       const trouble = bridge === "connected" ? undefined : bridge
       const isReady = !trouble && (await isBrowserConnected())
-      if (server !== serverSDK()) return
+      if (sessionID !== controller.sessionID) return // the prompt is another one by now
       if (isReady) return append(t("corvane.quick.browserPrompt"))
       showToast({
         title: t(trouble ? `corvane.browser.status.${trouble}` : "corvane.browser.agentUnavailable"),

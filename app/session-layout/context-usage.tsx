@@ -82,7 +82,9 @@ export const SessionContextUsage = (props: {
         value={
           <div data-component="context-tooltip">
             <Show when={cost()}>{(cost) => <ContextTooltipRow name={t("context.usage.cost")} value={cost()} />}</Show>
-            <ContextTooltipRow name={t("context.usage.usage")} value={`${usage()}%`} />
+            <Show when={context()?.usage !== null}>
+              <ContextTooltipRow name={t("context.usage.usage")} value={`${usage()}%`} />
+            </Show>
             <ContextTooltipRow
               name={t("context.usage.tokens")}
               value={(context()?.total ?? 0).toLocaleString(intl())}

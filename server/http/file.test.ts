@@ -51,6 +51,10 @@ test("folders come first, and what the project ignores is marked", async () => {
     { name: ".env", path: ".env", absolute: join(directory, ".env"), type: "file", ignored: true },
   ])
   expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts"])
+  symlinkSync("../windows.txt", join(directory, "src/read-me.txt"))
+  symlinkSync("..", join(directory, "src/around"))
+  expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts", "src/read-me.txt"])
+  expect(data.map(({ name }) => name)).not.toContain("linked")
   await expect(file.list({ path: "linked" })).rejects.toMatchObject(unexpected)
   await expect(file.list({ path: "windows.txt" })).rejects.toThrow("Path is not a directory")
 })

@@ -338,9 +338,13 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       if (item) input.onContextRemove?.(item)
       draft.removeContext(key)
       if (state.activeContextID === key) dispatch({ type: "context.active", id: key })
+      restoreFocus() // the button that had it is gone
     },
     openAttachment: (attachment: ImagePart) => input.openAttachment?.(attachment),
-    removeAttachment: draft.removeAttachment,
+    removeAttachment(id: string) {
+      draft.removeAttachment(id)
+      restoreFocus()
+    },
     isBlank,
     canSubmit: () => !isBlocked() && Boolean(view.submit.hasPayload?.() || !isBlank()),
     setEditor(element: HTMLElement) {

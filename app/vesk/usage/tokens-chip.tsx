@@ -28,12 +28,11 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
   const { view, tabs } = useSessionLayout()
   const isDesktop = createIsDesktop()
   const usage = () => props.tokens.context()?.usage ?? undefined
-  const short = (count = 0) => formatCompactCount(count, intl())
+  const short = (count: number) => formatCompactCount(count, intl())
   const label = () => {
     const context = props.tokens.context()
-    // the chat's own total would grow with every older page that is read
-    const total = short(context?.total ?? props.tokens.summary()?.total)
-    return context?.limit ? `${total} / ${short(context.limit)}` : total
+    if (!context) return "" // right after a summary nobody knows: the chat's own total is no answer
+    return context.limit ? `${short(context.total)} / ${short(context.limit)}` : short(context.total)
   }
   const rows = () =>
     props.tokens.rows(
