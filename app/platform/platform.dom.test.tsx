@@ -49,8 +49,8 @@ test("picked files are handed over one by one, and given back whatever happens",
   for (const path of paths) writeFileSync(path, path)
   shell.answers.push(paths)
   const files: File[] = []
-  const pick = platform.openAttachmentPickerDialog!({ multiple: true }, async (file) => {
-    files.push(file)
+  const pick = platform.openAttachmentPickerDialog!({ multiple: true }, async (picked) => {
+    files.push(await picked.read())
     if (files.length === 2) throw new Error("too large")
   })
   await expect(pick).rejects.toThrow("too large")

@@ -37,7 +37,7 @@ export interface Platform extends PassedOn {
    */
   openAttachmentPickerDialog?(
     options: { multiple?: boolean; title?: string; defaultPath?: string; extensions?: string[] },
-    onFile: (file: File) => unknown,
+    onFile: (file: PickedFile) => unknown,
   ): Promise<boolean>
   saveFilePickerDialog?: Bridge["saveFilePicker"]
   /** The path of a dropped, pasted or picked file; empty when it has none. */
@@ -81,6 +81,11 @@ export interface Platform extends PassedOn {
 }
 
 export type BrowserBridgeState = "connected" | "disconnected" | "unconfigured" | "failed"
+
+/** A file that the user has picked, before anything of it is read. It can be read once, while `onFile` lasts. */
+export interface PickedFile extends Pick<File, "name" | "size"> {
+  read(): Promise<File>
+}
 
 /** One file of records in the shell, shared by all windows. */
 export interface PageStorage {
@@ -272,10 +277,13 @@ const fileMembers = (bridge: Partial<Bridge>, os: Platform["os"]): Partial<Platf
         const picked = await openFilePicker({ multiple, title, defaultPath, extensions }).catch(() => false as const)
         if (!picked) return picked === null
         try {
-          for (const { path, name } of picked.files) {
-            const file = new File([await readPickedFile(picked.token, path)], name)
-            pickedPaths.set(file, path)
-            await onFile(file)
+          for (const { path, name, size } of picked.files) {
+            const read = async () => {
+              const file = new File([await readPickedFile(picked.token, path)], name)
+              pickedPaths.set(file, path)
+              return file
+            }
+            await onFile({ name, size, read })
           }
           return true
         } finally {

@@ -58,6 +58,24 @@ test.for([
   expect(shown.draft.state).toMatchObject({ cursor: 5, prompt: { 0: { content: "typed" } } })
 })
 
+test("of the files that were picked, one that can't be read or is too large leaves the others", async () => {
+  const offer = (name: string, read: () => Promise<File>, size = 1) => ({ name, size, read })
+  const picked = [
+    offer("secret.txt", () => Promise.reject(new Error("EACCES: permission denied"))),
+    offer("disk.img", () => Promise.reject(new Error("read")), 2 ** 30),
+    offer("good.txt", () => Promise.resolve(good())),
+  ]
+  const { intake, told, shown } = open({
+    async picker(_, onFile) {
+      for (const file of picked) await onFile(file)
+      return true
+    },
+  })
+  intake.pick(() => {})
+  await expect.poll(() => namesIn(shown.draft)).toEqual(["good.txt"])
+  expect(told).toEqual(["failed secret.txt", "too large disk.img"])
+})
+
 test("a file that has come back from a sent message isn't attached twice", async () => {
   const { intake, told, shown } = open()
   const blob = createLegacyBlobReference(`data:text/plain;base64,${btoa("words")}`)

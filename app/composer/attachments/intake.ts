@@ -4,7 +4,7 @@ import { createSignal } from "solid-js"
 import { attachmentBytes } from "../../../contract/attachment.ts"
 import { uuid } from "../../../contract/encode.ts"
 import { fileRowType } from "../../file-tree/drag.ts"
-import type { Platform } from "../../platform/platform.ts"
+import type { PickedFile, Platform } from "../../platform/platform.ts"
 import { attachmentMime } from "../../state/mime.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt-state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
@@ -47,11 +47,12 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
   }
 
   /** False for a kind of file that can't be attached. Every other refusal it tells itself. */
-  const add = async (given: File, target: Target, fromClipboard: boolean): Promise<boolean> => {
-    if (given.size > attachmentBytes) {
-      input.tooLarge(given.name)
+  const add = async (offered: File | PickedFile, target: Target, fromClipboard: boolean): Promise<boolean> => {
+    if (offered.size > attachmentBytes) {
+      input.tooLarge(offered.name)
       return true
     }
+    const given = offered instanceof File ? offered : await offered.read()
     const file = input.prepareFile ? await input.prepareFile(given) : given
     if (!file) return true
     const mime = await attachmentMime(file)
@@ -75,7 +76,7 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     return true
   }
 
-  const addAll = (files: ReadonlyArray<File>, target: Target | undefined, fromClipboard = false) =>
+  const addAll = (files: ReadonlyArray<File | PickedFile>, target: Target | undefined, fromClipboard = false) =>
     holdingBack(async () => {
       if (!target) return false
       let isTaken = false

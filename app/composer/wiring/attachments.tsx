@@ -38,8 +38,10 @@ export const useAttachments = () => {
         description: t("prompt.toast.attachmentTooLarge.description", { limit: attachmentBytes / 2 ** 20 }),
       }),
     onError(error, name) {
-      const isUnreadable = error instanceof DOMException && /^Not(Found|Readable)Error$/.test(error.name)
       const reason = error instanceof Error ? error.message : String(error)
+      // of the browser, or of the system by way of the shell
+      const isUnreadable =
+        (error instanceof DOMException && /^Not(Found|Readable)Error$/.test(error.name)) || /^E[A-Z]+: /.test(reason)
       showToast({
         variant: "error",
         title: name === undefined ? t("common.requestFailed") : t("prompt.toast.attachmentFailed.title", { name }),
