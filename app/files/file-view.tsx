@@ -78,6 +78,15 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   })
   const isLoaded = createMemo<boolean>((was) => entry()?.loaded === true || (was && note.isUnfinished()), false)
   createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
+  createEffect(() => {
+    const lines = isActive() && isLoaded() && file.ready() && file.sought(path)
+    if (!lines) return
+    untrack(() => {
+      file.endSeek()
+      keep(lines)
+      finder.reveal({ selection: lines })
+    })
+  })
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || normalizeKey(event) !== "f") return

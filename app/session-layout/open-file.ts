@@ -6,6 +6,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { useFile } from "../state/file.ts"
 import { useLayout } from "../state/layout.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import type { SelectedLineRange } from "../ui/line-range.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionLayout } from "./session-layout.ts"
 import { createIsDesktop } from "./sizing.ts"
@@ -42,11 +43,12 @@ export const useOpenFile = () => {
   const { tabs, view } = useSessionLayout()
   const isDesktop = createIsDesktop()
 
-  return (path: string): void => {
+  return (path: string, lines?: SelectedLineRange): void => {
     if (!isDesktop()) return outside.open({ file: path })
     batch(() => {
       tabs().open(file.tab(path))
       void file.load(path)
+      if (lines) file.seek(path, lines)
       if (!view().reviewPanel.opened()) view().reviewPanel.open()
       layout.fileTree.setTab("all")
     })

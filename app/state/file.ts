@@ -1,7 +1,7 @@
 // The files of one directory as the page has read them. They follow the server's watcher.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { getDirectory, getFilename } from "../../contract/file-name.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -58,6 +58,8 @@ const createFileContext = () => {
   const view = createMemo(() => files().views.load(sdk().directory, params.id))
   const tree = () => untrack(files).tree
 
+  const [sought, setSought] = createSignal<{ readonly path: string; readonly lines: SelectedLineRange }>()
+
   const find = async (query: string, type: "file" | "directory" | undefined, { limit, signal }: SearchOptions = {}) => {
     const { api, directory } = untrack(sdk)
     try {
@@ -85,6 +87,10 @@ const createFileContext = () => {
     setScrollLeft: (path: string, left: number) => view().setScrollLeft(normalize(path), left),
     setSelectedLines: (path: string, range: SelectedLineRange | null | undefined) =>
       view().setSelectedLines(normalize(path), range),
+    /** Has the file's view show the lines as soon as it can. */
+    seek: (path: string, lines: SelectedLineRange) => void setSought({ path: normalize(path), lines }),
+    sought: (path: string) => (sought()?.path === normalize(path) ? sought()!.lines : undefined),
+    endSeek: () => void setSought(undefined),
     /** A failed search finds nothing; only one that was aborted rejects. */
     searchFiles: (query: string, options?: SearchOptions) => find(query, "file", options),
     searchFilesAndDirectories: (query: string) => find(query, undefined),

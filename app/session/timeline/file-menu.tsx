@@ -7,7 +7,8 @@ import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { chatFileReference, type FileReference } from "./file-reference.ts"
+import type { SessionReview } from "../review.tsx"
+import { chatFileReference, linesOf, placeOf, type FileReference } from "./file-reference.ts"
 import { createQuickCopy, type CopyItem } from "./quick-copy.tsx"
 
 const mentionOf = ({ dataset }: HTMLElement) => dataset.workspaceFile ?? dataset.chatFile
@@ -20,7 +21,7 @@ const isPlace = (path: string) =>
   )
 
 /** `local`: the server's files are this computer's. `openFile` takes a path relative to the workspace. */
-export const createChatFileMenu = (input: { local: () => boolean; openFile: (path: string) => void }) => {
+export const createChatFileMenu = (input: { local: () => boolean; openFile: SessionReview["openFile"] }) => {
   const platform = usePlatform()
   const sdk = useSDK()
   const sync = useSync()
@@ -63,6 +64,14 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
     return url && ["https:", "http:", "mailto:"].includes(url.protocol) ? { kind: "link", value: url.href } : undefined
   }
 
+  /** Takes what a button carries. */
+  const openFile = (value: string) => {
+    const file = referenceOf(value)
+    const path = file && inWorkspace(file)
+    if (path) input.openFile(path, linesOf(value))
+    else if (file) openNatively(file)
+  }
+
   const [target, setTarget] = createSignal<{ file: FileReference; element: HTMLElement; x: number; y: number }>()
   const [isOpen, setOpen] = createSignal(false)
   const show = (event: Event) => {
@@ -87,7 +96,7 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
 
   const Menu = () => (
     <Show when={target()} keyed>
-      {({ file, x, y }) => (
+      {({ file, element, x, y }) => (
         <MenuV2
           open={isOpen()}
           onOpenChange={setOpen}
@@ -101,7 +110,7 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
               onCloseAutoFocus={giveFocusBack}
             >
               <Show when={inWorkspace(file)}>
-                {(path) => <MenuV2.Item onSelect={() => input.openFile(path())}>{t("corvane.files.open")}</MenuV2.Item>}
+                <MenuV2.Item onSelect={() => openFile(mentionOf(element)!)}>{t("corvane.files.open")}</MenuV2.Item>
               </Show>
               <Show when={canOpen()}>
                 <MenuV2.Item onSelect={() => openNatively(file)}>
@@ -151,14 +160,9 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
       if (file?.relative === undefined) return file && isPlace(file.absolute) ? resolve(value, encoded) : undefined
       const kind = kindOf(file.relative)
       if (kind === "directory") return /[\\/]/.test(value) && canOpen() ? `${file.relative}/` : undefined
-      return kind && file.reference
+      return kind && file.reference + placeOf(value)
     },
-    openFile(value: string) {
-      const file = referenceOf(value)
-      const path = file && inWorkspace(file)
-      if (path) input.openFile(path)
-      else if (file) openNatively(file)
-    },
+    openFile,
     show,
     Menu,
     ...createQuickCopy(lookUp, (text) => void copy(text)),

@@ -1,4 +1,5 @@
 // Which words of a message name a file, and which one.
+import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { LONGEST_FILE_MENTION } from "./settings.ts"
 
 export interface FileReference {
@@ -9,6 +10,14 @@ export interface FileReference {
   /** With backslashes in a Windows workspace. It may begin with "~". */
   readonly absolute: string
   readonly folder: boolean
+}
+
+/** The line, with its column, or the lines that a mention ends with. */
+const placeForm = /(?::|#L)(\d+)(?:-L?(\d+)|:\d+)?$/i
+export const placeOf = (mention: string): string => placeForm.exec(mention)?.[0] ?? ""
+export const linesOf = (mention: string): SelectedLineRange | undefined => {
+  const [, start, end = start] = placeForm.exec(mention) ?? []
+  return start === undefined ? undefined : { start: Number(start), end: Number(end) }
 }
 
 const trimSlashes = (path: string) => path.replace(/\/+$/, "")
@@ -54,8 +63,7 @@ const plainPath = (value: string, encoded: boolean): string | undefined => {
   const text = (encoded || fileScheme.test(value) ? decoded(value) : value).trim()
   if (text.startsWith("#") || (encoded && text.startsWith("//"))) return undefined
   return text
-    .replace(/#L\d+(-L\d+)?$/i, "")
-    .replace(/:\d+(:\d+)?$/, "")
+    .replace(placeForm, "")
     .replace(fileScheme, "/")
     .replaceAll("\\", "/")
     .replace(/^\/(?=[a-z]:\/)/i, "")

@@ -60,7 +60,7 @@ export const MessageTimeline = (props: TimelineProps) => {
 
   const menu = createChatFileMenu({
     local: () => ServerConnection.builtin(serverSDK().server),
-    openFile: (path) => props.review.openFile(path),
+    openFile: (path, lines) => props.review.openFile(path, lines),
   })
   const prompt = usePrompt()
   const answer = (text: string) => {
