@@ -16,10 +16,11 @@ export const CodeColorsSection = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
   const theme = useTheme()
-  /** Another theme or scheme changes what `previewColor` reads from the page. */
-  const look = () => [theme.themeId(), theme.mode()]
-  const colorOf = (slot: CodeColorSlot) =>
-    look() && previewColor(slot, appearance.codeColorPreset(), appearance.codeColors())
+  const preview: typeof previewColor = (...choice) => {
+    theme.painted()
+    return previewColor(...choice)
+  }
+  const colorOf = (slot: CodeColorSlot) => preview(slot, appearance.codeColorPreset(), appearance.codeColors())
   const Token = (props: ParentProps<{ slot: CodeColorSlot }>) => (
     <span style={{ color: colorOf(props.slot) }}>{props.children}</span>
   )
@@ -53,7 +54,7 @@ export const CodeColorsSection = () => {
             >
               <span data-slot="swatches">
                 <For each={["diffAdd", "diffDelete", "keyword"] as const}>
-                  {(slot) => <i style={{ background: look() && previewColor(slot, id) }} />}
+                  {(slot) => <i style={{ background: preview(slot, id) }} />}
                 </For>
               </span>
               {t(label)}
