@@ -9,12 +9,14 @@ export const monoDefault = "System Mono"
 export const sansDefault = "System Sans"
 export const terminalDefault = "JetBrainsMono Nerd Font Mono"
 
+const quoted = (name: string) => (/^[\w-]+$/.test(name) ? name : `"${name.replace(/["\\]/g, "\\$&")}"`)
+
+/** Takes one name, or several as the settings of other editors have them: 'Fira Code', monospace. */
 const familyIn =
   (stack: string) =>
   (font = ""): string => {
-    const name = font.trim()
-    if (!name) return stack
-    return `${/^[\w-]+$/.test(name) ? name : `"${name.replace(/["\\]/g, "\\$&")}"`}, ${stack}`
+    const names = font.split(",").map((name) => name.trim().replace(/^(["'])(.*)\1$/, "$2"))
+    return [...names.filter(Boolean).map(quoted), stack].join(", ")
   }
 
 export const monoFontFamily = familyIn(mono)

@@ -123,5 +123,6 @@ test("settings that can't be read at the start are those of before when they can
 test("names of fonts are quoted where they must be", () => {
   expect(monoFontFamily("Menlo")).toMatch(/^Menlo, ui-monospace/)
   expect(sansFontFamily(' a"b\\ ')).toMatch(/^"a\\"b\\\\", ui-sans-serif/)
+  expect(monoFontFamily(`'Fira Code', "Menlo",monospace`)).toMatch(/^"Fira Code", Menlo, monospace, ui-monospace/)
   expect(terminalFontFamily(" ")).toMatch(/^"JetBrainsMono Nerd Font Mono", ui-monospace/)
 })

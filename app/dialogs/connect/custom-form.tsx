@@ -8,7 +8,7 @@ import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextField, type TextFieldProps } from "../../ui/controls/text-field.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { useOpenThing } from "../../ui/overlays/layers.ts"
+import { useTypedText } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useConnectedToast } from "./connected.ts"
 import { formOf, validateCustomProvider } from "./custom-provider.ts"
@@ -48,9 +48,8 @@ export const CustomProviderForm = (props: { autofocus?: boolean; provider?: stri
 
   const atFirst = untrack(() => contentOf(form))
   const isTyped = () => contentOf(form) !== atFirst
-  // typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing
-  useOpenThing(isTyped, () =>
-    element.closest("[role=dialog]")?.querySelector<HTMLElement>("[data-slot=dialog-close-button]")?.focus(),
+  useTypedText(isTyped, () =>
+    element.closest("[role=dialog]")?.querySelector<HTMLElement>("[data-slot=dialog-close-button]"),
   )
 
   const validate = () => {

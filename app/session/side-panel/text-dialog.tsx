@@ -7,7 +7,7 @@ import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
-import { useOpenThing } from "../../ui/overlays/layers.ts"
+import { useTypedText } from "../../ui/overlays/layers.ts"
 import { editable, indented } from "./edited-text.ts"
 import type { KeptText } from "./kept-text.ts"
 import "./text-dialog.css"
@@ -35,8 +35,7 @@ export const DialogWorkspaceText = (props: Props) => {
   const isChanged = createMemo(() => text() !== initial)
   const canSave = () => !pending() && isChanged()
   let cancel!: HTMLButtonElement
-  // typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing
-  useOpenThing(isChanged, () => cancel.focus())
+  useTypedText(isChanged, () => cancel)
 
   const save = async () => {
     if (!workspaceText || !canSave()) return

@@ -1,4 +1,4 @@
-import { createEffect, createMemo, For, on, onMount, Show, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, For, on, onMount, Show, untrack } from "solid-js"
 import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
@@ -11,6 +11,7 @@ import { Icon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { useTypedText } from "../../ui/overlays/layers.ts"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
@@ -224,10 +225,12 @@ const ServerForm = (props: { actions: McpActions; edited: string | undefined }) 
     event.preventDefault()
     void props.actions.save({ name: name.value, url: url.value }, props.edited)
   }
-  const cancel = () => props.actions.showForm(undefined)
+  const [isTyped, setTyped] = createSignal(false)
+  let cancel!: HTMLButtonElement
+  useTypedText(isTyped, () => cancel)
   return (
     // the browser's own messages would come in its language, and before ours
-    <form data-slot="integrations-form" novalidate onSubmit={submit}>
+    <form data-slot="integrations-form" novalidate onInput={() => setTyped(true)} onSubmit={submit}>
       <FieldV2>
         <FieldV2.Label>{t("corvane.integrations.name")}</FieldV2.Label>
         <TextInputV2
@@ -260,7 +263,14 @@ const ServerForm = (props: { actions: McpActions; edited: string | undefined }) 
         <p role="alert">{props.actions.error()}</p>
       </Show>
       <div data-slot="integrations-buttons">
-        <ButtonV2 type="button" size="small" variant="ghost" disabled={props.actions.busy()} onClick={cancel}>
+        <ButtonV2
+          ref={cancel}
+          type="button"
+          size="small"
+          variant="ghost"
+          disabled={props.actions.busy()}
+          onClick={() => props.actions.showForm(undefined)}
+        >
           {t("common.cancel")}
         </ButtonV2>
         <ButtonV2 type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>

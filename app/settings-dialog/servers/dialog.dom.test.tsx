@@ -11,6 +11,8 @@ test("an added server gets its row in the open settings, and only the form close
   fireEvent.click(await screen.findByText("Add server", {}, { timeout: 60_000 }))
   const address = await screen.findByLabelText("Server address")
   fireEvent.input(address, { target: { value: "a.test" } })
+  fireEvent.keyDown(address, { key: "Escape" })
+  expect(document.activeElement?.textContent).toBe("Cancel") // what is typed goes only by that
   fireEvent.keyDown(address, { key: "Enter" })
   await expect.poll(() => address.isConnected, { timeout: 20_000 }).toBe(false)
   expect(screen.getByRole("dialog", { hidden: true }).textContent).toMatch(/a\.test.*no user name/)

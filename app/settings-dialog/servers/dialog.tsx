@@ -7,6 +7,7 @@ import { TextInputV2, type TextInputV2Props } from "../../ui/controls/text-field
 import { DividerV2 } from "../../ui/layout/divider.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { useTypedText } from "../../ui/overlays/layers.ts"
 import { useServerManagementController } from "./management.ts"
 import "./dialog.css"
 
@@ -19,6 +20,15 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
   untrack(() => (isAdding ? form.startAdd() : props.server && form.startEdit(props.server)))
   createEffect(() => form.isFormMode() || queueMicrotask(dialog.closeSelf))
   onCleanup(form.resetForm)
+
+  const content = () => [form.formValue(), form.formName(), form.formUsername(), form.formPassword()].join("\n")
+  const atFirst = untrack(content)
+  let cancel!: HTMLButtonElement
+  useTypedText(
+    // a server that doesn't answer holds nobody back
+    () => form.isFormMode() && !form.formBusy() && content() !== atFirst,
+    () => cancel,
+  )
 
   let address!: HTMLInputElement
   // the fields have lost the focus while they were disabled
@@ -88,7 +98,7 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
         </div>
       </DialogBody>
       <DialogFooter>
-        <ButtonV2 variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
+        <ButtonV2 ref={cancel} variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
           {t("common.cancel")}
         </ButtonV2>
         <ButtonV2 variant="contrast" disabled={form.formBusy()} onClick={() => void form.submitForm()}>

@@ -2,7 +2,7 @@ import type { JSX, ParentProps } from "solid-js"
 import { ButtonV2 } from "../controls/button.tsx"
 import { useDialog } from "./dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog-v2.tsx"
-import { useOpenThing } from "./layers.ts"
+import { useTypedText } from "./layers.ts"
 import "./confirm-dialog.css"
 
 interface ConfirmDialogProps extends ParentProps {
@@ -14,7 +14,7 @@ interface ConfirmDialogProps extends ParentProps {
   confirmClass?: string | undefined
   /** Something is missing in the fields. */
   incomplete?: boolean | undefined
-  /** Typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing. */
+  /** See `useTypedText`. */
   holdsText?: boolean | undefined
   /** The action runs: both buttons wait. */
   busy?: boolean | undefined
@@ -26,9 +26,9 @@ interface ConfirmDialogProps extends ParentProps {
 export const ConfirmDialog = (props: ConfirmDialogProps) => {
   const dialog = useDialog()
   let cancel!: HTMLButtonElement
-  useOpenThing(
+  useTypedText(
     () => props.holdsText === true,
-    () => cancel.focus(),
+    () => cancel,
   )
   const submit = (event: SubmitEvent) => {
     event.preventDefault()

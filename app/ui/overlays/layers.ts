@@ -62,6 +62,13 @@ export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent
   return () => openThings.at(-1) === thing
 }
 
+/**
+ * For a dialog with fields: typed text goes only by a button. Escape leads to that one, and a press beside the dialog,
+ * as of somebody who comes back from another window, does nothing.
+ */
+export const useTypedText = (isTyped: () => boolean, leave: () => HTMLElement | null | undefined): void =>
+  void useOpenThing(isTyped, () => leave()?.focus())
+
 /** Enters what it stands in among the things that are open, for as long as it stands there. */
 export const OpenThing = (props: { escape?: (() => void) | undefined }): null => {
   onCleanup(enterOpenThing({ escape: untrack(() => props.escape) }))
