@@ -71,6 +71,8 @@ export const largestWholePatch = 100_000
 export const largestSnapshotDiff = 5_000_000
 /** How long a repository may take to be copied or brought up to date, in milliseconds. */
 export const cloneTimeout = 300_000
+/** A repository that couldn't be copied is tried again after so many milliseconds. */
+export const cloneRetry = 60_000
 /** Characters of a worktree's name. */
 export const longestWorktreeName = 60
 /** Milliseconds between two tries to empty or delete a worktree. */
