@@ -260,7 +260,15 @@ export const createTracker = () => {
     send(sessionID, lowNotice(session), spent === undefined ? undefined : { model: used, credits: spent })
   }
 
-  const observe = async (sessionID: string | undefined, response: Response, model: string | undefined) => {
+  /** `cap`: how long we have let the answer become, because the balance pays for no more. */
+  const observe = async (
+    sessionID: string | undefined,
+    response: Response,
+    model: string | undefined,
+    cap?: number | undefined,
+  ) => {
+    // who reports no credits announces no cap either: there is only ours
+    if (!reports) Object.assign(of(sessionID), { ceiling: cap, clamped: undefined })
     headers(sessionID, response.headers)
     if (!response.ok) return response
     const type = response.headers.get("content-type") ?? ""

@@ -241,10 +241,18 @@ test("a small balance pays for a shorter answer, unless the account counts credi
   fake.orders.answers.push(short)
   expect((await chat({ max_tokens: 32_000 })).status).toBe(200)
   expect(fake.received("/v1/chat/completions").map(({ body }) => body.max_tokens)).toEqual([32_000, 4096])
+  // what has then cut the answer is the balance, and otherwise the model's own limit
+  const tooLong = { status: 200, body: { choices: [{ finish_reason: "length" }] } }
+  fake.orders.answers.push(short, tooLong)
+  await chat({ max_tokens: 32_000 })
+  expect(tracker.snapshot("ses_1").clamped).toBe(4096)
+  fake.orders.answers.push(tooLong)
+  await chat({ max_tokens: 32_000 })
+  expect(tracker.snapshot("ses_1").clamped).toBeUndefined()
   fake.orders.credits = true
   fake.orders.answers.push(short)
   expect((await chat({ max_tokens: 32_000 })).status).toBe(402)
-  expect(fake.received("/v1/chat/completions")).toHaveLength(3)
+  expect(fake.received("/v1/chat/completions")).toHaveLength(6)
 })
 
 test("bodies are changed only where they must be", () => {

@@ -289,16 +289,18 @@ export const createGuardedFetch = (
     if (answer.ok && token) onAuthenticated?.(whoami(token))
     if (answer.status === 401) onRefused?.()
 
+    let cap: number | undefined
     if (token && (await shrinkable(answer))) {
       tracker.headers(sessionID, answer.headers)
       const smaller = (await tracker.known()) ? undefined : shrinkBody(body)
       if (smaller) {
         await answer.body?.cancel()
         answer = await sendWith(base, token, { ...sending, body: smaller })
+        cap = LOW_BALANCE_MAX_TOKENS
       }
     }
     const rewritten = await rewrite(answer, model)
-    return step ? tracker.observe(sessionID, rewritten, model) : rewritten
+    return step ? tracker.observe(sessionID, rewritten, model, cap) : rewritten
   }
   return guarded
 }
