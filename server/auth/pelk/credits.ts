@@ -265,7 +265,7 @@ export const createTracker = () => {
     sessionID: string | undefined,
     response: Response,
     model: string | undefined,
-    cap?: number | undefined,
+    cap?: number,
   ) => {
     // who reports no credits announces no cap either: there is only ours
     if (!reports) Object.assign(of(sessionID), { ceiling: cap, clamped: undefined })
