@@ -1,5 +1,5 @@
 // The one object through which the editor's view reads and changes the composer.
-import { batch, createComputed, createEffect, on, onCleanup, untrack } from "solid-js"
+import { batch, createComputed, createEffect, on, untrack } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { normalizeKey } from "../../settings/keybind.ts"
 import {
@@ -71,8 +71,8 @@ type HistoryStop = NonNullable<InteractionState["savedHistory"]>
 interface EditorHistory {
   /** The newest first. */
   entries(mode: PromptMode): ReadonlyArray<HistoryStop>
-  /** Without `metadata` with the comments that the draft has now. */
-  add(prompt: Prompt, mode: PromptMode, metadata?: ReadonlyArray<HistoryComment>): void
+  /** With the comments that the draft has now. */
+  add(prompt: Prompt, mode: PromptMode): void
   /** The line comments of the draft, and how others take their place. */
   capture(): ReadonlyArray<HistoryComment>
   restore(metadata: ReadonlyArray<HistoryComment>): void
@@ -145,7 +145,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const carryOut = (command: InteractionCommand): void => {
     switch (command.type) {
       case "draft.setMode":
-        endBrowsing() // the other mode has a history of its own
+        resetHistory() // the other mode has a history of its own
         return draft.setMode(command.mode)
       case "draft.setText":
         return draft.setText(command.value)
@@ -190,12 +190,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     waiting = undefined
     if (type !== "closed" && choose) untrack(choose)
   })
-  const beginAnew = () => {
-    endBrowsing()
-    setState(reconcile(createPromptInputV2InteractionState()))
-  }
+  const beginAnew = () => setState(reconcile(createPromptInputV2InteractionState()))
   if (input.identity) createComputed(on(input.identity, beginAnew, { defer: true }))
-  onCleanup(() => untrack(endBrowsing))
   // whoever opens another session may begin to write
   createEffect(
     on(
@@ -208,19 +204,15 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   // ---- history ----
 
   const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
-  /** An earlier prompt stays in the draft's place: files and comments that gave way to it can be called back as well. */
-  const endBrowsing = () => {
-    const { savedHistory: left } = state
-    if (left) history?.add(left.prompt, "normal", left.metadata)
-    resetHistory()
-  }
-
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
-    const isShell = draft.mode() === "shell" // files and comments stay for the next prompt
+    // for a line of the shell they wait; and who has attached something before he calls earlier words back wants both
+    const isShell = draft.mode() === "shell"
+    const keepsFiles = isShell || state.savedHistory?.prompt.some(isImagePart)
+    const keepsComments = isShell || state.savedHistory?.metadata.length
     batch(() => {
-      if (!isShell) history?.restore(metadata)
-      const attached = isShell ? attachments() : prompt.filter(isImagePart)
+      if (!keepsComments) history?.restore(metadata)
+      const attached = keepsFiles ? attachments() : prompt.filter(isImagePart)
       draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
     if (editor) setCursorPosition(editor, cursor)
@@ -354,6 +346,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     setFileInput: (element: HTMLInputElement) => void (fileInput = element),
     onInput(value: string, parts?: Prompt, cursor?: number) {
       if (parts) draft.setPrompt(parts, cursor)
+      if (state.historyIndex >= 0) resetHistory() // who writes on in earlier words must not lose that to an arrow key
       dispatch({ type: "input.changed", value, persist: !parts })
     },
     onCursor: draft.setCursor,
@@ -366,7 +359,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     submitByKey,
     stop: () => view.submit.onStop(),
     addHistory(prompt: Prompt, mode: PromptMode) {
-      endBrowsing()
+      resetHistory()
       history?.add(prompt, mode)
     },
     addAttachments: (files: ReadonlyArray<File>) => void intake?.addAttachments(files),

@@ -37,7 +37,6 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   const prompt = createPromptStateValue(store, setStore)
   const submit = { stopping: () => false, working: () => true, onSubmit: vi.fn(), onStop: vi.fn() }
   const restore = vi.fn()
-  const add = vi.fn()
   let controller!: EditorController
   mountKit(() => {
     controller = createPromptInputV2Controller({
@@ -45,7 +44,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
       view: { submit },
       history: {
         entries: () => [{ prompt: [textPart("earlier")], metadata: [] }],
-        add,
+        add: () => {},
         capture: () => [],
         restore,
       },
@@ -66,7 +65,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   /** The screen and the stored draft, which must say the same. */
   const holds = (text: string) =>
     expect([field.innerText.replace(/\n$/, ""), promptContent(prompt.current())]).toEqual([text, text])
-  return { prompt, controller, field, submit, restore, add, paste, holds }
+  return { prompt, controller, field, submit, restore, paste, holds }
 }
 const undo = () => userEvent.keyboard("{Control>}z{/Control}")
 const redo = () => userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}")
@@ -245,6 +244,9 @@ test("arrow up on an empty draft shows the last prompt, arrow down the draft aga
   holds("")
   await userEvent.keyboard("a{ArrowUp}{ArrowUp}")
   holds("a")
+  await userEvent.keyboard("{Delete}{Backspace}{ArrowUp}!{Home}{ArrowUp}{End}{ArrowDown}")
+  holds("!earlier")
+  await userEvent.keyboard("{Control>}a{/Control}{Backspace}")
   // a line of the shell leaves the draft its comments
   restore.mockClear()
   await userEvent.keyboard("{Delete}!{ArrowUp}")
@@ -252,19 +254,13 @@ test("arrow up on an empty draft shows the last prompt, arrow down the draft aga
   expect(restore).not.toHaveBeenCalled()
 })
 
-test("a file that gave way to an earlier prompt can be called back when that one has been sent or left", async () => {
-  const { controller, prompt, holds, add } = await open([textPart(""), attached])
+test("what is attached stays when earlier words are called back for it", async () => {
+  const { prompt, holds, restore } = await open([textPart(""), attached])
   await userEvent.keyboard("{ArrowUp}")
   holds("earlier")
-  controller.addHistory(prompt.current(), "normal")
-  expect(add.mock.calls).toMatchObject([
-    [[{ content: "" }, attached], "normal", []],
-    [[{ content: "earlier" }], "normal"],
-  ])
-  prompt.set([textPart(""), attached], 0)
-  await userEvent.keyboard("{ArrowUp}")
-  holds("earlier")
-  add.mockClear()
-  cleanup()
-  expect(add.mock.calls).toMatchObject([[[{ content: "" }, attached], "normal", []]])
+  expect(prompt.current()).toContainEqual(attached)
+  expect(restore).toHaveBeenCalled() // no comment was there
+  await userEvent.keyboard("{ArrowDown}")
+  holds("")
+  expect(prompt.current()).toContainEqual(attached)
 })

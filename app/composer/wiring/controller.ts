@@ -105,8 +105,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
           const { prompt, comments } = normalizePromptHistoryEntry(entry)
           return { prompt, metadata: comments }
         }),
-      add: (parts, mode, notes = mode === "shell" ? [] : historyComments(prompt(), comments)) =>
-        history.add(parts, mode, notes),
+      add: (parts, mode) => history.add(parts, mode, mode === "shell" ? [] : historyComments(prompt(), comments)),
       capture: () => historyComments(prompt(), comments),
       restore: (entries) => restoreHistoryComments(entries, prompt(), comments),
     },
