@@ -23,14 +23,24 @@ const unexpected = {
 }
 
 test("a file is read as it stands, and never one outside", async () => {
-  const latin = Buffer.from("na\xefve", "latin1")
-  writeFiles(directory, { "blank.txt": "\n\n\n  four\n\n", "latin.txt": latin, "zero.txt": "a\0b", "film.mp4": "" })
+  const texts = {
+    "latin.txt": [Buffer.from("na\xefve", "latin1"), "naïve"],
+    "windows-1251.txt": [Buffer.from("\xcf\xf0\xe8\xe2\xe5\xf2", "latin1"), "Привет"],
+    "powershell.txt": [Buffer.from("\ufeffПривет\r\n", "utf16le"), "Привет\r\n"],
+    "damaged.log": [Buffer.concat([Buffer.from("Всё хорошо\n"), Buffer.of(0xd0)]), "Всё хорошо\n\ufffd"],
+  } as const
+  const bytes = Buffer.from([1, 2, 200, 3])
+  writeFiles(directory, { "blank.txt": "\n\n\n  four\n\n", "bytes.txt": bytes, "zero.txt": "a\0b", "film.mp4": "" })
   truncateSync(join(directory, "film.mp4"), 5_000_000_000)
   const read = async (path: string) => (await file.read({ path })).data
   expect(await read("blank.txt")).toEqual({ type: "text", content: "\n\n\n  four\n\n" })
   expect(await read("missing.txt")).toEqual({ type: "text", content: "" })
+  for (const [name, [bytes, content]] of Object.entries(texts)) {
+    writeFileSync(join(directory, name), bytes)
+    expect(await read(name), name).toEqual({ type: "text", content })
+  }
   const binary = { type: "binary", encoding: "base64", mimeType: "text/plain" }
-  expect(await read("latin.txt")).toEqual({ ...binary, content: latin.toString("base64") })
+  expect(await read("bytes.txt")).toEqual({ ...binary, content: bytes.toString("base64") })
   expect(await read("zero.txt")).toEqual({ ...binary, content: btoa("a\0b") })
   for (const path of ["../outside/secret.txt", join(outside, "secret.txt"), "link.txt", "linked/secret.txt"])
     await expect(read(path), path).rejects.toMatchObject(unexpected)

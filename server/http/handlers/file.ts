@@ -1,6 +1,7 @@
 // The project's files as the page shows them.
 import { Effect, IgnoreFile, PathFilter } from "effect"
 import { HttpServerResponse } from "effect/http"
+import { isUtf8 } from "node:buffer"
 import { stat } from "node:fs/promises"
 import { basename, join, relative, resolve, sep } from "node:path"
 import { findRepository } from "../../runtime/git/git-repository.ts"
@@ -8,19 +9,19 @@ import { FileWatcher } from "../../runtime/project/file-watcher.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { contains } from "../../runtime/system/path.ts"
+import { decodeText, sniffAttachmentMime } from "../../session/attachment.ts"
 import { listDirectoryIn, readFileIn } from "../../tool/look/location-files.ts"
 import { Search } from "../../tool/look/search.ts"
 import type { Handlers } from "../handler.ts"
 import { foundByDefault } from "../settings.ts"
 import { askedDirectory, locatedUnstarted } from "../located.ts"
 
+/** Nothing for what is no text. One in an older encoding, or with a few broken letters, is read as the agent reads it. */
 const textOf = (bytes: Uint8Array): string | undefined => {
-  if (bytes.includes(0)) return undefined
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
-  } catch {
-    return undefined
-  }
+  if (isUtf8(bytes)) return bytes.includes(0) ? undefined : new TextDecoder().decode(bytes)
+  if (sniffAttachmentMime(bytes, "")) return undefined
+  const read = decodeText(bytes)
+  return read?.guess && /[^\P{Cc}\s]/u.test(read.text) ? undefined : read?.text
 }
 
 /** A file in a folder that can't be read isn't. */
