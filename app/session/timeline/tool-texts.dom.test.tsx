@@ -52,10 +52,9 @@ test.for([
 ])("how a command has ended stands below its output: %j", ([output, shown]) => expect(plainOutput(output!)).toBe(shown))
 
 test("a search result's links come once each, without the sentence's end", () => {
-  expect(urls("See (https://a.test/x). Or https://a.test/x, http://b.test?q=1! javascript:x")).toEqual([
-    "https://a.test/x",
-    "http://b.test?q=1",
-  ])
+  expect(
+    urls("See (https://a.test/x). Or https://a.test/x, http://b.test?q=1! [y](https://c.test/Go_(game)), javascript:x"),
+  ).toEqual(["https://a.test/x", "http://b.test?q=1", "https://c.test/Go_(game)"])
 })
 
 test("only an ending that singular and plural differ by comes and goes", () => {

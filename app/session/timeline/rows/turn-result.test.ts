@@ -45,14 +45,14 @@ test("the checks are those of the files as the turn leaves them", () => {
   expect(checksOf(run("npm test", 0), run("npm test"))).toEqual([])
 })
 
-test("a turn's files are the recorded ones, else the last change of each, as seen from the project", () => {
+test("a turn's files are the recorded ones, else what their changes make together, as seen from the project", () => {
   const change = (name: string, file: string, additions: unknown, more = {}) =>
     tool(name, { metadata: { filediff: { file, patch: "", additions, deletions: 0 }, ...more } }) as Part
   const edit = (file: string, additions: unknown) => change("edit", file, additions)
   const edits = [edit("c:\\repo\\a.ts", 1), edit("C:\\Repo2\\b.ts", 2), edit("C:\\Repo\\a.ts", 3), edit("x.ts", "4")]
   expect(turnSummaryDiffs([], edits, "C:\\Repo\\")).toMatchObject([
     { file: "C:/Repo2/b.ts", additions: 2 },
-    { file: "a.ts", additions: 3 },
+    { file: "a.ts", additions: 4 },
   ])
   const files = [{ type: "move", filePath: "/w/a", movePath: "/w/b", patch: "", additions: 0, deletions: 0 }]
   const others = [

@@ -3,6 +3,7 @@ import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { Part } from "../../../../contract/message.ts"
 import { localPreviewUrl, previewHtmlPath } from "../../../../contract/preview-source.ts"
 import { isRecord } from "../../../../contract/record.ts"
+import { joinChanges } from "./join-changes.ts"
 import {
   cleanError,
   fieldsOf,
@@ -136,6 +137,18 @@ const seenFrom = (directory: string, file: string) => {
   return fold(path).startsWith(fold(prefix)) ? path.slice(prefix.length) : path
 }
 
+/** Several changes of one file as one. */
+const joined = (diffs: ReadonlyArray<FileDiff>): FileDiff[] => {
+  const byFile = new Map<string, FileDiff>()
+  for (const diff of diffs) {
+    const before = byFile.get(diff.file)
+    const change = before ? joinChanges(before, diff) : diff
+    byFile.delete(diff.file)
+    if (change) byFile.set(diff.file, change)
+  }
+  return [...byFile.values()]
+}
+
 /** What the server has recorded for the turn; without that, as in a folder without git, what its tools say. */
 export const turnSummaryDiffs = (
   recorded: ReadonlyArray<FileDiff> | undefined,
@@ -143,7 +156,7 @@ export const turnSummaryDiffs = (
   directory: string,
 ): FileDiff[] => {
   const diffs = uniqueSummaryDiffs(recorded)
-  return diffs.length ? diffs : uniqueSummaryDiffs(parts.flatMap((part) => toolDiffs(part, directory)))
+  return diffs.length ? diffs : joined(parts.flatMap((part) => toolDiffs(part, directory)))
 }
 
 const cleanHeading = (heading: string): string =>

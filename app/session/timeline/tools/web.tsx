@@ -8,9 +8,13 @@ import { webSearchProviderLabel } from "../tool-info.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 import "./web.css"
 
-/** The web links of a text, each once. */
+/** The web links of a text, each once. Brackets belong to one that closes them. */
 export const urls = (text = ""): string[] => [
-  ...new Set((text.match(/https?:\/\/[^\s<>"'`)\]]+/g) ?? []).map((url) => url.replace(/[),.;:!?]+$/, ""))),
+  ...new Set(
+    (text.match(/https?:\/\/(?:\([^\s<>"'`()\]]*\)|[^\s<>"'`()\]])+/g) ?? []).map((url) =>
+      url.replace(/[,.;:!?]+$/, ""),
+    ),
+  ),
 ]
 
 /** The model chose the address: any but a web address is only shown. */
