@@ -21,10 +21,15 @@ export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string): string
   return isNoPdf ? "application/octet-stream" : fallback
 }
 
+/** That of a text in UTF-16, as some programs of Windows write it. */
+export const markedEncoding = (bytes: Uint8Array): string | undefined => {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
+  return bytes[0] === 0xfe && bytes[1] === 0xff ? "utf-16be" : undefined
+}
+
 /** Nothing for what is no text. `guess` names an older encoding, which only the text itself gives away. */
 export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly guess?: string } | undefined => {
-  const mark =
-    bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : bytes[0] === 0xfe && bytes[1] === 0xff && "utf-16be"
+  const mark = markedEncoding(bytes)
   if (mark) return { text: new TextDecoder(mark).decode(bytes) }
   if (bytes.includes(0)) return undefined
   const text = new TextDecoder().decode(bytes)

@@ -106,6 +106,9 @@ layer(toolLayer)("tools that look", (it) => {
       assert.equal(long[5], "  Line 1: needle привет")
       const old = yield* call("read", { filePath: "texts/old.txt" })
       assert.equal(old.result!.output, "1\tneedle привет")
+      writeFileSync(join(folder, "powershell.txt"), Buffer.from("\ufeffпривет\r\nмир\r\n", "utf16le"))
+      const wide = yield* call("read", { filePath: "texts/powershell.txt" })
+      assert.equal(wide.result!.output, "1\tпривет\n2\tмир")
       assert.include((yield* grep({ pattern: "ПРИВЕТ|привет" })).result!.output, "old.txt:\n  Line 1: needle привет")
       // a long one is known by what is read of it
       writeFileSync(join(folder, "long.txt"), Buffer.concat([Buffer.from("English\n".repeat(200_000)), russian]))
