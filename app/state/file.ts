@@ -10,6 +10,7 @@ import type { DirectorySDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import type { TextKey } from "../i18n/texts.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
+import { formatServerError } from "../sync/error-text.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import type { SelectedLineRange } from "./comments.ts"
@@ -135,8 +136,7 @@ const createDirectoryFiles = (
   resetFileContentLru()
 
   const report = (title: TextKey, error: unknown): string => {
-    const message =
-      (error instanceof Error ? error.message : typeof error === "string" && error) || t("error.chain.unknown")
+    const message = formatServerError(error, t)
     showToast({ variant: "error", title: t(title), description: message })
     return message
   }

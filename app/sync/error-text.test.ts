@@ -51,6 +51,11 @@ test.each<[string, unknown, string]>([
     "Your plan or your credits don't allow these models.",
   ],
   ["a folder that has gone", new Error("Directory not found: /a b"), "Folder not found: /a b"],
+  [
+    "a file that is too large",
+    new Error("The file is too large to be shown: 60 MB, the limit is 50 MB"),
+    "The file takes 60 MB. Up to 50 MB can be shown.",
+  ],
   ["another body", answer("Other", {}), "raw"],
   ["a text", "as it is", "as it is"],
   ["nothing", new Error(""), "Unknown error"],

@@ -1,4 +1,5 @@
 export const dict = {
+  "corvane.files.tooLarge": "Файл занимает {{size}} МБ. Показать можно до {{limit}} МБ.",
   "corvane.files.unavailable": "Не удалось найти файл в рабочей папке",
   "corvane.nav.openSession": "Открыть сессию",
   "corvane.notification.responseReady.description": "«{{session}}» в проекте {{project}}",
