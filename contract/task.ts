@@ -32,6 +32,9 @@ export const taskResult = (output: string): string | undefined => {
   return start >= 0 && end > start ? output.slice(start + opening.length, end).trim() : undefined
 }
 
+/** The end of a sub-agent's answer that broke off with a failed call. */
+export const taskBrokenOff = (error: string) => `The sub-agent ended here: ${error}`
+
 export const taskFailure = (taskID: string, cause: string) => `Subagent failed (task_id: ${taskID}): ${cause}`
 
 /** What people read of a task's error. */

@@ -19,6 +19,10 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
   const { t } = useLanguage()
   const phases = createMemo(() => activityPhases(props.row.groups, props.view.partOf))
   const isWorking = () => props.view.workingTurn(props.row.userMessageID)
+  /** The earlier stretches of a turn are done. */
+  const isLatest = createMemo(
+    () => props.view.projection.rows().findLast(({ _tag }) => _tag === "Activity")?.key === props.row.key,
+  )
   const opensItself = createMemo<boolean>(
     (has) =>
       has ||
@@ -42,7 +46,7 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
         onOpenChange={(open) => cards.setToolOpen(props.row.key, open)}
         trigger={
           <>
-            <span>{t(isWorking() ? "corvane.session.activityRunning" : "corvane.session.activity")}</span>
+            <span>{t(isWorking() && isLatest() ? "corvane.session.activityRunning" : "corvane.session.activity")}</span>
             <span data-slot="tool-count">{phases().reduce((sum, { count }) => sum + count, 0)}</span>
           </>
         }

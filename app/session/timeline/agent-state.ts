@@ -1,9 +1,16 @@
 // How a sub-agent is doing, and what it has reported.
 import type { AssistantMessage, ToolState } from "../../../contract/message.ts"
-import { subtaskCancelled, taskCancelled, taskFailureCause, taskResult } from "../../../contract/task.ts"
+import {
+  callRejected,
+  subtaskCancelled,
+  taskBrokenOff,
+  taskCancelled,
+  taskFailureCause,
+  taskResult,
+} from "../../../contract/task.ts"
 import { errorOf, metadataOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
 
-export type AgentStatus = ToolStatus | "stopped" | "background"
+export type AgentStatus = ToolStatus | "stopped" | "background" | "rejected"
 export interface AgentOutcome {
   readonly status: AgentStatus
   /** Empty for none. */
@@ -14,7 +21,10 @@ export interface AgentOutcome {
 export const taskOutcome = (state: ToolState): AgentOutcome => {
   if (state.status === "completed") {
     const output = textOf(state.output)
-    return { status: "completed", report: taskResult(output) ?? output.trim() }
+    const report = taskResult(output) ?? output.trim()
+    // the user has refused one of its calls
+    const end = report.lastIndexOf(taskBrokenOff(callRejected))
+    return end < 0 ? { status: "completed", report } : { status: "rejected", report: report.slice(0, end).trim() }
   }
   if (state.status !== "error") return { status: state.status, report: "" }
   const error = errorOf(state)

@@ -3,7 +3,14 @@ import { render } from "@solidjs/testing-library"
 import { expect, test, vi } from "vitest"
 import type { ToolState } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
-import { taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
+import {
+  callRejected,
+  taskBrokenOff,
+  taskCancelled,
+  taskFailure,
+  taskOutput,
+  taskTitle,
+} from "../../../contract/task.ts"
 import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { countWords } from "./counts.tsx"
@@ -21,8 +28,10 @@ test.for([
   ["test/late.ts: changed since", "test/late.ts", "changed since"],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
 
+const refused = taskBrokenOff(`${callRejected}.`)
 test.for([
   [{ status: "completed", output: taskOutput("ses_a", "Found it") }, "completed", "Found it"],
+  [{ status: "completed", output: taskOutput("ses_a", `Half\n\n${refused}`) }, "rejected", "Half"],
   [{ status: "error", error: taskFailure("ses_a", "No model") }, "error", "No model"],
   [{ status: "error", error: taskCancelled }, "stopped", ""],
   [{ status: "error", error: "Tool execution aborted", metadata: { interrupted: true } }, "stopped", ""],

@@ -7,7 +7,7 @@ import type { PromptPart } from "../../../contract/message.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
-import { taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
+import { taskBrokenOff, taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -166,7 +166,7 @@ export const taskTool = define(
         const refusal = parts
           .slice(parts.findLastIndex(({ type }) => type === "text") + 1)
           .flatMap((part) => (part.type === "tool" && part.state.status === "error" ? [part.state.error] : []))[0]
-        const end = refusal && `The sub-agent ended here: ${refusal}`
+        const end = refusal && taskBrokenOff(refusal)
         // the next stage would build on what the user has just stopped
         if (end && stage) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
         return [textOf(parts), end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer."
