@@ -127,6 +127,23 @@ test("the overlay closes its dialog, dimmed or not, and a frame without title ha
   expect(layers()).toEqual([])
 })
 
+test("a press that brings the window back to the front closes no dialog", async () => {
+  const dialogs = mount()
+  await dialogs.show(() => <Dialog title="one" />)
+  const press = () => {
+    const overlay = document.querySelector("[data-component=dialog-overlay]")!
+    fireEvent.pointerDown(overlay)
+    fireEvent.click(overlay)
+    leave()
+  }
+  fireEvent.focus(window)
+  press()
+  expect(layers()).toHaveLength(1)
+  vi.advanceTimersByTime(1000)
+  press()
+  expect(layers()).toEqual([])
+})
+
 test("useDialog without a provider says so", () => {
   expect(() => useDialog()).toThrow("useDialog must be used within a DialogProvider")
 })

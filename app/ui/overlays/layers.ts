@@ -14,9 +14,18 @@ interface OpenThing {
 // in the order in which they opened
 const openThings: OpenThing[] = []
 let topAtPress: OpenThing | undefined
+let focusedAt = -Infinity
+/** The last press has brought the window to the front: its user comes back to what is open. */
+let isReturn = false
+/** The window gets the focus right before that press. In ms. */
+const returnTime = 200
 
+const onFocus = ({ target, currentTarget }: FocusEvent) => {
+  if (target === currentTarget) focusedAt = performance.now() // of the window itself, not of a control
+}
 const onPointerDown = () => {
   topAtPress = openThings.at(-1)
+  isReturn = performance.now() - focusedAt < returnTime
 }
 
 const onKeyDown = (event: KeyboardEvent) => {
@@ -38,6 +47,7 @@ export const enterOpenThing = (thing: OpenThing): (() => void) => {
   if (openThings.push(thing) === 1) {
     window.addEventListener("keydown", onKeyDown, true)
     window.addEventListener("pointerdown", onPointerDown, true)
+    window.addEventListener("focus", onFocus, true)
   }
   return () => {
     const index = openThings.indexOf(thing)
@@ -46,12 +56,14 @@ export const enterOpenThing = (thing: OpenThing): (() => void) => {
     if (openThings.length) return
     window.removeEventListener("keydown", onKeyDown, true)
     window.removeEventListener("pointerdown", onPointerDown, true)
+    window.removeEventListener("focus", onFocus, true)
     topAtPress = undefined
+    isReturn = false
   }
 }
 
 /** Whether the last press was for this one: it may have closed something above it by now. */
-export const tookPress = (thing: OpenThing): boolean => !topAtPress || topAtPress === thing
+export const tookPress = (thing: OpenThing): boolean => !isReturn && (!topAtPress || topAtPress === thing)
 
 /** `enterOpenThing` for as long as `open` holds. The answer tells whether nothing has opened since. */
 export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent) => void): (() => boolean) => {
