@@ -98,7 +98,7 @@ test("a call that reports progress outlives its time-out, and Stop ends it", asy
 })
 
 test("a server that hangs, is missing or talks nonsense costs only its own tools", async () => {
-  const tools = [{ name: "a" }, { name: "b", outputSchema: { type: "object", $ref: "#/nowhere" } }, { name: "c" }]
+  const tools = [{ name: "a" }, { name: "b", outputSchema: { type: "string" } }, { name: "c" }]
   const good = await remoteStub({ tools, pageSize: 2 })
   const { localStart } = settings
   Object.assign(settings, { localStart: 0 })
@@ -276,7 +276,11 @@ const picture = (name: string) =>
 test("what the model gets of results", async () => {
   const text = (text: string) => ({ type: "text", text })
   const blob = (mimeType: string, blob: string) => ({ type: "resource", resource: { uri: "x:1", mimeType, blob } })
-  const cases: Array<[result: object, state: object]> = [
+  const outputSchema = { type: "object", properties: { a: { type: "string" } }, required: ["a"] }
+  const cases: Array<[result: object, state: object, tool?: object]> = [
+    // the call has done its work: it mustn't look as if it could be repeated
+    [{ content: [text("created")], structuredContent: { a: null } }, { output: "created" }, { outputSchema }],
+    [{ content: [text("created")] }, { output: "created" }, { outputSchema }],
     [{ content: [], structuredContent: { a: 1 } }, { output: '{"a":1}' }],
     [
       { content: [text("see"), { type: "resource_link", uri: "x:2", name: "report" }] },
@@ -306,7 +310,7 @@ test("what the model gets of results", async () => {
       { attachments: [{ filename: "x:1", url: expect.not.stringContaining(picture("wide.png")) }] },
     ],
   ]
-  const stub = await remoteStub({ tools: cases.map(([result], at) => ({ name: `t${at}`, result })) })
+  const stub = await remoteStub({ tools: cases.map(([result, , tool], at) => ({ name: `t${at}`, result, ...tool })) })
   const place = await open({ s: stub.entry })
   await place.status()
   await place.prompt("go", ...cases.map((_, at) => call(`s_t${at}`, {})), say("done"))

@@ -48,6 +48,12 @@ test.for([
   expect(() => parsePatch(patch(...lines))).not.toThrow()
 })
 
+test("no text of a new file is lost that lacks its sign", () => {
+  const lines = ["*** Add File: a", "+one", "", "+two", "", "*** Delete File: b"]
+  expect(parsePatch(patch(...lines))[0]).toEqual({ type: "add", path: "a", contents: "one\n\ntwo\n" })
+  expect(() => parsePatch(patch("*** Add File: a", "one"))).toThrow("Invalid patch line: one")
+})
+
 const apply = (text: string, ...lines: string[]) => {
   const [hunk] = parsePatch(patch("*** Update File: f", ...lines))
   return patchedText("f", hunk?.type === "update" ? hunk.chunks : [], text)
@@ -71,6 +77,12 @@ test.for([
   ["one chunk after the other", "a\na\n", ["@@", "-a", "+b", "@@", "-a", "+c"], "b\nc\n"],
   ["an open last line gets the file's line end", "a\r\nb", ["@@", "-a", "+c"], "c\r\nb\r\n"],
   ["an empty line as context", "a\n\nb\nc\n", ["@@", " a", "", "-b", "+x", ""], "a\n\nx\nc\n"],
+  [
+    "context without its sign",
+    "a\n\tb\nc\n",
+    ["@@", "a", "\tb", "-c", "+x", "\\ No newline at end of file"],
+    "a\n\tb\nx\n",
+  ],
   ["everything goes", "a\n", ["@@", "-a"], ""],
   ["a first chunk without its header", "a\nb\nc\n", ["", " a", "-b", "+x", "@@", "-c", "+y"], "a\nx\ny\n"],
 ] as const)("%s", ([, text, lines, expected]) => {
@@ -88,6 +100,7 @@ test("a large file, and one whose lines are alike, are no problem", () => {
 test("a place that isn't there is named", () => {
   expect(() => apply("a\n", "@@ y", "-a")).toThrow(new Error("Failed to find context 'y' in f"))
   expect(() => apply("a\n", "@@", "-b", "-c")).toThrow(new Error("Failed to find expected lines in f:\nb\nc"))
+  expect(() => apply("a\n", "@@", "-a", "new")).toThrow("Failed to find expected lines in f:\na\nnew")
   expect(seekSequence(["a"], [], 0)).toBe(-1)
 })
 

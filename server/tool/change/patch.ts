@@ -24,6 +24,8 @@ export type Hunk =
 
 const headers = { add: "*** Add File:", delete: "*** Delete File:", update: "*** Update File:", move: "*** Move to:" }
 const endOfFile = "*** End of File"
+/** Programs that compare files add this line. */
+const noLineEnd = "\\ No newline"
 
 /** A model may write the patch as it would in a shell. */
 const withoutHeredoc = (text: string) =>
@@ -38,7 +40,7 @@ const sides = (body: ReadonlyArray<string>) => {
 
 /**
  * What the patch does, in its order. `strict` refuses every line that has no meaning where it stands; otherwise such
- * lines are passed over.
+ * lines are passed over, but for those that may hold text of a file.
  */
 export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
   const lines = withLineEnd(withoutHeredoc(text.trim()), "\n").split("\n")
@@ -79,8 +81,10 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
         isLast = line === endOfFile
         if (isLast) continue
         if (line.startsWith("***")) break
-        if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
-        body.push(line)
+        const isSigned = /^[-+ ]/.test(line)
+        if (!isSigned) refuse(`Invalid update chunk line: ${line}`)
+        // one that was meant as new isn't in the file: the patch fails instead of losing it
+        if (!line.startsWith(noLineEnd)) body.push(isSigned || !line ? line : ` ${line}`)
       }
       while (body.at(-1) === "") body.pop() // an empty line parts the sections
       chunks.push({
@@ -97,10 +101,17 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
     const added = header("add")
     if (added !== undefined) {
       const contents: string[] = []
-      for (; at < end && !lines[at]!.startsWith("***"); at++)
-        if (lines[at]!.startsWith("+")) contents.push(`${lines[at]!.slice(1)}\n`)
-        else refuse(`Invalid patch line: ${lines[at]}`)
-      if (added) hunks.push({ type: "add", path: added, contents: contents.join("") })
+      for (; at < end && !lines[at]!.startsWith("***"); at++) {
+        const line = lines[at]!
+        const isSigned = line.startsWith("+")
+        if (!isSigned) refuse(`Invalid patch line: ${line}`)
+        if (!isSigned && line.trim() && !line.startsWith(noLineEnd))
+          throw new Error(`Invalid patch line: ${line}\nEach line of a new file begins with "+".`)
+        contents.push(line)
+      }
+      while (contents.length && !contents.at(-1)!.startsWith("+")) contents.pop()
+      const text = contents.map((line) => `${line.slice(1)}\n`).join("")
+      if (added) hunks.push({ type: "add", path: added, contents: text })
       continue
     }
     const deleted = header("delete")
