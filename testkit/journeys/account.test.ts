@@ -137,8 +137,11 @@ journey("a project keeps its name, colour, picture and script, with git and with
   }
   const pictures = () => page.getByRole("main").locator("img[src^='data:image/png']")
 
+  const client = await first.client()
+  const { id: ownID } = (await client.project.list()).data.find(({ worktree }) => worktree === first.project)!
+  await client.project.update({ projectID: ownID, commands: { start: "touch prepared" } })
   await edit("my-project")
-  await dialog(page).getByLabel("Скрипт запуска").fill(" touch prepared ")
+  await nameField().fill("Афи")
   await page.keyboard.press("Escape")
   await expect(button(page, "Отмена")).toBeFocused()
   await shoot(page, "account-project")
@@ -158,7 +161,7 @@ journey("a project keeps its name, colour, picture and script, with git and with
   await save("Черновики")
   await expect(other.getByRole("main").getByText("Черновики").first()).toBeVisible()
   await other.close()
-  const { directory } = (await (await first.client()).worktree.create()).data
+  const { directory } = (await client.worktree.create()).data
   await expect.poll(() => existsSync(join(directory, "prepared"))).toBe(true)
   await first.quit()
 
