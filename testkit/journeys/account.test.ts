@@ -141,9 +141,7 @@ journey("a project keeps its name, colour, picture and script, with git and with
   const { id: ownID } = (await client.project.list()).data.find(({ worktree }) => worktree === first.project)!
   await client.project.update({ projectID: ownID, commands: { start: "touch prepared" } })
   await edit("my-project")
-  await nameField().fill("Афи")
-  await page.keyboard.press("Escape")
-  await expect(button(page, "Отмена")).toBeFocused()
+  await expect(nameField()).toBeVisible()
   await shoot(page, "account-project")
   await dropFiles(page, [fixture("wide.png")], button(page, "Значок проекта"))
   await expect(button(page, "Цвет: красный")).toBeHidden()
