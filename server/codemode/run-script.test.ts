@@ -60,6 +60,9 @@ describe("computes what Node does", () => {
      return [fact(200), n++, n, o?.a.b(n++), n, typeof nobody, { 10: 1, b: 2, 9: 3, ...{ b: 4 } }, Object.keys(tools)]`,
     `const a = [3, 1, 2], b = a.sort(); a[5] = 9; const hit = [{ n: 1 }].find((x) => x.n); hit.n++
      return [a === b, a.map((x) => x * 2), hit, Array.from({ length: 3 }, (_, i) => i), ["1", "2"].map(Number)]`,
+    `const list = [{ id: "a" }, { id: "b" }], by = Object.fromEntries(list.map((item) => [item.id, item]))
+     by.a.seen = true; for (const item of Object.values(by)) item.n = 1; for (const [id, item] of Object.entries(by)) item.id += id
+     Object.assign(by.b, null, { n: 2 }, { more: [] }).more.push(3); Array.from(new Set(list))[0].last = 4; return list`,
   ])("%s", async (code) => {
     const { value, error } = await run(code)
     expect(error).toBeUndefined()
@@ -134,12 +137,6 @@ describe("computes what Node does", () => {
 test.for([
   ["without a return the last expression counts", "1 + 1; const a = 3", 2],
   ["an un-awaited call at the end is awaited", "tools.tracker.echo({ a: 1 })", { a: 1 }],
-  [
-    "assign changes no argument",
-    "const a = { x: 1 }; return [Object.assign(a, { y: 2 }), a]",
-    [{ x: 1, y: 2 }, { x: 1 }],
-  ],
-  ["statics give copies", "const a = { x: {} }; return Object.values(a)[0] === a.x", false],
   ["the right side runs first", "let a = 1; a += (() => (a = 10))(); return a", 20],
   ["digits are an index", 'return [[5, 6]["01"], "abc"["1"]]', [6, "b"]],
   ["maps and sets leave empty", "return [new Map([[1, 2]]), new Set([1])]", [{}, {}]],

@@ -1,4 +1,4 @@
-// The statics of `Object` and `JSON`. None of them changes an argument.
+// The statics of `Object` and `JSON`.
 import { boundedData, copyOut } from "../copy.ts"
 import { notAvailable, refusal } from "../errors.ts"
 import {
@@ -9,15 +9,19 @@ import {
   isPlainObject,
   isSandboxValue,
   plainObject,
+  rejectCircularInsertion,
   SandboxMap,
   SandboxURLSearchParams,
 } from "../values.ts"
 import { table } from "./method.ts"
 import type { Call, Static } from "./method.ts"
 
-/** Dates, maps and the like count as empty. */
-const input = (value: unknown, { name }: Call) =>
-  isSandboxValue(value) ? plainObject() : boundedData(value, `Object.${name} input`)
+/** The value itself: what a script changes in it has to stay changed. Dates, maps and the like count as empty. */
+const input = (value: unknown, { name }: Call) => {
+  if (isSandboxValue(value)) return plainObject()
+  boundedData(value, `Object.${name} input`)
+  return value
+}
 
 /** For those that only read names: a copy would cost as much as the data. */
 const container = (value: unknown, call: Call) =>
@@ -42,10 +46,14 @@ export const objectStatics = table<Static>({
     if (!isPlainObject(object)) throw refusal("Object.hasOwn expects a data object.")
     return Object.hasOwn(object, coerceToString(key))
   },
-  assign(sources, call) {
-    const result = plainObject()
-    for (const source of sources) Object.assign(result, dataObject(source ?? plainObject(), call, "data objects"))
-    return result
+  assign([target, ...sources], call) {
+    if (!isPlainObject(target)) throw refusal("Object.assign expects data objects.")
+    for (const source of sources) {
+      const members = dataObject(source ?? plainObject(), call, "data objects")
+      rejectCircularInsertion(target, Object.values(members), "Object.assign result")
+      Object.assign(target, members)
+    }
+    return target
   },
   fromEntries([source], call) {
     const result = plainObject()

@@ -114,7 +114,9 @@ function* invokeStatic(run: Evaluator, { namespace, name }: GlobalMethodReferenc
   if (namespace === "Object" && args[0] instanceof ToolReference) return invokeObjectMethodOnTools(run, name, args[0])
   const method = statics[namespace]?.[name]
   if (!method) throw notAvailable(`${namespace}.${name}`)
-  return boundedData(yield* finish(method(args, callOf(run, name))), `${namespace}.${name} result`)
+  const result = yield* finish(method(args, callOf(run, name)))
+  // these two give the script's own values, as an array's methods do: what it changes in them has to stay changed
+  return namespace === "Object" || namespace === "Array" ? result : boundedData(result, `${namespace}.${name} result`)
 }
 
 const invokeObjectMethodOnTools = (run: Evaluator, name: string, tools: ToolReference) => {

@@ -23,7 +23,7 @@ const description = `Runs a JavaScript script that calls the tools of the connec
 - Call a tool as \`await tools.server.tool({ ... })\`. Write \`tools.server["a-b"]\` for names with hyphens. A call gives the tool's structured content, or else its text (use JSON.parse where that is JSON); pictures and files are attached to the result. A failed call throws.
 - \`Object.keys(tools)\` lists the servers. \`await tools.$codemode.search({ query })\` gives the best matches as { path, description, signature }; an empty query lists all paths.
 - \`await Promise.all(items.map((x) => tools.a.b(x)))\` runs calls side by side. \`async\` callbacks run one after the other, and their failure passes Promise.allSettled.
-- Only data goes in and out. There are no files, no network, no timers and no \`.then\`. Object.assign changes nothing: it gives a new object.
+- Only data goes in and out. A Map or Set comes out as {}: return [...it]. There are no files, no network, no timers and no \`.then\`.
 - ${supportedSyntaxMessage}
 
 Example:
