@@ -177,13 +177,14 @@ export const DesktopActTool = desktopTool("desktop_act", {
     ...actionFields,
     steps: optional(Schema.Array(Step), "batch: the actions"),
   }),
-  execute: ({ steps: given = [], ...args }, context) =>
+  execute: (given, context) =>
     Effect.gen(function* () {
+      const { steps: ownSteps = [], ...args } = given
       const { action, title, name, keys, captureId, coordSpace } = args
       const { request, steps } = yield* Effect.try({
         try: () => ({
           request: onScreen(args, context.sessionID),
-          steps: (action === "batch" ? given : []).map((step) => {
+          steps: (action === "batch" ? ownSteps : []).map((step) => {
             const space = step.coordSpace || step.captureId ? {} : { captureId, coordSpace }
             return onScreen({ ...step, ...space }, context.sessionID)
           }),
@@ -194,7 +195,8 @@ export const DesktopActTool = desktopTool("desktop_act", {
         `${step.action} ${windowName(step) ?? windowName(request) ?? step.name ?? step.keys ?? "desktop"}`
       // each step by itself, or a denied action would pass inside a batch
       const patterns = [...new Set([request, ...steps].map(patternOf))]
-      yield* ask(context, "desktop_act", patterns, { action, title, name, keys })
+      // the user reads what is typed and pressed, as for a command
+      yield* ask(context, "desktop_act", patterns, { action, title, name, keys, arguments: given })
       const result = yield* runDesktop({ ...request, op: "act", ...(action === "batch" && { steps }) }, context)
       return { title: patternOf(request), metadata: {}, output: JSON.stringify(result) }
     }),

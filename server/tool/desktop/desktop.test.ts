@@ -151,6 +151,16 @@ test("nothing is pressed while a permission request waits anywhere", async () =>
   await asked
 })
 
+test("the user reads what would be typed, also inside a series", async () => {
+  const session = await openAllowed({ desktop_act: "ask" })
+  const args = { action: "batch", title: "Terminal", steps: [{ action: "type", text: "rm -rf ~", submit: true }] }
+  const turn = session.prompt("go", act(args))
+  await answer(session, 0, "reject")
+  await turn
+  expect(session.events("permission.asked")[0]!.metadata.arguments).toEqual(args)
+  expect(programs.runs()).toEqual([])
+})
+
 test("stopped typing ends a program that ignores SIGTERM, and gives the clipboard back", async () => {
   programs.answer({ resolve: reply({ handle: 9, pid: 7 }), clipboard_get: reply({ text: "mine" }), "cmd+v": "hang" })
   const session = await openAllowed()
