@@ -98,7 +98,7 @@ export const settings = {
   /** How often the files of a previewed page are looked at, and how many of them. */
   previewLook: 1_000,
   previewFiles: 100,
-  /** For an answer of the studio's API, for one of its files, and for the metadata of its MCP server. */
+  /** For an answer of the studio's API, for the next piece of one of its files, and for its MCP server's metadata. */
   studioRequest: 15_000,
   studioDownload: 25_000,
   studioProbe: 5_000,

@@ -118,11 +118,13 @@ const mediaTypes = { image: /^image\/(png|jpeg|webp|gif|avif)$/i, video: /^video
 
 const downloadStudioAsset = async (partition: Partition, { url, name, kind }: LocatedAsset) => {
   const done = new AbortController()
+  // as long as something arrives: on a slow line a video takes its time
+  const timer = setTimeout(() => done.abort(), settings.studioDownload)
   try {
     const { ok, status, headers, body } = await partition.fetch(url, {
       cookies: isOnStudioSite(url),
       redirect: "error",
-      signal: AbortSignal.any([done.signal, AbortSignal.timeout(settings.studioDownload)]),
+      signal: done.signal,
     })
     if (!ok) refuse(status)
     const mime = headers.get("content-type")?.split(";")[0]!.trim() ?? ""
@@ -132,12 +134,14 @@ const downloadStudioAsset = async (partition: Partition, { url, name, kind }: Lo
     const chunks: Uint8Array[] = []
     let size = 0
     for await (const chunk of body as AsyncIterable<Uint8Array>) {
+      timer.refresh()
       size += chunk.length
       if (size > limit) refuse(413)
       chunks.push(chunk)
     }
     return { data: new Uint8Array(await new Blob(chunks as Uint8Array<ArrayBuffer>[]).arrayBuffer()), name, mime }
   } finally {
+    clearTimeout(timer)
     done.abort() // what was refused isn't read
   }
 }

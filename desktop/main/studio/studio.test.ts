@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from "vitest"
+import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { fakePlatform, type FakeWindow } from "../../../testkit/fakes/platform.ts"
 import { studioCatalog, studioModelCapabilities } from "./catalog.ts"
@@ -186,4 +186,33 @@ test("a sign-in in one window holds in the others", async () => {
     null,
     "loading",
   ])
+})
+
+test("a file may take long, as long as something arrives", async () => {
+  const { id } = (await call("generate", { order, key: "slow" })).data
+  finish(id, [{ name: "slow.png" }])
+  const { answer } = partition
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  onTestFinished(() => {
+    partition.answer = answer
+    vi.useRealTimers()
+  })
+  const download = (...pauses: number[]) => {
+    partition.answer = async (url, init) => {
+      if (!url.endsWith("slow.png")) return answer(url, init)
+      const body = new ReadableStream<Uint8Array>({
+        start: (stream) => init!.signal!.addEventListener("abort", () => stream.error(new Error("Aborted"))),
+        async pull(stream) {
+          const pause = pauses.shift()
+          if (pause === undefined) return stream.close()
+          await vi.advanceTimersByTimeAsync(pause)
+          if (!init!.signal!.aborted) stream.enqueue(Uint8Array.of(1))
+        },
+      })
+      return new Response(body, { headers: { "content-type": "image/png" } })
+    }
+    return call("asset", { id, index: 0 })
+  }
+  expect((await download(20_000, 20_000, 20_000)).data.data).toHaveLength(3)
+  expect(await download(20_000, 30_000)).toEqual({ ok: false, status: 503 })
 })
