@@ -44,6 +44,13 @@ export const WslServerSettings = (props: { controller: ServerManagement; servers
         const server = () => props.servers().find(({ config }) => config.id === key)
         const distro = () => server()?.config.distro ?? ""
         const check = () => wsl.data?.kestruneChecks[distro()]
+        /** The version, and why a server is down. */
+        const details = () => {
+          const version = check()?.version
+          const runtime = server()?.runtime
+          const reason = runtime && "message" in runtime && runtime.message
+          return [version && `v${version}`, reason].filter(Boolean).join("\n")
+        }
         const isInstalling = () => isInstallingKestrune(wsl.data, distro())
         return (
           <ServerSettingsRow
@@ -51,7 +58,7 @@ export const WslServerSettings = (props: { controller: ServerManagement; servers
             serverKey={key}
             name={distro()}
             tag={<Tag>{t("wsl.server.label")}</Tag>}
-            details={check()?.version ? `v${check()?.version}` : ""}
+            details={details()}
           >
             <Show when={wslKestruneAction(check())}>
               {(action) => (
