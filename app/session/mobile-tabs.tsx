@@ -1,3 +1,4 @@
+import { Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { Tabs } from "../ui/layout/tabs.tsx"
 import type { MobileTab } from "./page-state.ts"
@@ -11,13 +12,20 @@ export const SessionMobileTabs = (props: {
   bottom?: boolean
   hasReview: boolean
   reviewCount: number
+  /** What the agent waits for: its request stands with the session. */
+  waits: "permission" | "question" | undefined
 }) => {
   const { t } = useLanguage()
   return (
     <div data-component="session-mobile-tabs" data-bottom={props.bottom ? "" : undefined}>
       <Tabs variant="pill" value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
         <Tabs.List>
-          <Tabs.Trigger value="session">{t("session.tab.session")}</Tabs.Trigger>
+          <Tabs.Trigger value="session">
+            {t("session.tab.session")}
+            <Show when={props.value === "changes" && props.waits}>
+              {(waits) => <span data-slot="waits">{t(`corvane.activity.${waits()}`)}</span>}
+            </Show>
+          </Tabs.Trigger>
           <Tabs.Trigger value="changes">
             {props.hasReview
               ? t("session.review.filesChanged", { count: props.reviewCount })

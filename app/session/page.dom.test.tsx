@@ -169,6 +169,12 @@ it("opens files with the system in a narrow window, and shows the changes in pla
   fireEvent.input(await vi.waitFor(() => screen.getByRole("combobox")), { target: { value: "a.ts" } })
   fireEvent.click(await vi.waitFor(() => screen.getByRole("option", { name: /a\.ts/ })))
   await vi.waitFor(() => expect(openPath).toHaveBeenCalledWith("/project/src/a.ts"))
+
+  await vi.waitUntil(() => server.listeners)
+  const questions = [{ question: "Which one?", header: "Choice", options: [] }]
+  server.publish({ type: "question.asked", properties: { id: "que_1", sessionID: info.id, questions } }, "/project")
+  fireEvent.click(await screen.findByRole("tab", { name: "Session Waiting for your answer" }))
+  await see("Which one?")
 })
 
 it("a session keeps the model that was chosen for it, also when that can't be read at first", async () => {

@@ -83,6 +83,7 @@ export const Page = () => {
         bottom={props.at === "bottom"}
         hasReview={review.hasReview()}
         reviewCount={review.reviewCount()}
+        waits={composer.permissionRequest() ? "permission" : composer.questionRequest() && "question"}
       />
     </Show>
   )
