@@ -1,5 +1,7 @@
 // Reads what `git diff --raw --numstat --patch -z` prints.
+import { isUtf8 } from "node:buffer"
 import type { FileDiff } from "../../../contract/file-diff.ts"
+import { decodeText } from "../decode-text.ts"
 
 /** The options that make git's output the same whatever the user has configured. */
 export const plainDiff = [
@@ -47,6 +49,22 @@ export const sections = (patch: string) =>
     // both names are the same but for their first letter
     return { text, file: unquoteGitPath(names.slice(0, names.length >> 1)).slice("a/".length) }
   })
+
+/** What git has printed. In a diff each file stands in its own encoding, under a header in UTF-8. */
+export const decodeOutput = (output: Uint8Array): string => {
+  const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
+  if (isUtf8(output)) return decode(output)
+  const files = Buffer.from(output)
+    .toString("latin1")
+    .split(/(?<=\n)(?=diff --git )/)
+  return files
+    .map((file) => {
+      const lines = file.indexOf("\n@@ ") + 1 || file.length
+      const own = Buffer.from(file.slice(lines), "latin1")
+      return decode(Buffer.from(file.slice(0, lines), "latin1")) + (decodeText(own)?.text ?? decode(own))
+    })
+    .join("")
+}
 
 const statuses: Record<string, FileDiff["status"]> = { A: "added", D: "deleted" }
 

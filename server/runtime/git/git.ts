@@ -18,7 +18,7 @@ import {
 import { accessSync, lstatSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
-import { plainDiff } from "./git-diff.ts"
+import { decodeOutput as text, plainDiff } from "./git-diff.ts"
 import { signatureOf } from "./git-objects.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
@@ -184,8 +184,6 @@ let installed: string | undefined
 /** What each project's index names, as long as that is the same file. */
 const indexed = new Map<string, { readonly signature: string; readonly names: ReadonlyArray<string> }>()
 
-const decoder = new TextDecoder()
-const text = (bytes: Uint8Array) => decoder.decode(bytes)
 export const items = (output: string) => output.split("\0").filter(Boolean)
 const list = (paths: ReadonlyArray<string>) => paths.map((path) => `${path}\0`).join("")
 /** Those of the sorted names that are the entry, or lie in it when it ends with a slash. */

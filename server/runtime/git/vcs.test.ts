@@ -28,6 +28,14 @@ const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effe
   )
 }
 
+test("each file of a diff is read in its own encoding", async () => {
+  const old = (text: string) => Buffer.from(Array.from(text, (letter) => letter.charCodeAt(0) - 0x350))
+  writeFiles(root, { "имя.txt": old("привет"), "мир.txt": "мир\n" })
+  const files = await run(root, (vcs) => vcs.diff("git"))
+  const added = files.map(({ file, patch }) => [file, /^\+(?!\+)(.*)$/m.exec(patch)?.[1]])
+  expect(Object.fromEntries(added)).toMatchObject({ "имя.txt": "привет", "мир.txt": "мир" })
+})
+
 test("shows what isn't committed, and what the branch adds", async () => {
   git(root, "checkout", "--quiet", "-b", "feature/x")
   writeFiles(root, { "committed.ts": "1\n" })

@@ -6,7 +6,7 @@ import { VcsBranchUpdated } from "../../../contract/vcs.ts"
 import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
 import { Git, gitNode } from "./git.ts"
 import type { Repository } from "./git.ts"
-import { mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
+import { decodeOutput, mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
 import { isBare, readHead } from "./git-repository.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -91,7 +91,7 @@ export const vcsNode = makeGlobalNode({
           git.diff({ repository, path: directory, options: [...args, ...options], ...(base && { base }) }),
           ({ message }) => new VcsError({ message }),
         )
-        return parseDiff(new TextDecoder().decode(output))
+        return parseDiff(decodeOutput(output))
       })
 
       /** Where the branch left the default one. */

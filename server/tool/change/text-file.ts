@@ -1,8 +1,8 @@
 // The text of a file without what its bytes only carry along: the byte-order mark and the style of its line ends.
 import { isUtf8 } from "node:buffer"
 import { sameBytes, splitBom } from "../../runtime/bytes.ts"
+import { decodeText as decodeAny } from "../../runtime/decode-text.ts"
 import { doubleByteLetters } from "../../runtime/double-byte.ts"
-import { decodeText as decodeAttachment } from "../../session/attachment.ts"
 import { ToolError } from "../tool.ts"
 
 type LineEnd = "\n" | "\r\n"
@@ -16,7 +16,7 @@ export interface DecodedText {
 
 /** The older encoding that a text seems to have. */
 export const olderEncoding = (bytes: Uint8Array): string | undefined =>
-  isUtf8(bytes) ? undefined : decodeAttachment(bytes)?.guess
+  isUtf8(bytes) ? undefined : decodeAny(bytes)?.guess
 
 /** Nothing for what is no text, or a damaged one: writing such a file back would destroy it. */
 export const decodeText = (bytes: Uint8Array): DecodedText | undefined => {
