@@ -426,6 +426,12 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const patch = patchText("*** Update File: old.txt", "*** Move to: new.txt", "@@", "-Новая строка", "+Конец")
       assert.isUndefined((yield* tryTool("apply_patch", { patchText: patch }, { directory })).error)
       assert.deepEqual(readFileSync(join(directory, "new.txt")), windows("Первая строка\nКонец\n"))
+      const wide = (text: string) => Buffer.from(`\ufeff${text}`, "utf16le")
+      for (const bytesOf of [wide, (text: string) => wide(text).swap16()]) {
+        writeFileSync(file, bytesOf("Первая\r\nВторая\r\n"))
+        assert.isUndefined((yield* edit("第二")).error)
+        assert.deepEqual(readFileSync(file), bytesOf("Первая\r\n第二\r\n"))
+      }
       const chinese = (hex: string) => Buffer.from(`b6c1c8a1c5e4d6c3cec4bcfe0a${hex}`, "hex")
       writeFileSync(file, chinese("c3fbb3c60a"))
       const change = { filePath: "old.txt", oldString: "名称", newString: "价格" }

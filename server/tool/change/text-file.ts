@@ -1,7 +1,7 @@
 // The text of a file without what its bytes only carry along: the byte-order mark and the style of its line ends.
 import { isUtf8 } from "node:buffer"
 import { sameBytes, splitBom } from "../../runtime/bytes.ts"
-import { decodeText as decodeAny } from "../../runtime/decode-text.ts"
+import { decodeText as decodeAny, markedEncoding } from "../../runtime/decode-text.ts"
 import { doubleByteLetters } from "../../runtime/double-byte.ts"
 import { ToolError } from "../tool.ts"
 
@@ -10,7 +10,7 @@ type LineEnd = "\n" | "\r\n"
 export interface DecodedText {
   readonly text: string
   readonly bom: boolean
-  /** An older one, in which the file has to be written, too. */
+  /** Another one than UTF-8, in which the file has to be written, too. */
   readonly encoding?: string | undefined
 }
 
@@ -21,7 +21,7 @@ export const olderEncoding = (bytes: Uint8Array): string | undefined =>
 /** Nothing for what is no text, or a damaged one: writing such a file back would destroy it. */
 export const decodeText = (bytes: Uint8Array): DecodedText | undefined => {
   if (isUtf8(bytes)) return splitBom(new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes))
-  const encoding = olderEncoding(bytes)
+  const encoding = markedEncoding(bytes) ?? olderEncoding(bytes)
   if (encoding === undefined) return undefined
   const text = new TextDecoder(encoding).decode(bytes)
   return canBeWritten(text, encoding, bytes) ? { text, bom: false, encoding } : undefined
@@ -38,6 +38,11 @@ const canBeWritten = (text: string, encoding: string, bytes: Uint8Array) => {
 
 /** What it gives writes text in an older encoding, and throws when that lacks a character. */
 export const encoderFor = (encoding: string): ((text: string) => Uint8Array) => {
+  if (encoding.startsWith("utf-16"))
+    return (text) => {
+      const bytes = Buffer.from(`\ufeff${text}`, "utf16le")
+      return encoding === "utf-16be" ? bytes.swap16() : bytes
+    }
   const codes = codesOf(encoding)
   return (text) => {
     const bytes = new Uint8Array(text.length * 2)
