@@ -311,7 +311,7 @@ const fileMembers = (bridge: Partial<Bridge>, os: Platform["os"]): Partial<Platf
 }
 
 const applicationMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
-  const { getWindowFocused, showWindow, setWindowFocus, killSidecar, relaunch, updater } = bridge
+  const { getWindowFocused, showWindow, setWindowFocus, relaunch, updater } = bridge
   const { getDefaultServerUrl, getDisplayBackend } = bridge
   const [updaterState, setUpdaterState] = createSignal<UpdaterState>({ status: "disabled" })
   updater?.subscribe((state) => setUpdaterState(state))
@@ -328,12 +328,7 @@ const applicationMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
           notification.close()
         })
       }),
-    restart:
-      relaunch &&
-      (async () => {
-        await killSidecar?.().catch(() => {})
-        relaunch().catch(() => {})
-      }),
+    restart: relaunch && (async () => void relaunch().catch(() => {})),
     getDefaultServer: getDefaultServerUrl && (async () => (await getDefaultServerUrl().catch(() => null)) || null),
     setDefaultServer: bridge.setDefaultServerUrl,
     getDisplayBackend: getDisplayBackend && (() => getDisplayBackend().catch(() => null)),

@@ -2,6 +2,7 @@ import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import { setForcedFocus } from "../main/forced-focus.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
+import { mayEndWork } from "../main/ongoing-work.ts"
 import { runInteractiveUpdateCheck } from "../main/updates/desktop-updater.ts"
 import type { Handlers } from "./handler.ts"
 
@@ -10,9 +11,13 @@ export const windowCalls = (application: Application) => {
   const { platform, localServer, settingsStore, setAside } = application
   const { app, ipc, windows } = platform
   const settings = settingsStore("kestrune.settings")
+  const relaunch = async () => {
+    const answers = { end: "desktop.recovery.action.relaunch", goOn: "desktop.recovery.action.keepWaiting" } as const
+    if (await mayEndWork(application, localServer, answers)) await app.relaunch()
+  }
   const operations = {
     checkForUpdates: () => runInteractiveUpdateCheck(application, application.updater),
-    relaunch: () => void app.relaunch(), // it waits for the calls that run, and so for this one
+    relaunch: () => void relaunch(), // it waits for the calls that run, and so for this one
   }
   installMenu(application, operations)
 

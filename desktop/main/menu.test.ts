@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
+import { windowCalls } from "../bridge/window.ts"
 import type { Application } from "./running.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
 import { createPreviews } from "./preview/previews.ts"
@@ -90,4 +91,18 @@ test("on Windows there are six menus, and no link that leads nowhere", () => {
   expect(labels(visible[0]!.items)).toEqual(["newSession", "openProject", "settings", "newWindow", "-", "closeWindow"])
   expect(desktopMenuVisible({ href: "" }, "linux")).toBe(false)
   expect(desktopMenuVisible({ href: "https://example.com" }, "linux")).toBe(true)
+})
+
+test("a restart asks first while an agent works", async () => {
+  const { fake, application } = await make()
+  const localServer = { isWorking: async () => true }
+  const calls = windowCalls({ ...application, localServer, settingsStore: () => ({}) } as unknown as Application)
+  fake.answers.push(1, 0)
+  for (const ended of [undefined, "relaunch"]) {
+    void calls.relaunch()
+    await vi.waitUntil(() => fake.answers.length === (ended ? 0 : 1))
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    expect(fake.ended).toBe(ended)
+  }
+  expect(fake.shown[0]!.message).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.working"])
 })
