@@ -29,6 +29,16 @@ const site = createServer(async (request, response) => {
   const routes: Record<string, () => void> = {
     "/page": () => send(200, html, "<style>p{}</style><h1>Title</h1><script>run()</script><p>Some <b>text</b></p>"),
     "/russian": () => send(200, { "content-type": "text/plain; charset=windows-1251" }, Uint8Array.of(0xc4, 0xe0)),
+    "/old.txt": () => send(200, { "content-type": "text/plain" }, Buffer.from("cff0e8e2e5f220ece8f0", "hex")),
+    "/old.xml": () =>
+      send(
+        200,
+        { "content-type": "text/xml" },
+        Buffer.from('<?xml version="1.0" encoding="koi8-r"?>\xe4\xc1', "latin1"),
+      ),
+    "/net.xml": () => send(200, { "content-type": "text/xml" }, '<?xml version="1.0" encoding="utf-16"?>Да'),
+    "/SHA256SUMS": () => send(200, { "content-type": "application/octet-stream" }, "12ab  corvane.zip"),
+    "/corvane.zip": () => send(200, { "content-type": "application/octet-stream" }, "PK\0\0"),
     "/picture": () => send(200, { "content-type": "image/png" }, "x"),
     "/bomb": () => send(200, { ...html, "content-encoding": "gzip" }, gzipSync(Buffer.alloc(6 * 1024 * 1024))),
     "/to": () => send(302, { location: searchParams.get("url") ?? "/to" }),
@@ -145,6 +155,11 @@ test.each([
   ["/page", {}, "# Title\n\nSome **text**"],
   ["/to?url=/page", { format: "text" }, "Title\n\nSome text"],
   ["/guarded", {}, "let in"],
+  ["/old.txt", {}, "Привет мир"],
+  ["/old.xml", {}, '<?xml version="1.0" encoding="koi8-r"?>Да'],
+  ["/net.xml", {}, '<?xml version="1.0" encoding="utf-16"?>Да'],
+  ["/SHA256SUMS", {}, "12ab  corvane.zip"],
+  ["/corvane.zip", {}, "Unsupported fetched file content type: application/octet-stream"],
   ["/picture", {}, "Unsupported fetched image content type: image/png"],
   ["/bomb", {}, "Response too large (exceeds 5MB limit)"],
   ["/silent", { timeout: 0.1 }, "Request timed out"],
