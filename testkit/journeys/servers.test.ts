@@ -116,6 +116,7 @@ journey("what is no server isn't saved, and Escape during the check closes only 
   await shoot(page, "server-form-narrow")
 
   answer = undefined
+  await page.waitForTimeout(1000) // what the last check has found counts for a moment
   await submit(page, { Адрес: host })
   await expect(form(page).getByRole("button", { name: "Проверяем…" })).toBeDisabled()
   await page.keyboard.press("Escape")
