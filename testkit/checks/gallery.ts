@@ -109,6 +109,7 @@ const icons = async (page: Page) => {
   const look = () =>
     page.evaluate(() =>
       [...document.querySelectorAll<SVGUseElement>("[data-slot=icon-svg] use")].flatMap((use) => {
+        if (!use.checkVisibility()) return [] // such as the tick for "Copied"
         const name = use.getAttribute("href") ?? ""
         const wanted = use.closest("[data-slot=icons] li")?.textContent
         const box = use.getBBox()

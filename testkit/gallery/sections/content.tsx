@@ -7,10 +7,10 @@ import { samples } from "../language.ts"
 const say = samples({
   title: ["Как в жизни", "As in real life", "Wie im Leben", "كما في الواقع"],
   answer: [
-    "Из 14 файлов замедляют запуск три. Дольше всех ждёт `BookingAvailabilityCalculationServiceImplementation`:",
-    "Three of 14 files slow the start down. `BookingAvailabilityCalculationServiceImplementation` waits longest:",
-    "Drei von 14 Dateien bremsen den Start. `BookingAvailabilityCalculationServiceImplementation` wartet am längsten:",
-    "ثلاثة من أصل 14 ملفًا تبطئ البدء. أطولها انتظارًا `BookingAvailabilityCalculationServiceImplementation`:",
+    "Из 14 файлов запуск замедляют три, больше всех `BookingAvailabilityCalculationServiceImplementation`",
+    "Three of 14 files slow the start down, most of all `BookingAvailabilityCalculationServiceImplementation`",
+    "Drei von 14 Dateien bremsen den Start, am meisten `BookingAvailabilityCalculationServiceImplementation`",
+    "ثلاثة من أصل 14 ملفًا تبطئ البدء. أطولها انتظارًا `BookingAvailabilityCalculationServiceImplementation`",
   ],
   head: [
     "| Файл | До, мс | После, мс | Что изменилось |",
