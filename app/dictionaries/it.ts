@@ -645,6 +645,8 @@ export const dict = {
   "command.tab.reopenClosed": "Riapri la scheda chiusa",
   "titlebar.update": "Aggiorna",
   "corvane.account.title": "Account Corvane",
+  "provider.connect.apiKey.refused":
+    "Il servizio non accetta questa chiave. Controlla che sia stata copiata per intero.",
   "corvane.dialog.actions": 'Azioni per "{{title}}"',
   "corvane.dialog.archive": "Archivia",
   "corvane.dialog.delete": "Elimina sessione",
@@ -802,6 +804,7 @@ export const dict = {
   "command.model.variant.cycle": "Cambia la profondità del ragionamento",
   "command.model.variant.cycle.description": "Passa alla variante successiva del modello",
   "command.prompt.mode.normal": "Prompt",
+  "corvane.dialog.folder.first": "Sposta in una nuova cartella",
   "command.prompt.mode.shell": "Shell",
   "corvane.agents.build": "Sviluppo",
   "corvane.agents.plan": "Piano",
@@ -981,6 +984,8 @@ export const dict = {
   "corvane.activity.task": "Esegue un'attività",
   "corvane.activity.todo": "Aggiorna il piano",
   "corvane.activity.question": "Attende la tua risposta",
+  "corvane.session.noModel": "Nessun modello è ancora connesso.",
+  "corvane.session.connectModel": "Connetti un modello",
   "corvane.activity.skill": "Carica una skill",
   "corvane.activity.lsp": "Analizza il codice",
   "corvane.activity.planExit": "Completa il piano",
@@ -1030,6 +1035,7 @@ export const dict = {
   "corvane.permission.target.virtual": "Tutti gli schermi",
   "corvane.permission.target.window": "Una finestra",
   "corvane.permission.target.processId": "Processo {{id}}",
+  "corvane.session.awaitsWord": "L'agente si è fermato e attende una tua risposta",
   "corvane.permission.target.windowId": "Finestra {{id}}",
   "settings.permissions.tool.bash.title": "Comandi della shell",
   "settings.permissions.tool.bash.description":
@@ -1065,6 +1071,7 @@ export const dict = {
   "settings.permissions.tool.doom_loop.description":
     "L'agente continua a chiamare questo strumento con gli stessi dati. Deve proseguire?",
   "settings.permissions.tool.workflow_tool_approval.title": "Strumenti del flusso di lavoro",
+  "corvane.permission.further": "Poi altri {{count}}",
   "settings.permissions.tool.workflow_tool_approval.description":
     "Il flusso di lavoro del modello vuole usare questi strumenti.",
   "settings.permissions.tool.desktop_control.title": "Controllo del computer",
@@ -1172,6 +1179,7 @@ export const dict = {
     "Solo l'applicazione pacchettizzata può configurare Corvane in una distribuzione, non quella avviata dai sorgenti.",
   "command.terminal.leave": "Dal terminale al messaggio",
   "provider.connect.oauth.auto.address": "Indirizzo per un altro dispositivo",
+  "session.followupDock.stopAndSend": "Interrompi e invia",
   "corvane.permissions.saved": "Sempre consentito qui",
   "corvane.permissions.savedEmpty": "Ciò che consenti con “Consenti sempre” è elencato qui.",
   "corvane.permissions.savedAll": "Tutto",
@@ -1180,9 +1188,12 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
   "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
   "session.revertDock.filesStay": "Senza Git i file restano",
+  "session.revertDock.useGit":
+    "Vengono ripristinati anche loro se Git è installato e il progetto si trova in un repository",
   "session.revertDock.kept.one": "File che restano come sono: {{count}}",
   "session.revertDock.kept.many": "File che restano come sono: {{count}}",
   "session.revertDock.kept.other": "File che restano come sono: {{count}}",
+  "session.revertDock.history": "Git resta com'è. Prima: {{head}}",
   "session.revertDock.unsure": "Possono essere rimaste modifiche nei file",
   "session.revertFiles.title": "Ripristinare anche questi file?",
   "session.revertFiles.body":

@@ -568,6 +568,8 @@ export const dict = {
   "corvane.permissions.auto": "Automatisch bevestigen",
   "settings.shortcuts.title": "Sneltoetsen",
   "settings.shortcuts.group.general": "Algemeen",
+  "provider.connect.apiKey.refused":
+    "De dienst accepteert deze sleutel niet. Controleer of hij helemaal is gekopieerd.",
   "settings.shortcuts.group.session": "Sessie",
   "settings.shortcuts.group.navigation": "Navigatie",
   "settings.shortcuts.group.modelAndAgent": "Model en agent",
@@ -723,6 +725,7 @@ export const dict = {
   "command.model.variant.cycle": "Volgend denkniveau",
   "command.model.variant.cycle.description": "Schakel over naar de volgende variant van het model",
   "command.prompt.mode.normal": "Prompt",
+  "corvane.dialog.folder.first": "Naar een nieuwe map verplaatsen",
   "command.prompt.mode.shell": "Shell",
   "corvane.agents.build": "Bouwen",
   "corvane.agents.plan": "Plannen",
@@ -899,6 +902,8 @@ export const dict = {
   "corvane.activity.todo": "Werkt het plan bij",
   "corvane.activity.question": "Wacht op je antwoord",
   "corvane.activity.skill": "Laadt een vaardigheid",
+  "corvane.session.noModel": "Er is nog geen model verbonden.",
+  "corvane.session.connectModel": "Model verbinden",
   "corvane.activity.lsp": "Analyseert code",
   "corvane.activity.planExit": "Rondt het plan af",
   "corvane.activity.preview": "Opent het voorbeeld",
@@ -947,6 +952,7 @@ export const dict = {
   "corvane.permission.target.virtual": "Alle schermen",
   "corvane.permission.target.window": "Een venster",
   "corvane.permission.target.processId": "Proces {{id}}",
+  "corvane.session.awaitsWord": "De agent is gestopt en wacht op je antwoord",
   "corvane.permission.target.windowId": "Venster {{id}}",
   "settings.permissions.tool.bash.title": "Shell-opdrachten",
   "settings.permissions.tool.bash.description":
@@ -981,6 +987,7 @@ export const dict = {
   "settings.permissions.tool.doom_loop.description":
     "De agent roept deze tool steeds opnieuw aan met dezelfde invoer. Mag hij doorgaan?",
   "settings.permissions.tool.workflow_tool_approval.title": "Workflowtools",
+  "corvane.permission.further": "Daarna nog {{count}}",
   "settings.permissions.tool.workflow_tool_approval.description": "De workflow van het model wil deze tools gebruiken.",
   "settings.permissions.tool.desktop_control.title": "De computer bedienen",
   "settings.permissions.tool.desktop_control.description":
@@ -1087,6 +1094,7 @@ export const dict = {
   "command.terminal.leave": "Van de terminal naar het bericht",
   "provider.connect.oauth.auto.address": "Adres voor een ander apparaat",
   "corvane.permissions.saved": "Hier altijd toegestaan",
+  "session.followupDock.stopAndSend": "Stoppen en verzenden",
   "corvane.permissions.savedEmpty": "Wat je met “Altijd toestaan” toestaat, staat hier.",
   "corvane.permissions.savedAll": "Alles",
   "corvane.permissions.takeBack": "Intrekken",
@@ -1094,8 +1102,10 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Altijd toestaan” staat in dit project toe: {{scope}}",
   "corvane.permission.alwaysAll": "“Altijd toestaan” staat in dit project alles van deze soort toe.",
   "session.revertDock.filesStay": "Zonder Git blijven de bestanden",
+  "session.revertDock.useGit": "Ze worden ook hersteld als Git is geïnstalleerd en het project in een repository staat",
   "session.revertDock.kept.one": "Bestanden die blijven zoals ze zijn: {{count}}",
   "session.revertDock.kept.other": "Bestanden die blijven zoals ze zijn: {{count}}",
+  "session.revertDock.history": "Git is niet teruggezet. Daarvoor: {{head}}",
   "session.revertDock.unsure": "Er kunnen wijzigingen in bestanden zijn gebleven",
   "session.revertFiles.title": "Ook deze bestanden terugzetten?",
   "session.revertFiles.body":

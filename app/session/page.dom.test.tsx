@@ -111,9 +111,11 @@ it("tells of a server that is off, also during a turn, and shows the conversatio
   server.memory.store({ sessions: [{ ...info, title: "Back again" } as never] })
   await see("Back again") // though nothing broke the stream of events
 
-  await vi.waitUntil(() => server.listeners)
-  server.publish({ type: "session.status", properties: { sessionID: "ses_a", status: { type: "busy" } } }, "/project")
-  await see("Waiting for the model")
+  const busy = { type: "session.status", properties: { sessionID: "ses_a", status: { type: "busy" } } } as const
+  await vi.waitFor(() => {
+    server.publish(busy, "/project") // again, in case the list that the page still loads takes it back
+    expect(document.body.textContent).toContain("Waiting for the model")
+  })
   server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))
   await see("Could not reach")
 })
