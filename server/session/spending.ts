@@ -1,9 +1,14 @@
 import { Context, Effect, Layer } from "effect"
 import { accountHash } from "../auth/pelk/client.ts"
 import { tracker } from "../auth/pelk/credits.ts"
-import type { ModelSpending } from "../auth/pelk/credits.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
+
+interface ModelSpending {
+  readonly model: string
+  readonly credits: number
+  readonly steps: number
+}
 
 /** What sessions have cost the signed-in account in credits of the maker's service. */
 export class SessionSpending extends Context.Service<

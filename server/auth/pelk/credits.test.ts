@@ -13,15 +13,21 @@ const scene = () => {
   return { tracker, notices }
 }
 
-test("steps add up by session and model, and a low balance is told once", () => {
+test("each step tells what it has cost, and a low balance is told once", () => {
   const { tracker, notices } = scene()
-  expect(tracker.snapshot("a")).toMatchObject({ steps: 0, session: undefined })
+  const costs: Array<CreditEvent["spent"]> = []
+  tracker.subscribe(({ spent }) => costs.push(spent))
   tracker.step("a", { left: 900 }, "m")
   tracker.step("a", { spent: 3, left: 897 }, "m")
   tracker.step("a", { spent: 5, left: 40 }, "m")
   tracker.step("a", { spent: 1, left: 39 }, undefined)
-  expect(tracker.snapshot("a")).toMatchObject({ left: 39, session: 9, step: 1, steps: 3 })
-  expect(tracker.snapshot("a").models).toEqual([{ model: "m", credits: 8, steps: 2 }])
+  expect(tracker.snapshot("a")).toMatchObject({ left: 39, step: 1 })
+  expect(costs).toEqual([
+    undefined,
+    { model: "m", credits: 3 },
+    { model: "m", credits: 5 },
+    { model: "unknown", credits: 1 },
+  ])
   expect(notices).toEqual([undefined, undefined, "low", undefined])
 })
 

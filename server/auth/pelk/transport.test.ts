@@ -139,21 +139,16 @@ test("words are handed on as they come, and what they cost is counted in passing
   const more = Promise.withResolvers<void>()
   const steps = [{ text: ["раз "] }, { pause: more.promise }, { text: ["два"] }]
   fake.orders.answers.push({ spent: 7, bytes: true, steps })
+  const costs: unknown[] = []
+  tracker.subscribe(({ spent }) => costs.push(spent))
   const reader = (await chat()).body!.pipeThrough(new TextDecoderStream()).getReader()
   let text = ""
   while (!text.includes("раз")) text += (await reader.read()).value
   more.resolve()
   for (let part = await reader.read(); !part.done; part = await reader.read()) text += part.value
   expect(text).toContain("два")
-  expect(tracker.snapshot("ses_1")).toMatchObject({
-    left: 993,
-    session: 7,
-    step: 7,
-    steps: 1,
-    total: 2000,
-    plan: "pro",
-  })
-  expect(tracker.snapshot("ses_1").models).toEqual([{ model: "corvane-coder", credits: 7, steps: 1 }])
+  expect(tracker.snapshot("ses_1")).toMatchObject({ left: 993, step: 7, total: 2000, plan: "pro" })
+  expect(costs).toContainEqual({ model: "corvane-coder", credits: 7 })
 })
 
 test("who stops reading hangs up", async () => {
