@@ -231,9 +231,12 @@ const layer = Layer.effect(
         signingIn(name, (servers, target) => signIns.authenticate(servers, target)),
       ),
       removeAuth: Effect.fn("MCP.removeAuth")((name) =>
-        signingIn(name, (_, { entry }) => signIns.remove(name, entry.type === "remote" ? entry.url : undefined)),
+        signingIn(name, async (_, { entry }) => {
+          await Promise.all(await signIns.remove(name, entry.type === "remote" ? entry.url : undefined))
+        }),
       ),
-      forget: Effect.fn("MCP.forget")((name) => Effect.promise(() => signIns.remove(name))),
+      // a server that doesn't answer must not hold up who signs out
+      forget: Effect.fn("MCP.forget")((name) => Effect.asVoid(Effect.promise(() => signIns.remove(name)))),
     })
   }),
 )

@@ -68,14 +68,14 @@ export class SignIns {
     }
   }
 
-  /** Without a `url` whatever is signed in under the name. */
-  async remove(name: string, url?: string): Promise<void> {
+  /** Without a `url` whatever is signed in under the name. Gives the attempts to connect without the sign-in. */
+  async remove(name: string, url?: string): Promise<ReadonlyArray<Promise<void>>> {
     this.#cancel(
       ({ target }) => target.name === name && target.entry.url === (url ?? target.entry.url),
       "The sign-in was removed",
     )
     await this.#store.alone(name, () => this.#store.use((auth) => auth.remove(name, url)))
-    await Promise.all(this.#using(name, url, "connected").map((servers) => servers.connect(name)))
+    return this.#using(name, url, "connected").map((servers) => servers.connect(name))
   }
 
   #begin(servers: McpServers, given: Target): Pending {
