@@ -34,3 +34,26 @@ test("a server that stops waits for no sub-agent", async () => {
   await agent.stop()
   expect(Date.now() - begun).toBeLessThan(disposeLimit)
 })
+
+test("a task that waits for a busy session goes out once, from the next server", async () => {
+  const agent = await startAgent()
+  const { client, directory, sessionID, script, requests } = await agent.open()
+  const { id: busy } = (await client.session.create()).data
+  script.push(bash("touch begun; sleep 600"))
+  await client.session.promptAsync({ sessionID: busy, parts: [{ type: "text", text: "Wait" }] })
+  await expect.poll(() => existsSync(join(directory, "begun"))).toBe(true)
+  script.push(call("corvane_branch_send", { sessionID: busy, task: "Check" }), say("Sent"), say("Checked"))
+  const metadata = { corvaneProjectPeers: [busy] }
+  await client.session.prompt({ sessionID, parts: [{ type: "text", text: "/branches check", metadata }] })
+  expect(JSON.stringify(requests.at(-1))).toContain("В очереди")
+
+  await agent.server.stop()
+  expect(requests).toHaveLength(3)
+  const next = await startAgent()
+  const { session } = next.server.client({ directory })
+  const history = async () => JSON.stringify((await session.messages({ sessionID: busy })).data)
+  await expect.poll(history).toContain("Checked")
+  expect((await history()).match(/corvaneBranchRequest/g)).toHaveLength(1)
+  await next.stop()
+  await agent.stop()
+})

@@ -59,7 +59,9 @@ export class InstanceStore extends Context.Service<
     ) => Effect.Effect<A, E | InstanceError, R>
     /** For a turn: while the task runs, the current instance stays. */
     readonly holdInstance: <A, E, R>(task: Effect.Effect<A, E, R>) => Effect.Effect<A, E | InstanceError, R>
-    /** Interrupts every task that holds an instance. */
+    /** For what waits to begin a turn, and holds no instance meanwhile: it must not begin while the server ends. */
+    readonly asWork: <A, E, R>(task: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+    /** Interrupts every task that holds an instance, or waits to. */
     readonly endWork: Effect.Effect<void>
     /** Lets the instance go once the current request has its answer. */
     readonly markInstanceForDisposal: (instance: InstanceContext) => Effect.Effect<void>
@@ -326,6 +328,7 @@ const layer = Layer.effect(
             letGo,
           ),
         ),
+      asWork,
       endWork,
       markInstanceForDisposal: (instance) => afterAnswer(dispose(instance)),
       markInstanceForReload: (_instance, next) => afterAnswer(reload(next)),

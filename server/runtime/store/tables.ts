@@ -118,6 +118,13 @@ create table if not exists seen_file (
   path text not null,
   hash text not null, -- of what the session last read or wrote; empty for a file that wasn't there
   primary key (session_id, path)
+);
+
+create table if not exists branch_task (
+  request_id text primary key,
+  session_id text not null references session (id) on delete cascade, -- the one that it waits for
+  source_id text not null,
+  task text not null
 );`
 
 const secondGeneration = `

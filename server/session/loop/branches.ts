@@ -1,5 +1,5 @@
 import { isReply } from "../../../contract/answer.ts"
-import { Cause, Context, Effect, Layer, Schedule, Schema, Semaphore } from "effect"
+import { Cause, Context, Effect, Exit, Layer, Schedule, Schema, Semaphore } from "effect"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import type { Agent } from "../../../contract/agent.ts"
 import type { BranchIntent } from "../../../contract/branch-intent.ts"
@@ -39,6 +39,8 @@ export class SessionBranches extends Context.Service<
   {
     /** Answers with a text that tells what became of it. The delivery goes on in the background, once the target is idle. */
     readonly deliverBranchRequest: (target: Target, delivery: Delivery, ops: PromptOps) => Effect.Effect<string>
+    /** Goes on with the deliveries that waited when the last server ended. */
+    readonly resume: (ops: PromptOps) => Effect.Effect<void>
     /** The prompt with a note on the branches if it speaks to them, and for one that hands out work the way to do so. */
     readonly prepare: (
       user: WithParts<UserMessage>,
@@ -129,25 +131,33 @@ const layer = Layer.effect(
       "SessionBranches.deliverBranchRequest",
     )(function* (target, delivery, ops) {
       const { id: sessionID, directory } = target
-      const { requestID } = delivery
-      if (yield* wasDelivered(sessionID, requestID)) return "Уже отправлено"
+      const { requestID, sourceID, task } = delivery
+      const forget = Effect.orDie(db`delete from branch_task where request_id = ${requestID}`)
+      if (yield* wasDelivered(sessionID, requestID)) return yield* Effect.as(forget, "Уже отправлено")
       const queue = queues.get(sessionID) ?? { lock: Semaphore.makeUnsafe(1), jobs: new Map<string, Job>() }
       if (queue.jobs.has(requestID)) return "Уже в очереди"
       if (queue.jobs.size >= settings.branches.jobs) return "Очередь ветки заполнена"
-      const job: Job = { source: delivery.sourceID, status: "В очереди" }
+      const job: Job = { source: sourceID, status: "В очереди" }
       queue.jobs.set(requestID, job)
       queues.set(sessionID, queue)
+      const row = { request_id: requestID, session_id: sessionID, source_id: sourceID, task }
+      const keep = db`insert into branch_task ${db.insert(row)} on conflict do nothing`
       const deliver = Effect.gen(function* () {
         // a new prompt would be the end of what the user can still restore there
         if ((yield* sessions.get(sessionID)).revert) return yield* new RunnerBusy()
         return yield* ops.runIfIdle(sessionID, handOver(target, delivery, job, ops))
       })
-      yield* instances.provide({ directory }, deliver).pipe(
+      const send = instances.provide({ directory }, deliver).pipe(
         Effect.retry({
           while: (error) => error instanceof RunnerBusy,
           schedule: Schedule.spaced(settings.branches.retry),
         }),
         queue.lock.withPermits(1),
+      )
+      yield* Effect.andThen(keep, send).pipe(
+        // what the server's end interrupts is left to the next one
+        Effect.onExit((exit) => (Exit.hasInterrupts(exit) ? Effect.void : forget)),
+        instances.asWork,
         Effect.catchCause((cause) =>
           Cause.hasInterruptsOnly(cause)
             ? Effect.void
@@ -216,6 +226,16 @@ const layer = Layer.effect(
 
     return SessionBranches.of({
       deliverBranchRequest,
+      resume: Effect.fn("SessionBranches.resume")(
+        function* (ops) {
+          const waiting = yield* db<Delivery & Target>`
+            select request_id as "requestID", source_id as "sourceID", task, id, directory
+            from branch_task join session on id = session_id order by branch_task.rowid`
+          for (const delivery of waiting) yield* deliverBranchRequest(delivery, delivery, ops)
+        },
+        // the server has to start all the same
+        Effect.ignoreCause({ log: "Warn" }),
+      ),
       prepare: Effect.fnUntraced(function* (given, agent, ops) {
         const found = request(given)
         if (!found) return { user: given }

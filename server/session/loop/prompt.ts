@@ -22,6 +22,7 @@ import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { isAssistant } from "../history.ts"
+import { SessionBranches, sessionBranchesNode } from "./branches.ts"
 import { SessionLoop, sessionLoopNode } from "./loop.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -160,6 +161,7 @@ const layer = Layer.effect(
     const seen = yield* SeenFiles
     const instances = yield* InstanceStore
     const loop = yield* SessionLoop
+    const branches = yield* SessionBranches
     const commandPrompt = yield* makeCommandPrompt
     const shellTurn = yield* makeShellTurn
 
@@ -450,6 +452,7 @@ const layer = Layer.effect(
       runIfIdle: (sessionID, first) =>
         runs.runIfIdle(sessionID, lastAnswer(sessionID), Effect.andThen(Effect.orDie(first), run(sessionID))),
     }
+    yield* branches.resume(promptOps)
     return service
   }),
 )
@@ -475,5 +478,6 @@ export const sessionPromptNode = makeGlobalNode({
     seenFilesNode,
     instanceStoreNode,
     sessionLoopNode,
+    sessionBranchesNode,
   ],
 })
