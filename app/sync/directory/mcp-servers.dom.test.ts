@@ -5,16 +5,22 @@ import { createMcpServers } from "./mcp-servers.ts"
 const { showToast } = vi.hoisted(() => ({ showToast: vi.fn() }))
 vi.mock("../../ui/overlays/toast.tsx", () => ({ showToast }))
 
+const lost = (attempts: number): McpStatus => ({ status: "failed", error: "Connection closed", attempts })
+const open = (status: () => McpStatus, mcp = {}) =>
+  createMcpServers({
+    sdk: { api: { mcp } },
+    cache: { setQueryData: () => {}, invalidateQueries: async () => {} },
+    queryOptions: {
+      mcp: () => ({ queryKey: [], queryFn: async () => ({ bank: status() }) }),
+      mcpResources: () => ({ queryKey: [] }),
+    },
+    language: { t: (key: string) => key },
+    known: () => ({ bank: status() }),
+  } as unknown as Parameters<typeof createMcpServers>[0])
+
 test("a server's missing tools are told once for each reason, not while it is being tried", async () => {
   let status: McpStatus = { status: "connected" }
-  const servers = createMcpServers({
-    sdk: {},
-    cache: { setQueryData: () => {} },
-    queryOptions: { mcp: () => ({ queryKey: [], queryFn: async () => ({ bank: status }) }) },
-    language: { t: (key: string) => key },
-    known: () => ({ bank: status }),
-  } as unknown as Parameters<typeof createMcpServers>[0])
-  const lost = (attempts: number): McpStatus => ({ status: "failed", error: "Connection closed", attempts })
+  const servers = open(() => status)
   const told: string[] = []
   for (const next of [
     lost(1),
@@ -32,4 +38,17 @@ test("a server's missing tools are told once for each reason, not while it is be
   }
   const again = "toast.mcp.lost.title"
   expect(told).toEqual(["", again, "", "", "toast.mcp.signIn.title", "", again])
+})
+
+test("the notice's button connects a lost server, and leaves alone one that has come back since", async () => {
+  let status = lost(3)
+  const [connect, disconnect] = [vi.fn(async () => {}), vi.fn(async () => {})]
+  showToast.mockClear()
+  await open(() => status, { connect, disconnect }).tellMissing("/project", "bank")
+  const [{ onClick }] = showToast.mock.calls[0]![0].actions
+  for (status of [{ status: "pending" }, { status: "connected" }] satisfies McpStatus[]) onClick()
+  expect([connect, disconnect].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
+  status = lost(4)
+  onClick()
+  expect(connect).toHaveBeenCalledOnce()
 })

@@ -65,6 +65,9 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
       told.set(key, reason)
       const connect = () => {
         told.delete(key) // if it fails again, the user wants to know
+        const now = known(directory)[server]?.status
+        // it may have come back since, or be about to: a toggle would end that
+        if (now === "connected" || now === "pending" || untrack(() => isSigningIn(directory, server))) return
         void toggle(directory, server).catch((error: unknown) =>
           showToast({
             variant: "error",
