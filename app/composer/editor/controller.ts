@@ -204,6 +204,9 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   // ---- history ----
 
   const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
+  const besideWords = () => [...attachments().map(({ id }) => id), ...comments().map(({ key }) => key)].join()
+  /** What stood beside the earlier words when they were called back. */
+  let calledBack = ""
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
     // for a line of the shell they wait; and who has attached something before he calls earlier words back wants both
@@ -215,12 +218,15 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       const attached = keepsFiles ? attachments() : prompt.filter(isImagePart)
       draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
+    calledBack = besideWords()
     if (editor) setCursorPosition(editor, cursor)
   }
 
   const navigateHistory = (direction: "up" | "down"): boolean => {
     const caret = editor && getSelection()?.isCollapsed ? selectedRange(editor)?.start : undefined
     if (!history || caret === undefined) return false
+    // who attaches something to earlier words, or comments on a line, must not lose that to an arrow key
+    if (state.historyIndex >= 0 && besideWords() !== calledBack) resetHistory()
     const index = state.historyIndex
     const { length } = value()
     if (index < 0 ? direction === "down" || length > 0 : caret > 0 && caret < length) return false

@@ -264,3 +264,12 @@ test("what is attached stays when earlier words are called back for it", async (
   holds("")
   expect(prompt.current()).toContainEqual(attached)
 })
+
+test("what is attached to earlier words stays with them", async () => {
+  const { prompt, holds } = await open()
+  await userEvent.keyboard("{ArrowUp}")
+  prompt.set([...prompt.current(), attached])
+  await userEvent.keyboard("{ArrowDown}{ArrowUp}")
+  holds("earlier")
+  expect(prompt.current()).toContainEqual(attached)
+})
