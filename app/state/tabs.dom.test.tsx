@@ -280,6 +280,14 @@ test("while a session that was opened gets the keys, each is pressed in its fiel
   fireEvent.keyDown(button, { key: "k", ctrlKey: true }) // to the palette
   press("x")
   expect(heard).toEqual(["h", "i", "Enter"])
+
+  tabs.select(session("a")) // its field can't be edited now
+  tabs.state(session("a"), "prompt", () => createPromptSession("local", { dir: "", id: "a" }, undefined, platform))
+  field.focus = () => {}
+  const onKeyDown = vi.fn()
+  button.addEventListener("keydown", onKeyDown)
+  while (!press("y")) await new Promise((resolve) => setTimeout(resolve))
+  expect(onKeyDown).toHaveBeenCalledOnce()
   button.remove()
   field.remove()
 })

@@ -83,6 +83,7 @@ export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void>
  */
 const giveKeys = async (): Promise<void> => {
   const listening = new AbortController()
+  end = () => listening.abort()
   const options = { capture: true, signal: listening.signal }
   let hasClicked = false
   const findField = () => {
@@ -97,6 +98,7 @@ const giveKeys = async (): Promise<void> => {
     if (!field || key === "Tab" || ctrlKey || metaKey) return listening.abort()
     if (field === document.activeElement || !/^(.|Enter|Backspace)$/u.test(key) || (altKey && !IS_MAC)) return
     field.focus({ preventScroll: true })
+    if (document.activeElement !== field) return // it can't be edited now, or a dialog keeps the keys
     event.stopImmediatePropagation()
     if (!field.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
   }
