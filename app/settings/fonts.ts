@@ -9,7 +9,7 @@ export const monoDefault = "System Mono"
 export const sansDefault = "System Sans"
 export const terminalDefault = "JetBrainsMono Nerd Font Mono"
 
-const quoted = (name: string) => (/^[\w-]+$/.test(name) ? name : `"${name.replace(/["\\]/g, "\\$&")}"`)
+const quoted = (name: string) => (/^-?[a-z][\w-]*$/i.test(name) ? name : `"${name.replace(/["\\]/g, "\\$&")}"`)
 
 /** Takes one name, or several as the settings of other editors have them: 'Fira Code', monospace. */
 const familyIn =

@@ -120,9 +120,11 @@ test("settings that can't be read at the start are those of before when they can
   expect((await storedIn(shell)).general).toMatchObject(record.general)
   expect(settings.general.releaseNotes()).toBe(false)
 })
+
 test("names of fonts are quoted where they must be", () => {
   expect(monoFontFamily("Menlo")).toMatch(/^Menlo, ui-monospace/)
   expect(sansFontFamily(' a"b\\ ')).toMatch(/^"a\\"b\\\\", ui-sans-serif/)
   expect(monoFontFamily(`'Fira Code', "Menlo",monospace`)).toMatch(/^"Fira Code", Menlo, monospace, ui-monospace/)
+  expect(monoFontFamily("0xProto")).toMatch(/^"0xProto", ui-monospace/)
   expect(terminalFontFamily(" ")).toMatch(/^"JetBrainsMono Nerd Font Mono", ui-monospace/)
 })
