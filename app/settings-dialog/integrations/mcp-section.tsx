@@ -167,12 +167,12 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
                 </MenuV2.Item>
               </Show>
               <Show when={canSignOut()}>
-                <MenuV2.Item onSelect={() => void props.actions.signOut(props.name)}>
+                <MenuV2.Item disabled={props.actions.busy()} onSelect={() => void props.actions.signOut(props.name)}>
                   {t("corvane.account.signOut")}
                 </MenuV2.Item>
               </Show>
             </Show>
-            <MenuV2.Item data-tone="danger" onSelect={askRemoval}>
+            <MenuV2.Item data-tone="danger" disabled={props.actions.busy()} onSelect={askRemoval}>
               {t("common.delete")}
             </MenuV2.Item>
           </MenuV2.Content>

@@ -12,9 +12,13 @@ import { CorvaneIntegrations } from "./integrations.tsx"
 
 afterEach(() => void vi.useRealTimers())
 
-const show = (platform: Partial<Platform>, status: () => Response) => {
+const show = (
+  platform: Partial<Platform>,
+  status: () => Response,
+  others: FakeServer["intercept"] = () => undefined,
+) => {
   const server = new FakeServer()
-  server.intercept = (_, operation) => (operation === "mcp.status" ? status() : undefined)
+  server.intercept = (request, operation) => (operation === "mcp.status" ? status() : others(request, operation))
   const page = () => (
     <DialogProvider>
       <CorvaneIntegrations server={"sidecar" as ServerKey} directory="/project" />
@@ -84,6 +88,22 @@ test("a server that hangs while it starts can be switched off", async () => {
   const { server } = show({}, () => Response.json({ hangs: { status: "pending" } }))
   fireEvent.click(await screen.findByRole("button", { name: "Disconnect" }))
   await vi.waitFor(() => expect(server.requests.join()).toContain("/mcp/hangs/disconnect"))
+})
+
+test("while somebody signs in, no server is offered for removal: that would not be done", async () => {
+  const config = { mcp: { shop: { type: "remote", url: "https://shop.test" } } }
+  show(
+    {},
+    () => Response.json({ shop: { status: "needs_auth" } }),
+    (_, operation) => {
+      if (operation === "global.config.get") return Response.json(config)
+      return operation === "mcp.auth.authenticate" ? new Promise(() => {}) : undefined
+    },
+  )
+  fireEvent.click(await screen.findByRole("button", { name: "Sign in" }))
+  await screen.findByRole("button", { name: "Cancel" })
+  fireEvent.pointerDown(screen.getByRole("button", { name: /shop$/ }), { button: 0, pointerType: "mouse" })
+  expect((await screen.findByRole("menuitem", { name: "Delete" })).getAttribute("aria-disabled")).toBe("true")
 })
 
 test("the studio is connected where that was asked for, wherever the user has gone meanwhile", async () => {
