@@ -84,6 +84,13 @@ export const createFollowups = (input: {
     },
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
     pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
+    /** `replace` stops a turn and begins another, for whose end the queue waits then. If that fails it stays paused. */
+    async replaceTurn(sessionID: string, replace: () => Promise<void>) {
+      const before = queue.record.paused[sessionID]
+      await queue.setPaused(sessionID, true)
+      await replace()
+      await queue.setPaused(sessionID, before)
+    },
     edit: () => queue.record.edit[shown()],
     onEditLoaded: () => void queue.clearEdit(shown()),
     /** What the dock shows and does; nothing for a sub-agent's session. */

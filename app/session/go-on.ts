@@ -1,31 +1,41 @@
+import { languageInstruction } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useLocal } from "../state/local.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
+import type { Followups } from "./followups.ts"
 
 export type GoOn = ReturnType<typeof createGoOn>
 
 /** For a turn that waits until a model's service takes requests again: goes on at once, with the model chosen by now. */
-export const createGoOn = () => {
+export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
   const sdk = useSDK()
   const { agent, model } = useLocal()
   const { t } = useLanguage()
   const failed = useRequestFailed()
+  let isRunning = false
   const run = async (sessionID: string): Promise<void> => {
     const chosen = model.current()
-    if (!chosen) return
+    if (!chosen || isRunning) return // a second press would stop what the first has begun
+    isRunning = true
     const { session } = sdk().api
+    const prompt = {
+      sessionID,
+      text: t("corvane.retry.goOn"),
+      agent: agent.current()?.name,
+      model: { providerID: chosen.provider.id, modelID: chosen.id },
+      variant: model.variant.current(),
+      system: languageInstruction(),
+    }
     try {
-      await session.interrupt({ sessionID })
-      await session.prompt({
-        sessionID,
-        text: t("corvane.retry.goOn"),
-        agent: agent.current()?.name,
-        model: { providerID: chosen.provider.id, modelID: chosen.id },
-        variant: model.variant.current(),
+      await replaceTurn(sessionID, async () => {
+        await session.interrupt({ sessionID })
+        await session.prompt(prompt)
       })
     } catch (error) {
       failed(error)
+    } finally {
+      isRunning = false
     }
   }
   return { modelName: () => model.current()?.name, run }

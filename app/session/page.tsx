@@ -50,7 +50,7 @@ export const Page = () => {
   const followups = createFollowups({ page, composer, scroll })
   const revert = createRevert({ page, followups })
   const openPreview = createPreviewOpener(page)
-  const goOn = createGoOn()
+  const goOn = createGoOn(followups)
   const actions = {
     get revert() {
       return page.isChild() ? undefined : revert.revert

@@ -779,6 +779,34 @@ it("leaves the conversation and what is being written as they were when a messag
   expect(sync().session.get(info.id)?.revert).toBeUndefined()
 })
 
+it("goes on once with the chosen model in place of a turn that waits long, and holds back what is queued", async () => {
+  queued("Then test it")
+  const talk = conversation(info.id as SessionID)
+  const error = { name: "MessageAbortedError", data: { message: "Stopped" } } as const
+  talk.answer(talk.user(text("Asked.")), { error }, text("Half"))
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  const { intercept } = server
+  server.intercept = async (request, operation) => {
+    if (operation === "session.abort") return (rest(), Response.json(true))
+    // time enough for the queue to find the session at rest
+    if (operation === "session.promptAsync") await new Promise((resolve) => setTimeout(resolve, 200))
+    return intercept(request, operation)
+  }
+  await open(server)
+  await see("Half")
+  const status = { type: "retry", attempt: 1, message: "Limit", next: Date.now() + 60_000 }
+  server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
+  const button = await screen.findByRole("button", { name: /^Go on now with/ })
+  button.click()
+  button.click()
+  await vi.waitUntil(() => sent.length)
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Paused"))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(sent).toEqual(["Go on."])
+  expect(document.body.textContent).not.toContain("Paused")
+})
+
 it("tells of a usage limit once, and of the other kind apart from that", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })

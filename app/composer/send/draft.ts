@@ -60,7 +60,7 @@ export class MissingAttachmentError extends Error {
 }
 
 /** The same with prompts and commands: what a request begins with costs little the second time. */
-const languageInstruction = () => {
+export const languageInstruction = () => {
   const names = new Intl.DisplayNames(["en"], { type: "language" })
   const language = names.of((typeof document !== "undefined" && document.documentElement.lang) || "en")
   return `Reply in the language of the latest user request unless the user explicitly asks for another language. Where the request has no words of the user's own, reply in ${language}. For code, quoted text and attached material, follow the user's requested output language.`

@@ -60,10 +60,13 @@ const CallRun = (props: GroupProps) => {
   )
   const isWorking = () => props.view.workingTurn(props.userMessageID)
   const openKey = () => `context:${props.group.key}`
+  /** Who reads a call goes on reading when the next one joins it, and may close it without losing the others. */
+  const isRead = createMemo<boolean>(
+    (was) => was || (parts().length > 1 && parts().some(({ id }) => cards.toolOpen(id))),
+    false,
+  )
   const opensItself = () =>
-    // who reads a call goes on reading when the next one joins it
-    parts().some(({ id }) => cards.toolOpen(id)) ||
-    (parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking()))
+    isRead() || (parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking()))
   /** A single command or page needs no heading. */
   const single = createMemo(() => parts().length === 1 && parts().find(hasResult))
   /** Who has typed one wants to see what it says. */
