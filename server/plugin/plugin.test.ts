@@ -215,8 +215,16 @@ test("what cannot be loaded is told once each, and the others work", async () =>
   registry.publish({ name: "no-plugin", version: "1.0.0", ...plugins, exports: { ".": "./x.js" } }, { "x.js": "" })
   const { prompt, errors, directory } = await openFolder(
     "failures",
-    ["nowhere@1.2.3", "newer", "no-plugin", "file://./own.js", "./broken.js", "./empty", "./wrong.js", "good"],
-    { "broken.js": "throw new Error('not today')", "wrong.js": "export default {}", "empty/readme.md": "" },
+    [
+      ...["nowhere@1.2.3", "newer", "no-plugin", "file://./own.js", "./broken.js", "./empty", "./wrong.js"],
+      ...["./hookless.js", "good"],
+    ],
+    {
+      "broken.js": "throw new Error('not today')",
+      "wrong.js": "export default {}",
+      "empty/readme.md": "",
+      "hookless.js": `export default { id: "hookless", server: () => true }`,
+    },
   )
   await prompt()
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Go!")

@@ -244,7 +244,8 @@ const apply = async ({ spec, options, mod }: LoadedPlugin, input: PluginInput) =
   const { id, server } = readV1Plugin(mod, spec, "server")!
   const starting = Promise.resolve(server!(input, options)) as Promise<Hooks | undefined>
   try {
-    return { id, hooks: (await inTime(starting)) ?? {} }
+    const hooks = await inTime(starting)
+    return { id, hooks: isRecord(hooks) ? hooks : {} }
   } catch (error) {
     // nobody else would end what it has begun when it comes too late
     starting.then((hooks) => hooks?.dispose?.()).catch(() => {})

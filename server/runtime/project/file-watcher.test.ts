@@ -79,6 +79,8 @@ test("a file that somebody has opened is followed where nobody watches, also thr
   opened.add(file)
   writeFileSync(join(root, "bin/other.sh"), "2")
   writeFileSync(file, "2")
+  await setTimeout(200)
+  opened.add(file) // another window opens it before the first one is told
   await expect.poll(() => changes).toEqual(["change bin/tool.sh"])
   rmSync(join(root, "bin"), { recursive: true })
   await expect.poll(() => changes).toEqual(["change bin/tool.sh", "unlink bin/tool.sh"])

@@ -20,16 +20,11 @@ interface Options {
   /** What can't be watched is left out. */
   readonly onError: (error: Error) => void
   readonly signal?: AbortSignal
-  /** How long changes of a path are gathered. */
-  readonly pause?: number
 }
 
 /** Comes back when everything that is there is watched. */
-export const watchTree = async (
-  root: string,
-  { isIgnored, onChange, onError, signal, pause = watchPause }: Options,
-): Promise<Watch> => {
-  const changes = collect((path, change) => onChange(join(root, path), change), pause)
+export const watchTree = async (root: string, { isIgnored, onChange, onError, signal }: Options): Promise<Watch> => {
+  const changes = collect((path, change) => onChange(join(root, path), change), watchPause)
   const report = (path: string) =>
     lstat(join(root, path)).then(
       (info) => {
@@ -117,13 +112,13 @@ export const watchTree = async (
 /** Tells what happens to single files, those that were added last. */
 export const watchFiles = ({ onChange, onError }: Pick<Options, "onChange" | "onError">) => {
   const watches = new Map<string, AbortController>()
+  // one for all: a change that waits outlives its watch, which ends when another window opens the file
+  const changes = collect(onChange, watchedFilesPause)
   return {
     add(file: string): void {
       const watch = new AbortController()
       const isIgnored = (path: string) => path !== basename(file)
-      watchTree(dirname(file), { isIgnored, onChange, onError, signal: watch.signal, pause: watchedFilesPause }).catch(
-        onError,
-      )
+      watchTree(dirname(file), { isIgnored, onChange: changes.add, onError, signal: watch.signal }).catch(onError)
       // its folder may be another one than at the last time
       watches.get(file)?.abort()
       watches.delete(file)
@@ -133,7 +128,10 @@ export const watchFiles = ({ onChange, onError }: Pick<Options, "onChange" | "on
       oldest[1].abort()
       watches.delete(oldest[0])
     },
-    close: () => watches.forEach((watch) => watch.abort()),
+    close: () => {
+      watches.forEach((watch) => watch.abort())
+      changes.stop()
+    },
   }
 }
 
