@@ -27,7 +27,10 @@ export const checksum = (text: string): string => {
 
 const SAMPLE = 4096
 
-/** A key for a cached text: of one that is longer than `limit` only five samples count. Nothing for an empty text. */
+/**
+ * A key for a cached text: of one that is longer than `limit` only five samples count. Nothing for an empty text.
+ * Offered to others; nothing here calls it.
+ */
 export const sampledChecksum = (text: string | undefined, limit = 500_000): string | undefined => {
   if (!text) return undefined
   if (text.length <= limit) return checksum(text)

@@ -70,6 +70,7 @@ export const Latest = latest([
   VcsBranchUpdated,
   ...workspaceEvents,
 ])
+/** Offered to others; nothing here calls it. */
 export const ServerDefinitions = latest([...foundation, ...features, ...server])
 
 const payload = <const Type extends string>(type: Type, data: Schema.Codec<any, any>) =>

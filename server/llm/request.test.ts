@@ -2,17 +2,7 @@ import { Schema } from "effect"
 import { expect, test } from "vitest"
 import { ModelV2Info, emptyModel, emptyProvider } from "../../contract/model-v2.ts"
 import { ModelID, ProviderID } from "../../contract/model.ts"
-import { LLMMessage, LLMResponse, ModelDefaults, makeModel, updateModel, visibleOutputTokens } from "./request.ts"
-import type { Route } from "./request.ts"
-
-test("a model changes into a new one, and only when something changes", () => {
-  const model = makeModel({ id: "m", provider: "p", route: {} as Route })
-  expect(updateModel(model, {})).toBe(model)
-  const changed = updateModel(model, { defaults: { limits: { context: 5 } } })
-  expect(changed.defaults).toBeInstanceOf(ModelDefaults)
-  expect(changed.defaults?.limits?.context).toBe(5)
-  expect(() => updateModel(model, { defaults: { limits: { context: "5" as never } } })).toThrow()
-})
+import { LLMMessage, LLMResponse, visibleOutputTokens } from "./request.ts"
 
 test("messages hold only what belongs to their role", () => {
   const valid = Schema.is(LLMMessage)

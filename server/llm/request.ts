@@ -157,16 +157,6 @@ export const makeModel = ({ id, provider, route, defaults, compatibility }: Mode
     ...(defaults && { defaults: modelDefaults(defaults) }),
     ...(compatibility && { compatibility: modelCompatibility(compatibility) }),
   })
-const modelInput = ({ id, provider, route, defaults, compatibility }: Model): ModelInput => ({
-  id,
-  provider,
-  route,
-  defaults,
-  compatibility,
-})
-export const updateModel = (model: Model, patch: Partial<ModelInput>): Model =>
-  Object.keys(patch).length ? makeModel({ ...modelInput(model), ...patch }) : model
-
 export const CacheHint = Schema.Struct({
   type: Schema.Literals(["ephemeral", "persistent"]),
   ttlSeconds: optional(Schema.Number),
@@ -256,6 +246,7 @@ export class LLMRequest extends Schema.Class<LLMRequest>("LLM.Request")({
 export const updateRequest = (request: LLMRequest, patch: Partial<LLMRequest>) =>
   new LLMRequest(Object.assign({}, request, patch))
 
+/** Offered to others; nothing here calls it. */
 export const visibleOutputTokens = ({ outputTokens = 0, reasoningTokens = 0 }: UsageFields) =>
   Math.max(0, outputTokens - reasoningTokens)
 

@@ -117,7 +117,7 @@ const layer = Layer.effect(
   RuntimeFlags,
   Effect.suspend(() => from(process.env)),
 )
-/** Every default, whatever the environment says. */
+/** Every default, whatever the environment says. Offered to others; nothing here calls it. */
 export const defaultRuntimeFlags = Layer.effect(RuntimeFlags, from({}))
 
 export const runtimeFlagsNode = makeGlobalNode({ service: RuntimeFlags, implementation: layer })

@@ -43,6 +43,7 @@ export const compactionCut = () => {
   }
 }
 
+/** Offered to others; nothing here calls it. */
 export const filterCompacted = (newestFirst: ReadonlyArray<WithParts>): WithParts[] => {
   const cut = compactionCut()
   newestFirst.some(cut.add)

@@ -9,7 +9,10 @@ interface Described extends $ZodType {
 }
 const isZod = (value: object): value is Described => "_zod" in value
 
-/** Everything that the schema and what it is made of say about themselves, for zod's own JSON Schema. */
+/**
+ * Everything that the schema and what it is made of say about themselves, for zod's own JSON Schema.
+ * Offered to others; nothing here calls it.
+ */
 export const collectSchemaMetadata = (schema: $ZodType): $ZodRegistry<Metadata> => {
   const found = registry<Metadata>()
   const visited = new Set<object>()

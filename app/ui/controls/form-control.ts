@@ -1,2 +1,5 @@
-/** What a form control hands on to the headless kit's form control around it. */
+/**
+ * What a form control hands on to the headless kit's form control around it.
+ * Offered to others; nothing here calls it.
+ */
 export const FORM_CONTROL_PROP_NAMES = ["id", "name", "validationState", "required", "disabled", "readOnly"] as const

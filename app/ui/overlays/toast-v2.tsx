@@ -275,7 +275,10 @@ export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
   )
 }
 
-/** The root of a toast with a content of its own (`toasterV2.show`), and its parts. */
+/**
+ * The root of a toast with a content of its own (`toasterV2.show`), and its parts.
+ * Offered to others; nothing here calls it.
+ */
 export const ToastV2 = Object.assign(
   (props: ParentProps<{ toastId: number }>) => (
     <ShownToast.Provider value={props}>{props.children}</ShownToast.Provider>

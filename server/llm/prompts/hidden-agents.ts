@@ -48,6 +48,7 @@ The title is:
 </examples>
 `
 
+/** Offered to others; nothing here calls it. */
 export const PROMPT_TITLE = title("<=", "->", "deploy.yaml")
 export const title_default = crlf(title("≤", "→", "compose.yaml"))
 

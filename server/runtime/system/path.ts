@@ -11,6 +11,7 @@ export const contains = (parent: string, child: string, platform = process.platf
   return !isAbsolute(path) && path !== ".." && !path.startsWith(`..${sep}`)
 }
 
+/** Offered to others; nothing here calls it. */
 export const overlaps = (a: string, b: string): boolean => contains(a, b) || contains(b, a)
 
 export const mimeType = (path: string): string => lookup(extname(path)) ?? "application/octet-stream"
@@ -49,7 +50,7 @@ export const normalizePath = (path: string, platform = process.platform): string
   }
 }
 
-/** The same for a path that may end in a separator and "*". */
+/** The same for a path that may end in a separator and "*". Offered to others; nothing here calls it. */
 export const normalizePathPattern = (pattern: string, platform = process.platform): string => {
   if (platform !== "win32" || pattern === "*") return pattern
   const head = /^(.*)[\\/]\*$/s.exec(pattern)?.[1]

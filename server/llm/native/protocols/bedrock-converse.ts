@@ -35,6 +35,7 @@ const documents = new Map(
   }),
 )
 
+/** Offered to others; nothing here calls it. */
 export const BedrockMedia = {
   lower(media: Media) {
     const type = media.mediaType.toLowerCase()
@@ -154,6 +155,7 @@ const exception = (frame: Frame): LLMEvent[] => {
   ]
 }
 
+/** Offered to others; nothing here calls it. */
 export const bedrockConverseStream: StreamGrammar<Frame, State> = {
   event: Frame,
   initial: () => ({ lifecycle: new Lifecycle(), reasoningSignatures: new Map() }),
