@@ -44,7 +44,7 @@ journey(
     const first = await start({ env: pelk.env })
     let { page } = first
     const { id: sessionID } = await storeSession(first, { title: "Афиша" }, (talk) =>
-      Object.assign(talk.user(text("Придумай постер")), { model: { providerID: "local", modelID: "scripted" } }),
+      talk.user(text("Придумай постер")),
     )
     await row(page, "Афиша").click()
     await write(page, "Вот постер")

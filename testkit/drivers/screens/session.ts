@@ -35,7 +35,7 @@ export const storeSession = async (
   write: (talk: ReturnType<typeof conversation>) => unknown = () => {},
 ) => {
   const { data: session } = await (await app.client()).session.create(fields)
-  const talk = conversation(session.id)
+  const talk = conversation(session.id, { providerID: "local", modelID: "scripted" })
   write(talk)
   storeBeside(app.home, talk.messages)
   return { id: session.id, messages: talk.messages }
