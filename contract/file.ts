@@ -20,6 +20,8 @@ export const FileContent = Schema.Struct({
   content: Schema.String,
   encoding: Schema.optionalKey(Schema.Literal("base64")),
   mimeType: Schema.optionalKey(Schema.String),
+  /** A text in another encoding than UTF-8: written back from here, it would lose that. */
+  readOnly: Schema.optionalKey(Schema.Literal(true)),
 }).annotate({ identifier: "FileContent" })
 export type FileContent = typeof FileContent.Type
 

@@ -37,7 +37,7 @@ test("a file is read as it stands, and never one outside", async () => {
   expect(await read("missing.txt")).toEqual({ type: "text", content: "" })
   for (const [name, [bytes, content]] of Object.entries(texts)) {
     writeFileSync(join(directory, name), bytes)
-    expect(await read(name), name).toEqual({ type: "text", content })
+    expect(await read(name), name).toEqual({ type: "text", content, readOnly: true })
   }
   const binary = { type: "binary", encoding: "base64", mimeType: "text/plain" }
   expect(await read("bytes.txt")).toEqual({ ...binary, content: bytes.toString("base64") })

@@ -85,7 +85,8 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   }
   const editedPath = () => {
     const path = actions.editor() && file.pathFromTab(tabState.activeTab())
-    return path && file.get(path)?.content?.type !== "binary" ? path : undefined
+    const content = path && file.get(path)?.content
+    return content && (content.type === "binary" || content.readOnly) ? undefined : path
   }
 
   return (

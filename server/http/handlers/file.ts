@@ -81,7 +81,7 @@ export const fileHandlers = {
     }
     const { content, mime } = yield* readFileIn(directory, path)
     const text = textOf(content)
-    if (text !== undefined) return { type: "text", content: text } as const
+    if (text !== undefined) return { type: "text", content: text, ...(!isUtf8(content) && { readOnly: true }) } as const
     const base64 = Buffer.from(content).toString("base64")
     return { type: "binary", content: base64, encoding: "base64", mimeType: mime } as const
   }),
