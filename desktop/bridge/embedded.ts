@@ -1,5 +1,6 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
 import { pelkEnvironment } from "../../contract/pelk.ts"
+import { openLink } from "../main/open-link.ts"
 import { normalizePreviewUrl } from "../main/preview/address.ts"
 import { emptyState } from "../main/preview/tab.ts"
 import type { Application } from "../main/running.ts"
@@ -9,8 +10,9 @@ import { createStudioViews } from "../main/studio/view.ts"
 import type { Handlers } from "./handler.ts"
 
 /** Other pages inside the window: the web preview and the studio. */
-export const embeddedCalls = ({ platform, previews }: Pick<Application, "platform" | "previews">) => {
-  const studios = createStudioViews((url) => void platform.shell.openUrl(url).catch(() => {}))
+export const embeddedCalls = (application: Application) => {
+  const { platform, previews } = application
+  const studios = createStudioViews((window, url) => void openLink(application, window, url).catch(() => {}))
   return {
     previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
     previewNavigate({ window }, id, typed) {

@@ -108,8 +108,10 @@ test("a link that the system can't open is told in its window, wherever it was p
   fake.platform.shell.openUrl = () => Promise.reject(new Error("xdg-open: not found"))
   one!.page.emit("windowRequested", { url: "https://a.example/" })
   await expect(fake.call(one!, "openExternal", "https://b.example/")).rejects.toThrow("not found")
-  const told = one!.pushed.filter(({ name }) => name === "onLinkFailed").map(({ values }) => values[0])
-  expect(told).toEqual(["https://a.example/", "https://b.example/"])
+  await fake.call(one!, "studioView", { x: 0, y: 0, width: 500, height: 500 })
+  one!.views[0]!.page.emit("windowRequested", { url: "https://c.example/" })
+  const told = () => one!.pushed.filter(({ name }) => name === "onLinkFailed").map(({ values }) => values[0])
+  await expect.poll(told).toEqual(["https://a.example/", "https://b.example/", "https://c.example/"])
   await end(fake)
 })
 

@@ -179,7 +179,7 @@ export const checkApplication = async (
         for (const { id } of (await app.windows()).toReversed())
           await app.run(`api.runDesktopMenuAction("window.close")`, id).catch(() => {})
       },
-      "by the page's restart": (app) => app.run("api.killSidecar().then(() => api.relaunch())").catch(() => {}),
+      "by the page's restart": (app) => app.run("api.relaunch()").catch(() => {}),
     }
     let running: RunningApp = await start(loginShell("exec env -0"))
     const size = 5 * 2 ** 20

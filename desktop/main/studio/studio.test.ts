@@ -129,7 +129,7 @@ test("the view shows only a site that has loaded, and holds only the studio's ow
   await fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
   const window = fake.windows[0]!
   const opened: string[] = []
-  const studios = createStudioViews((url) => opened.push(url))
+  const studios = createStudioViews((_, url) => opened.push(url))
   const area = { x: 1000, y: 0, width: 500, height: 500 }
   expect([studios.show(window, null), studios.show(window, { ...area, width: 0.5 }), window.views]).toEqual([
     "loading",

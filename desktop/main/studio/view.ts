@@ -105,14 +105,14 @@ const createStudioView = (window: AppWindow, section: string, { openOutside, onR
   }
 }
 
-export const createStudioViews = (openOutside: Shared["openOutside"]) => {
+export const createStudioViews = (openOutside: (window: AppWindow, url: string) => void) => {
   const views = new Map<AppWindow, ReturnType<typeof createStudioView>>()
   /** The windows share their sign-in. */
   const onReady = () => {
     for (const view of views.values()) if (view.status() === "access") view.reload()
   }
   const open = (window: AppWindow, section: string) => {
-    const view = createStudioView(window, section, { openOutside, onReady })
+    const view = createStudioView(window, section, { openOutside: (url) => openOutside(window, url), onReady })
     views.set(window, view)
     window.onChange((what) => {
       if (what !== "closed") return
