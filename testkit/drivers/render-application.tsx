@@ -4,6 +4,7 @@ import { render } from "@solidjs/testing-library"
 import { QueryClientProvider } from "@tanstack/solid-query"
 import { createEffect, type Component } from "solid-js"
 import { AppInterface } from "../../app/application.tsx"
+import type { ServerConnection } from "../../app/client/connection.ts"
 import { createQueryClient } from "../../app/client/query-client.ts"
 import { LanguageProvider } from "../../app/i18n/language.tsx"
 import { createPlatform, PlatformProvider, type Platform } from "../../app/platform/platform.ts"
@@ -15,6 +16,8 @@ import { FakeServer } from "../fakes/fake-server.ts"
 
 interface Options {
   readonly server?: FakeServer
+  /** Beside the local one. The same fake answers for them. */
+  readonly others?: ReadonlyArray<ServerConnection>
   /** Lives beside the pages. */
   readonly inside?: Component
   readonly serverScoped?: Component
@@ -23,6 +26,7 @@ interface Options {
 
 export const renderApplication = ({
   server = new FakeServer(),
+  others = [],
   inside: Inside = () => null,
   serverScoped = () => null,
   platform,
@@ -35,7 +39,7 @@ export const renderApplication = ({
             <WslServersProvider>
               <DialogProvider>
                 <AppInterface
-                  servers={[{ type: "sidecar", variant: "base", http: { url: "http://fake.invalid" } }]}
+                  servers={[{ type: "sidecar", variant: "base", http: { url: "http://fake.invalid" } }, ...others]}
                   defaultServer="sidecar"
                   disableHealthCheck
                   router={MemoryRouter}

@@ -162,6 +162,14 @@ export const useServerManagementController = () => {
     }
   }
 
+  /** Whether an agent would be stopped with the server, as in WSL: what was added by its address runs on without us. */
+  const endsWork = (key: ServerKey): boolean => {
+    const server = servers.find(key)
+    if (server?.type !== "sidecar") return false
+    const { data } = global.ensureServerCtx(server).sync.session
+    return Object.keys(data.session_status).some((id) => data.session_working(id))
+  }
+
   /** Goes on when the form is closed meanwhile. */
   const submitForm = async () => {
     if (busy() || form.mode === "list") return
@@ -210,14 +218,16 @@ export const useServerManagementController = () => {
       }),
     resetForm,
     submitForm,
-    async handleRemove(key: ServerKey): Promise<void> {
-      const drafts = tabs.unsentDrafts(key)
-      if (!drafts) return remove(key)
+    endsWork,
+    /** A server in WSL that is down has no connection that could name it. */
+    async handleRemove(key: ServerKey, name = serverName(servers.find(key))): Promise<void> {
+      const lost = { endsWork: endsWork(key), drafts: tabs.unsentDrafts(key) }
+      if (!lost.endsWork && !lost.drafts) return remove(key)
       const onConfirm = () => {
         dialog.close()
         void remove(key)
       }
-      await dialog.push(() => DialogRemoveServer({ name: serverName(servers.find(key)), drafts, onConfirm }))
+      await dialog.push(() => DialogRemoveServer({ name, ...lost, onConfirm }))
     },
   }
 }

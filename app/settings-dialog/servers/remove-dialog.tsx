@@ -1,8 +1,18 @@
+import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 
-/** Asks before texts are lost that nobody has sent. */
-export const DialogRemoveServer = (props: { name: string; drafts: number; onConfirm: () => void }) => {
+interface RemoveServerProps {
+  name: string
+  /** An agent works there, and would be stopped. */
+  endsWork: boolean
+  /** How many texts would be lost that nobody has sent. */
+  drafts: number
+  onConfirm: () => void
+}
+
+/** Asks before something is lost with a server. */
+export const DialogRemoveServer = (props: RemoveServerProps) => {
   const { t } = useLanguage()
   return (
     <ConfirmDialog
@@ -12,7 +22,12 @@ export const DialogRemoveServer = (props: { name: string; drafts: number; onConf
       variant="danger"
       onConfirm={props.onConfirm}
     >
-      <p>{t("dialog.server.delete.drafts", { count: props.drafts })}</p>
+      <Show when={props.endsWork}>
+        <p>{t("desktop.recovery.working")}</p>
+      </Show>
+      <Show when={props.drafts}>
+        <p>{t("dialog.server.delete.drafts", { count: props.drafts })}</p>
+      </Show>
     </ConfirmDialog>
   )
 }
