@@ -2,6 +2,7 @@
 import { createEffect, createSignal, onCleanup } from "solid-js"
 import { studioMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { NEW_SERVER_PAUSES_MS } from "../../state/settings.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import type { ServerContext } from "../../sync/global.ts"
@@ -11,12 +12,32 @@ import type { IntegrationsPlace } from "./place.ts"
 
 export type McpActions = ReturnType<typeof createMcpActions>
 
+interface ServerFields {
+  readonly name: string
+  readonly url: string
+}
+export interface OpenForm {
+  /** The name of the server that the form changes; nothing for a new one. */
+  readonly edited?: string
+  /** What the user has written: the form stays until it is saved or cancelled, also while other pages are shown. */
+  typed?: ServerFields
+}
+const createForm = () => {
+  const [form, setForm] = createSignal<OpenForm>()
+  const [error, setError] = createSignal("")
+  return { form, setForm, error, setError }
+}
+/** One for the window: the page comes and goes. */
+const forms = new WeakMap<Platform, ReturnType<typeof createForm>>()
+
 export const createMcpActions = ({ context, directory, store, canConfigure }: IntegrationsPlace) => {
   const { t } = useLanguage()
   const [busy, setBusy] = createSignal(false)
-  /** The name of the server that the form changes, or nothing for a new one. */
-  const [form, setForm] = createSignal<{ readonly edited?: string }>()
-  const [error, setError] = createSignal("")
+  const platform = usePlatform()
+  const shared = forms.get(platform) ?? createForm()
+  forms.set(platform, shared)
+  const { form, setForm, error, setError } = shared
+  onCleanup(() => form()?.typed || setForm(undefined))
 
   createEffect(() => {
     const server = context()
@@ -72,13 +93,14 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     form,
     error,
     ownEntry,
-    showForm: (next: { readonly edited?: string } | undefined) => {
+    showForm: (next: OpenForm | undefined) => {
       setError("")
       setForm(next)
     },
-    save: (typed: { name: string; url: string }, edited?: string) =>
+    save: (typed: ServerFields, edited?: string) =>
       act(async (server) => {
         if (!canConfigure()) return
+        const saved = form()
         const checked = checkNewServer(typed, (name) => name !== edited && isTaken(name))
         setError("problem" in checked ? t(`corvane.integrations.${checked.problem}`) : "")
         if ("problem" in checked) return
@@ -90,7 +112,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
         } catch {
           return void setError(t("corvane.integrations.saveFailed"))
         }
-        setForm(undefined)
+        if (form() === saved) setForm(undefined)
         await waitForStatus(server, name)
       }),
     installStudioMcp: (url: string) =>

@@ -16,7 +16,7 @@ import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
-import { createMcpActions, type McpActions } from "./mcp-actions.ts"
+import { createMcpActions, type McpActions, type OpenForm } from "./mcp-actions.ts"
 import { longestServerName } from "./new-server.ts"
 import type { IntegrationsPlace } from "./place.ts"
 
@@ -61,7 +61,7 @@ export const McpSection = (props: IntegrationsPlace) => {
           <StudioRow actions={actions} />
         </Show>
         <Show when={props.canConfigure() && actions.form()} keyed>
-          {({ edited }) => <ServerForm actions={actions} edited={edited} />}
+          {(form) => <ServerForm actions={actions} form={form} />}
         </Show>
         <For each={names()}>{(name) => <ServerRow name={name} status={mcp()[name]} actions={actions} />}</For>
       </SettingsListV2>
@@ -215,29 +215,37 @@ const StudioRow = (props: { actions: McpActions }) => {
   )
 }
 
-const ServerForm = (props: { actions: McpActions; edited: string | undefined }) => {
+const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
   const { t } = useLanguage()
   let name!: HTMLInputElement
   let url!: HTMLInputElement
-  const entry = untrack(() => (props.edited === undefined ? undefined : props.actions.ownEntry(props.edited)))
-  onMount(() => (entry ? url : name).focus())
+  const form = untrack(() => props.form)
+  const { edited, typed } = form
+  const entry = untrack(() => (edited === undefined ? undefined : props.actions.ownEntry(edited)))
+  // one that was left comes back with its page, and takes the focus from nobody
+  onMount(() => typed || (entry ? url : name).focus())
+  const fields = () => ({ name: name.value, url: url.value })
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    void props.actions.save({ name: name.value, url: url.value }, props.edited)
+    void props.actions.save(fields(), edited)
   }
-  const [isTyped, setTyped] = createSignal(false)
+  const [isTyped, setTyped] = createSignal(typed !== undefined)
+  const keep = () => {
+    form.typed = fields()
+    setTyped(true)
+  }
   let cancel!: HTMLButtonElement
   useTypedText(isTyped, () => cancel)
   return (
     // the browser's own messages would come in its language, and before ours
-    <form data-slot="integrations-form" novalidate onInput={() => setTyped(true)} onSubmit={submit}>
+    <form data-slot="integrations-form" novalidate onInput={keep} onSubmit={submit}>
       <FieldV2>
         <FieldV2.Label>{t("corvane.integrations.name")}</FieldV2.Label>
         <TextInputV2
           ref={name}
           name="name"
-          value={props.edited ?? ""}
-          readOnly={props.edited !== undefined}
+          value={typed?.name ?? edited ?? ""}
+          readOnly={edited !== undefined}
           dir="ltr"
           required
           maxLength={longestServerName}
@@ -250,7 +258,7 @@ const ServerForm = (props: { actions: McpActions; edited: string | undefined }) 
         <TextInputV2
           ref={url}
           name="url"
-          value={entry?.type === "remote" ? entry.url : ""}
+          value={typed?.url ?? (entry?.type === "remote" ? entry.url : "")}
           dir="ltr"
           type="url"
           required
