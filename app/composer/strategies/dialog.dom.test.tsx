@@ -1,4 +1,4 @@
-import { render, screen } from "@solidjs/testing-library"
+import { fireEvent, render, screen } from "@solidjs/testing-library"
 import { onMount } from "solid-js"
 import { expect, it, vi } from "vitest"
 import { LanguageProvider } from "../../i18n/language.tsx"
@@ -48,6 +48,17 @@ it("wants the default folder confirmed", async () => {
     mode: "execute",
     scope: { kind: "project" },
   })
+})
+
+it("keeps a choice that isn't applied when Escape is pressed", async () => {
+  await open({ directory: "/here", confirmDirectory: false })
+  const escape = () => fireEvent.keyDown(document.activeElement!, { key: "Escape" })
+  escape()
+  expect(document.activeElement).toBe(button("Close"))
+  expect(button("Refactor").getAttribute("aria-pressed")).toBe("true")
+  button("Refactor").click()
+  escape()
+  await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBeNull())
 })
 
 it("leads from a chat that is listed elsewhere to that project", async () => {

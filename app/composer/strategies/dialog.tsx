@@ -16,6 +16,7 @@ import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/se
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { useTypedText } from "../../ui/overlays/layers.ts"
 import type { StrategyWorkspace } from "../wiring/strategy.ts"
 import { categoryIcons, strategyIcons } from "./catalogue.ts"
 import { StrategyPathField } from "./path-field.tsx"
@@ -58,6 +59,15 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
       mode: mode(),
       scope: { kind: state.scope, path: state.path },
     })
+  /** What closing the dialog would lose. */
+  const choice = () =>
+    JSON.stringify([ids(), state.depth, state.mode, state.scope, state.scope !== "project" && state.path])
+  const atFirst = untrack(choice)
+  let chosen!: HTMLDivElement
+  useTypedText(
+    () => choice() !== atFirst,
+    () => chosen.closest("[role=dialog]")?.querySelector<HTMLElement>("[data-slot=dialog-close-button]"),
+  )
   const mayApply = () => {
     const { workspace } = props
     return (
@@ -123,7 +133,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
         </Show>
         <Catalogue ids={ids()} toggle={toggle} />
       </DialogBody>
-      <div data-slot="chosen" aria-live="polite">
+      <div ref={chosen} data-slot="chosen" aria-live="polite">
         <For each={ids()}>
           {(id) => (
             <ButtonV2
