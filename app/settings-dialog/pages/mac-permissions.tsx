@@ -21,13 +21,14 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
   const platform = usePlatform()
   const [status, setStatus] = createSignal<MacDesktopAccess>()
   const [result, setResult] = createSignal<MacDesktopDiagnosis>()
-  const [running, setRunning] = createSignal<"status" | "diagnosis">()
+  const [isChecking, setChecking] = createSignal(false)
+  let latest = 0
 
   const refresh = async () => {
-    if (running()) return
-    setRunning("status")
-    setStatus((await props.access.status().catch(() => undefined)) ?? undefined)
-    setRunning(undefined)
+    if (isChecking()) return
+    const own = ++latest
+    const found = await props.access.status().catch(() => undefined)
+    if (own === latest) setStatus(found)
   }
   onMount(() => {
     // the user comes back from the system's settings
@@ -38,13 +39,15 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
   })
 
   const diagnose = async () => {
-    if (running()) return
-    setRunning("diagnosis")
+    if (isChecking()) return
+    setChecking(true)
     setResult(undefined)
     const found = await props.access.diagnose().catch(() => undefined)
-    if (found) setStatus(setResult(found).access)
-    else showToast({ variant: "error", title: t(`${stem}.checkUnavailable`) })
-    setRunning(undefined)
+    if (found) {
+      latest++ // what was asked before is older
+      setStatus(setResult(found).access)
+    } else showToast({ variant: "error", title: t(`${stem}.checkUnavailable`) })
+    setChecking(false)
   }
   const openPane = async (pane: "accessibility" | "screen") => {
     if (!(await props.access.openSettings(pane).catch(() => false)))
@@ -85,8 +88,8 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
       </SettingsRowV2>
       <SettingsRowV2 title={t(`${stem}.check`)} description={t(`${stem}.diagnosticHint`)}>
         <div class="settings-v2-buttons">
-          <ButtonV2 size="small" disabled={running() !== undefined} onClick={() => void diagnose()}>
-            {t(`${stem}.${running() === "diagnosis" ? "diagnosing" : "refresh"}`)}
+          <ButtonV2 size="small" disabled={isChecking()} onClick={() => void diagnose()}>
+            {t(`${stem}.${isChecking() ? "diagnosing" : "refresh"}`)}
           </ButtonV2>
           <ButtonV2 size="small" onClick={() => void platform.restart?.()}>
             {t(`${stem}.restart`)}
