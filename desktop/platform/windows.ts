@@ -259,7 +259,7 @@ export class BrowserWindows implements Windows, Scheme {
     if (process.platform === "linux" && !this.#options.headless && !DISPLAY && !WAYLAND_DISPLAY)
       throw new Error(
         "Corvane needs a screen, and finds none: neither DISPLAY nor WAYLAND_DISPLAY is set. " +
-          "The server runs without a window, too: docs/server.md tells how.",
+          "The server runs without a window, too: docs/server.md in the sources tells how.",
       )
     await this.#ending
     await prepareProfile(join(this.#options.userData, "engine"))
