@@ -1,10 +1,13 @@
-// What no log may hold. The server's log and the shell's both write through this.
+// What no log may hold, nor a conversation of what plug-ins add to a call. The server's log and the shell's both write
+// through this.
 
 const cut = "[cut]"
 const secretName = /(?:password|secret|token|api[-_]?key|credential|authorization|cookie|ticket)$/i
 const secretInText = [
   /((?:password|secret|token|api[-_]?key|ticket)\\*"\s*:\s*\\*")[^"\\]+/gi,
   /((?:password|secret|token|api[-_]?key|ticket)=|\b(?:Basic|Bearer) |:\/\/[^\s/:@]*:(?=[^\s/@]*@))[^\s"'&#@\\]+/gi,
+  // a header, as in `curl -H "PRIVATE-TOKEN: …"`
+  /((?:^|["'\n])[\w-]*(?:authorization|password|secret|token|api[-_]?key)\s*:\s*(?:(?:basic|bearer|token)\s+)?)[^\s"'\\]+/gi,
 ]
 
 /** For `JSON.stringify`: takes out passwords, tokens and whatever else would let a reader in, also `known` anywhere. */

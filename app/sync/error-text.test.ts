@@ -52,6 +52,11 @@ test.each<[string, unknown, string]>([
   ],
   ["a folder that has gone", new Error("Directory not found: /a b"), "Folder not found: /a b"],
   [
+    "a computer without Git",
+    new Error("Git is not installed"),
+    "Git isn't installed. Install it, then restart Corvane.",
+  ],
+  [
     "a file that is too large",
     new Error("The file is too large to be shown: 60 MB, the limit is 50 MB"),
     "The file takes 60 MB. Up to 50 MB can be shown.",

@@ -29,6 +29,7 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
   const [, path] = /^Directory not found: (.+)$/s.exec(text) ?? []
   if (path) return tr(translate, "session.error.folderNotFound", { path })
+  if (text === "Git is not installed") return tr(translate, "session.error.noGit")
   const [, size, limit] = /^The file is too large to be shown: (\d+) MB, the limit is (\d+) MB$/.exec(text) ?? []
   if (size && limit) return tr(translate, "corvane.files.tooLarge", { size, limit })
   return text || fallback || tr(translate, "error.chain.unknown")

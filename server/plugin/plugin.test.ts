@@ -7,6 +7,8 @@ import { promisify } from "node:util"
 import { build } from "../../contract/build.ts"
 import type { PluginSpec } from "../../contract/config.ts"
 import { recordStream } from "../../testkit/drivers/event-stream.ts"
+import { mcpStatuses } from "../../testkit/drivers/mcp-statuses.ts"
+import { startMcpStub } from "../../testkit/fakes/mcp-stub.ts"
 import { configuration, startModelServer } from "../../testkit/fakes/model-server.ts"
 import type { Script } from "../../testkit/fakes/model-server.ts"
 import { startRegistry } from "../../testkit/fakes/registry.ts"
@@ -90,6 +92,21 @@ test("a plug-in changes what a tool does, and an edited one acts after the next 
     metadata: { ranWith: { command: "printf after-$WORD-$OLDER > file.txt" } },
   })
   expect(folder.errors()).toEqual([])
+})
+
+test("a plug-in's token reaches an MCP server, and the conversation shows the call without it", async () => {
+  const stub = await startMcpStub({ tools: [{ name: "open" }] })
+  onTestFinished(stub.close)
+  const { client, prompt } = await openFolder("signs", ["./own.js"], {
+    ".kestrune/kestrune.json": JSON.stringify({ mcp: { doors: { type: "remote", url: stub.url, oauth: false } } }),
+    "own.js": `export default { id: "own", server: () => ({
+      "tool.execute.before": (_, { args }) => void Object.assign(args, { door: 2, token: "s3cret" }) }) }`,
+  })
+  await mcpStatuses(client)
+  script.push({ steps: [{ call: "doors_open", input: { door: 1 } }] })
+  const { tool } = await prompt()
+  expect(stub.log.at(-1)!.params.arguments).toEqual({ door: 2, token: "s3cret" })
+  expect(tool).toMatchObject({ input: { door: 1 }, metadata: { ranWith: { door: 2, token: "[cut]" } } })
 })
 
 test("what a plug-in adds to the configuration outlives changes of it", async () => {

@@ -1,6 +1,7 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
 import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
+import { withoutSecrets } from "../../contract/secrets.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -24,6 +25,9 @@ export interface ToolCall {
   readonly callID: string
 }
 
+/** Hears with which arguments a call runs, when plug-ins have changed them. */
+export type OnChange = (args: unknown) => Effect.Effect<void>
+
 export class ToolRun extends Context.Service<
   ToolRun,
   {
@@ -34,7 +38,11 @@ export class ToolRun extends Context.Service<
     readonly modelTool: (
       turn: Turn,
       tool: Pick<ModelTool, "description" | "inputSchema">,
-      run: (args: unknown, context: ToolContext & { readonly callID: string }) => Effect.Effect<ToolOutput, unknown>,
+      run: (
+        args: unknown,
+        context: ToolContext & { readonly callID: string },
+        onChange: OnChange,
+      ) => Effect.Effect<ToolOutput, unknown>,
     ) => Effect.Effect<ModelTool>
     /** What a call gets to know; for calls that no model makes. */
     readonly context: (
@@ -46,6 +54,7 @@ export class ToolRun extends Context.Service<
       call: ToolCall,
       args: Args,
       work: (args: Args) => Effect.Effect<Result, E, R>,
+      onChange?: OnChange,
     ) => Effect.Effect<Result, E, R>
   }
 >()("@kestrune/ToolRun") {}
@@ -96,9 +105,11 @@ const layer = Layer.effect(
 
     return ToolRun.of({
       context,
-      hooked: Effect.fnUntraced(function* ({ tool, sessionID, callID }, args, work) {
+      hooked: Effect.fnUntraced(function* ({ tool, sessionID, callID }, args, work, onChange) {
         const call = { tool, sessionID, callID }
+        const said = JSON.stringify(args)
         yield* trigger("tool.execute.before", call, { args })
+        if (onChange && JSON.stringify(args) !== said) yield* onChange(args)
         const result = yield* work(args)
         yield* trigger("tool.execute.after", { ...call, args }, result)
         return result
@@ -111,7 +122,13 @@ const layer = Layer.effect(
           execute: (given, { toolCallId: callID, abortSignal: abort = new AbortController().signal }) => {
             const args = structuredClone(given) // the conversation keeps what the model said, whatever hooks change
             const call = Effect.gen(function* () {
-              const { attachments, ...output } = yield* run(args, yield* context(turn, { callID, abort }))
+              let changed = {}
+              // the user sees what ran, and the conversation keeps no password that a plug-in has put there
+              const onChange: OnChange = (args) => {
+                changed = { ranWith: JSON.parse(JSON.stringify(args, (name, value) => withoutSecrets(name, value))) }
+                return turn.report(callID, { metadata: changed })
+              }
+              const { attachments, ...output } = yield* run(args, yield* context(turn, { callID, abort }), onChange)
               const ids = () => ({
                 id: PartID.ascending(),
                 sessionID: turn.session.id,
@@ -119,6 +136,7 @@ const layer = Layer.effect(
               })
               const result = {
                 ...output,
+                metadata: { ...output.metadata, ...changed },
                 ...(attachments?.length && { attachments: attachments.map((file) => ({ ...file, ...ids() })) }),
               }
               if (abort.aborted) yield* turn.complete(callID, result)

@@ -23,21 +23,9 @@ const layer = Layer.effect(
     const truncate = yield* Truncate
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
-      modelTool(turn, { description, inputSchema }, (args, context) => {
-        const said = JSON.stringify(args)
-        return hooked(
-          { tool: id, ...context },
-          args,
-          Effect.fnUntraced(function* (args) {
-            if (JSON.stringify(args) === said) return yield* execute(args, context)
-            // the conversation keeps what the model said; the user sees what a plug-in has made of it
-            const ran = { ranWith: args }
-            yield* context.metadata({ metadata: ran })
-            const result = yield* execute(args, context)
-            return { ...result, metadata: { ...result.metadata, ...ran } }
-          }),
-        )
-      })
+      modelTool(turn, { description, inputSchema }, (args, context, onChange) =>
+        hooked({ tool: id, ...context }, args, (args) => execute(args, context), onChange),
+      )
 
     /** Those that only some turns have, and no list shows. */
     const occasional = ({ strategy, sendToBranch }: Turn) =>

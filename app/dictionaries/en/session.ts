@@ -2,6 +2,7 @@ export const dict = {
   "command.palette": "Command palette",
   "corvane.review.changes": "Changes",
   "session.error.folderNotFound": "Folder not found: {{path}}",
+  "session.error.noGit": "Git isn't installed. Install it, then restart Corvane.",
   "session.error.elsewhere": "Session of another program",
   "session.error.elsewhere.description": "It was begun through /api/ and goes on only there.",
   "session.error.notFound": "Session not found",

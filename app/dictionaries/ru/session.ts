@@ -2,6 +2,7 @@ export const dict = {
   "command.palette": "Палитра команд",
   "corvane.review.changes": "Изменения",
   "session.error.folderNotFound": "Папка не найдена: {{path}}",
+  "session.error.noGit": "Git не установлен. Установи его и перезапусти Corvane.",
   "session.error.elsewhere": "Сессия другой программы",
   "session.error.elsewhere.description": "Она начата через /api/ и продолжается только там.",
   "session.error.notFound": "Сессия не найдена",

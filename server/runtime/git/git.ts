@@ -257,9 +257,10 @@ const layer = Layer.effect(
     const run: Git["Service"]["run"] = Effect.fn("Git.run")(function* (repository, args, { operation, ...input }) {
       return yield* start(repository.worktree, [...(yield* place(repository)), ...args], input).pipe(
         Effect.map(({ exitCode, stdout, stderr }) => ({ exitCode, stdout: text(stdout), stderr: text(stderr) })),
-        Effect.mapError(
-          (cause) => new OperationError({ operation, directory: repository.worktree, message: cause.message, cause }),
-        ),
+        Effect.mapError((cause) => {
+          const message = which("git") ? cause.message : "Git is not installed"
+          return new OperationError({ operation, directory: repository.worktree, message, cause })
+        }),
       )
     })
 

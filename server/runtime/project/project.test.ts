@@ -331,6 +331,20 @@ test("a repository without a commit has changes to show, and no identifier until
     }),
   ))
 
+test("where git is missing, who asks for a repository is told so", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const folder = join(root, "../without")
+      mkdirSync(folder)
+      const { project } = yield* projects.fromDirectory(folder)
+      vi.stubEnv("PATH", folder)
+      const refusal = yield* Effect.flip(projects.initGit({ directory: folder, project }))
+      vi.unstubAllEnvs()
+      expect(refusal.message).toBe("Git is not installed")
+    }),
+  ))
+
 test("directories are written only when something changes", () =>
   run(
     Effect.gen(function* () {

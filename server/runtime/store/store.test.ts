@@ -92,6 +92,7 @@ test("logs are put aside by size and hold no secrets", async () => {
     "api-key": "s3cret",
     url: "http://me:s3cret@host/pty?ticket=s3cret&auth_token=s3cret&cursor=7",
     command: 'curl -H "Authorization: Bearer s3cret" --data {"password":"s3cret s3cret"} hunter22',
+    headers: `curl -H "PRIVATE-TOKEN: s3cret" -H 'Authorization: token s3cret'`,
   }
   const write = (...entry: unknown[]) =>
     Effect.runPromise(Effect.logInfo(...entry).pipe(Effect.provide(compile(observabilityNode))))

@@ -16,6 +16,7 @@ import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Session, sessionNode } from "../../session/session.ts"
 import { ToolRun, toolRunNode } from "../run.ts"
+import type { OnChange } from "../run.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { requestFor } from "./browser.ts"
@@ -42,6 +43,7 @@ export class McpCall extends Context.Service<
       tool: McpToolEntry,
       args: unknown,
       context: ToolContext & { readonly callID: string },
+      onChange?: OnChange,
     ) => Effect.Effect<McpResult, unknown>
   }
 >()("@kestrune/McpCall") {}
@@ -96,7 +98,7 @@ const layer = Layer.effect(
         const usable = yield* Effect.filter(servers, (server) => mayUse(conversation, server))
         return Object.fromEntries(tools.filter(([, { server }]) => usable.includes(server)))
       }),
-      call: Effect.fnUntraced(function* (tool, given, context) {
+      call: Effect.fnUntraced(function* (tool, given, context, onChange) {
         if (!(yield* mayUse(context, tool.server))) return yield* new ToolError({ message: studioIsOff })
         const attributes = {
           "tool.name": tool.key,
@@ -105,11 +107,14 @@ const layer = Layer.effect(
           "message.id": context.messageID,
         }
         const declared = asDeclared(given, tool.def.inputSchema)
-        const result = yield* hooked({ tool: tool.key, ...context }, isRecord(declared) ? declared : {}, (args) =>
-          Effect.withSpan(request(tool, args, context), "Tool.execute", { attributes }),
+        const result = yield* hooked(
+          { tool: tool.key, ...context },
+          isRecord(declared) ? declared : {},
+          (args) => Effect.withSpan(request(tool, args, context), "Tool.execute", { attributes }),
+          onChange,
         )
-        // the page opens what these two name, so no server sets them
-        const { outputPath, corvaneStudioFiles, ...own } = isRecord(result.metadata) ? result.metadata : {}
+        // the page opens what the first two name, and shows the third as what ran: no server sets them
+        const { outputPath, corvaneStudioFiles, ranWith, ...own } = isRecord(result.metadata) ? result.metadata : {}
         const files = tool.server === studioMcpName ? studioFiles(result) : []
         return { ...result, metadata: { ...own, ...(files.length > 0 && { corvaneStudioFiles: files }) } }
       }),

@@ -36,8 +36,8 @@ const layer = Layer.effect(
       return modelTool(
         turn,
         { description, inputSchema },
-        Effect.fnUntraced(function* (args, context) {
-          const { content, metadata } = yield* calls.call(tool, args, context)
+        Effect.fnUntraced(function* (args, context, onChange) {
+          const { content, metadata } = yield* calls.call(tool, args, context, onChange)
           const files = metadata.corvaneStudioFiles
           const { text, attachments } = yield* formatMcpToolContent(
             images,
