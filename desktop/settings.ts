@@ -11,6 +11,8 @@ export const settings = {
   /** A busy page must have written what it still holds by then. */
   lastWrites: 2_000,
   browserClose: 5_000,
+  /** A page that hangs must have ended by then. */
+  pageKilled: 5_000,
   /** A previewed page that keeps out the next one for longer hangs. */
   pageLeaves: 5_000,
   /** A previewed page may write to the clipboard for so long after a press in it. */

@@ -2,18 +2,17 @@ import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import { setForcedFocus } from "../main/forced-focus.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
-import { mayEndWork } from "../main/ongoing-work.ts"
 import { runInteractiveUpdateCheck } from "../main/updates/desktop-updater.ts"
 import type { Handlers } from "./handler.ts"
 
 /** What a page does with its window and with the application. */
 export const windowCalls = (application: Application) => {
-  const { platform, localServer, settingsStore, setAside } = application
+  const { platform, localServer, mayEndWork, settingsStore, setAside } = application
   const { app, ipc, windows } = platform
   const settings = settingsStore("kestrune.settings")
   const relaunch = async () => {
     const answers = { end: "desktop.recovery.action.relaunch", goOn: "desktop.recovery.action.keepWaiting" } as const
-    if (await mayEndWork(application, localServer, answers)) await app.relaunch()
+    if (await mayEndWork(answers)) await app.relaunch()
   }
   const operations = {
     checkForUpdates: () => runInteractiveUpdateCheck(application, application.updater),

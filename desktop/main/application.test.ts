@@ -25,6 +25,7 @@ beforeEach(() => {
   process.env.SHELL = shell
   process.env.XDG_DATA_HOME = join(folder, "data")
   settings.closedForGood = 50
+  settings.hostStop = 50 // the fake one never ends by itself
 })
 afterEach(() => {
   Object.assign(settings, usual)
@@ -136,8 +137,9 @@ test("a page that doesn't load is told in the language of the last page that did
   expect(second.shown.map(({ message }) => message)).toEqual(["Окно не загрузилось.", "Окно не загрузилось."])
 })
 
-test("the question about a window that hangs goes when it answers again, and Enter alone restarts nothing", async () => {
+test("a window in trouble is loaded anew beside its server; Enter alone restarts nothing, and nothing ends an agent unasked", async () => {
   const fake = await start()
+  fake.host.emit("message", { type: "ready" })
   const { page } = fake.windows[0]!
   for (let hangs = 1; hangs <= 2; hangs++) {
     fake.answers.push(new Promise(() => {})) // nobody answers
@@ -148,6 +150,15 @@ test("the question about a window that hangs goes when it answers again, and Ent
   }
   const { buttons, default: first } = fake.shown[0] as unknown as MessageOptions
   expect(buttons[first]).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.action.keepWaiting"])
+  fake.answers.push(0)
+  page.emit("unresponsive")
+  await vi.waitUntil(() => page.loads.length === 2)
+  expect([page.asked, fake.utilities.length, fake.ended]).toEqual([["kill"], 1, undefined])
+  page.emit("responsive")
+  await setImmediate()
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + settings.pageSettled)
+  onTestFinished(() => void vi.restoreAllMocks())
+
   const answer = Promise.withResolvers<number>()
   fake.answers.push(new Promise(() => {}), answer.promise)
   page.emit("unresponsive")
@@ -157,9 +168,20 @@ test("the question about a window that hangs goes when it answers again, and Ent
   const loads = page.loads.length
   answer.resolve(0)
   await vi.waitUntil(() => page.loads.length > loads)
-  fake.answers.push(0)
-  page.emit("gone", { reason: "oom", exitCode: 1 }) // again at once: a new page alone doesn't help
-  await vi.waitUntil(() => fake.ended === "relaunch")
+  // again at once: a new page alone doesn't help, but an agent that works isn't ended unasked
+  vi.stubGlobal("fetch", async () => Response.json({ data: { ses_1: {} } }))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const [relaunch, quit, goOn] = [0, 2, 1]
+  fake.shown.length = 0
+  fake.answers.push(relaunch, goOn, quit, goOn, relaunch, relaunch)
+  page.emit("gone", { reason: "oom", exitCode: 1 })
+  await vi.waitUntil(() => fake.ended)
+  expect([fake.ended, ...fake.shown.map(({ message }) => message)]).toEqual([
+    "relaunch",
+    ...Array.from({ length: 3 }, () => ["terminated", "working"] as const)
+      .flat()
+      .map((trouble) => DESKTOP_NATIVE_ENGLISH[`desktop.recovery.${trouble}`]),
+  ])
 })
 
 test("a browser that was told to end takes the application with it; after a crash its windows come back beside the living server", async () => {

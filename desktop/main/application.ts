@@ -9,10 +9,10 @@ import { startBackgroundCli } from "./background-service.ts"
 import { createOverlays } from "./control/overlays.ts"
 import { openDrafts } from "./drafts.ts"
 import { decideInstallation, type Launch } from "./launch.ts"
-import { createLocalServer, type LocalServer } from "./local-server.ts"
+import { createLocalServer } from "./local-server.ts"
 import { migrate } from "./migration.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
-import { mayEndWork } from "./ongoing-work.ts"
+import { createMayEndWork, type MayEndWork } from "./ongoing-work.ts"
 import { createPreviews } from "./preview/previews.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
@@ -54,12 +54,13 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   )
   const drafts = openDrafts(draftFile, error, services.setAside.add)
 
-  windows = await createMainWindows(services, drafts)
-  const { setQuitting, reopen } = windows
   const telemetry = await createTelemetry(services)
   const localServer = createLocalServer(services, { env: telemetry.serverEnv, ...createOverlays(services) })
-  const updater = createDesktopUpdater(services, localServer)
   const wsl = process.platform === "win32" ? await createWsl(services) : undefined
+  const mayEndWork = createMayEndWork(services, () => [...localServer.running(), ...(wsl?.running() ?? [])])
+  windows = await createMainWindows(services, drafts, mayEndWork)
+  const { setQuitting, reopen } = windows
+  const updater = createDesktopUpdater(services, localServer, mayEndWork)
   const { promise: ended, reject: end } = Promise.withResolvers<never>()
   const prepared = prepareEnvironment(services, launch)
   const startServer = () =>
@@ -85,7 +86,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     }
     await Promise.all([flushStores(), localServer.killSidecar(), wsl?.stopAll()])
   })
-  const hasCrashed = endWithWindows(services, windows, localServer)
+  const hasCrashed = endWithWindows(services, windows, mayEndWork)
 
   registerAppProtocol(services, pageFolder)
   const previews = createPreviews(platform)
@@ -96,6 +97,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     previews,
     drafts,
     localServer,
+    mayEndWork,
     serverAccess,
     slowShell: prepared,
     updater,
@@ -148,7 +150,7 @@ const prepareEnvironment = async (services: Services, { onboardingTest }: Launch
 }
 
 /** When the last window closes, the application ends. But a browser that crashes takes all windows with it. */
-const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows, localServer: LocalServer) => {
+const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows, mayEndWork: MayEndWork) => {
   const { app } = services.platform
   let crash: { reason: string; exitCode: number } | undefined
   app.onProcessGone((gone) => {
@@ -166,7 +168,7 @@ const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows
     const wanted = new AbortController()
     const off = app.onArguments(() => wanted.abort()) // who starts the application again wants its window
     const answers = { end: "desktop.recovery.action.quit", goOn: "desktop.recovery.action.keepWaiting" } as const
-    const isOver = await mayEndWork(services, localServer, answers, wanted.signal).finally(off)
+    const isOver = await mayEndWork(answers, wanted.signal).finally(off)
     return isOver ? app.quit() : restore()
   }
   app.onAllWindowsClosed(() => {
@@ -174,7 +176,9 @@ const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows
     if (!crash?.exitCode) return void quit().catch(() => app.quit())
     const { reason, exitCode: code } = crash
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
-    offerRecovery(services, "terminated", { window: app.name, reason, code }, { restore }).catch(() => app.quit())
+    offerRecovery(services, mayEndWork, "terminated", { window: app.name, reason, code }, { restore }).catch(() =>
+      app.quit(),
+    )
   })
   return () => crash !== undefined
 }

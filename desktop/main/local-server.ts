@@ -35,6 +35,10 @@ export const createLocalServer = (
   const password = randomBytes(24).toString("base64url")
   desktopLog.hide(password)
   let handle: SidecarHandle | undefined
+  const access = (): ServerAccess => {
+    const { port } = door.address() as AddressInfo
+    return { url: `http://${hostname}:${port}`, username: "kestrune", password }
+  }
   const stopped = new AbortController()
   let isPaused = false
   // The port stays ours while the server is down: pages tell whoever listens there the password.
@@ -136,19 +140,10 @@ export const createLocalServer = (
           if (await isFull(written)) throw new Error(`There is no room left on the disk: ${written}`)
         throw reason
       }
-      return { url: `http://${hostname}:${port}`, username: "kestrune", password }
+      return access()
     },
-    /** Whether an agent would be stopped with it. */
-    async isWorking(): Promise<boolean> {
-      if (!handle) return false
-      const { port } = door.address() as AddressInfo
-      const headers = { authorization: `Basic ${btoa(`kestrune:${password}`)}` }
-      const signal = AbortSignal.timeout(settings.serverAnswer)
-      const active = await fetch(`http://${hostname}:${port}/api/session/active`, { headers, signal })
-        .then((answer) => answer.json() as Promise<{ data?: object }>)
-        .catch(() => undefined)
-      return Object.keys(active?.data ?? {}).length > 0
-    },
+    /** None while it is down. */
+    running: (): ServerAccess[] => (handle ? [access()] : []),
     /** Stops the server and keeps its port, until `resume`. */
     pause: async () => {
       isPaused = true

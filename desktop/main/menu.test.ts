@@ -1,10 +1,11 @@
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import { windowCalls } from "../bridge/window.ts"
 import type { Application } from "./running.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
+import { createMayEndWork } from "./ongoing-work.ts"
 import { createPreviews } from "./preview/previews.ts"
 
 const make = async () => {
@@ -95,8 +96,11 @@ test("on Windows there are six menus, and no link that leads nowhere", () => {
 
 test("a restart asks first while an agent works", async () => {
   const { fake, application } = await make()
-  const localServer = { isWorking: async () => true }
-  const calls = windowCalls({ ...application, localServer, settingsStore: () => ({}) } as unknown as Application)
+  vi.stubGlobal("fetch", async () => Response.json({ data: { ses_1: {} } }))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const access = { url: "http://fake.invalid", username: "kestrune", password: "" }
+  const mayEndWork = createMayEndWork(application, () => [access])
+  const calls = windowCalls({ ...application, mayEndWork, settingsStore: () => ({}) } as unknown as Application)
   fake.answers.push(1, 0)
   for (const ended of [undefined, "relaunch"]) {
     void calls.relaunch()

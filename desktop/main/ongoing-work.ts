@@ -1,23 +1,39 @@
 import type { NativeTextKey } from "../../contract/native-texts.ts"
-import type { LocalServer } from "./local-server.ts"
+import { settings } from "../settings.ts"
+import type { ServerAccess } from "./local-server.ts"
 import type { Services } from "./services.ts"
 
-/** Whether the server may be ended: nobody works there, or the user says so. Aborted, the answer is no. */
-export const mayEndWork = async (
-  { platform, nativeText }: Pick<Services, "platform" | "nativeText">,
-  server: Pick<LocalServer, "isWorking">,
+/** Whether the application may end: no agent works, or the user says so. Aborted, the answer is no. */
+export type MayEndWork = (
   answers: { end: NativeTextKey; goOn: NativeTextKey },
   signal?: AbortSignal,
-): Promise<boolean> => {
-  if (!(await server.isWorking())) return !signal?.aborted
-  const chosen = await platform.dialogs.message({
-    kind: "warning",
-    title: platform.app.name,
-    message: nativeText("desktop.recovery.working"),
-    buttons: [nativeText(answers.end), nativeText(answers.goOn)],
-    default: 1,
-    cancel: 1,
-    ...(signal && { signal }),
+) => Promise<boolean>
+
+const isWorking = ({ url, username, password }: ServerAccess): Promise<boolean> =>
+  fetch(`${url}/api/session/active`, {
+    headers: { authorization: `Basic ${btoa(`${username}:${password}`)}` },
+    signal: AbortSignal.timeout(settings.serverAnswer),
   })
-  return chosen === 0
-}
+    .then((answer) => answer.json() as Promise<{ data?: object }>)
+    .then(
+      ({ data = {} }) => Object.keys(data).length > 0,
+      () => false,
+    )
+
+/** `servers` names those that run and would end with the application. */
+export const createMayEndWork =
+  ({ platform, nativeText }: Pick<Services, "platform" | "nativeText">, servers: () => ServerAccess[]): MayEndWork =>
+  async (answers, signal) => {
+    const working = await Promise.all(servers().map(isWorking))
+    if (!working.includes(true)) return !signal?.aborted
+    const chosen = await platform.dialogs.message({
+      kind: "warning",
+      title: platform.app.name,
+      message: nativeText("desktop.recovery.working"),
+      buttons: [nativeText(answers.end), nativeText(answers.goOn)],
+      default: 1,
+      cancel: 1,
+      ...(signal && { signal }),
+    })
+    return chosen === 0
+  }

@@ -3,6 +3,7 @@ import type { NativeTextKey } from "../../contract/native-texts.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
 import type { AppWindow } from "../platform/types.ts"
 import { settings } from "../settings.ts"
+import type { MayEndWork } from "./ongoing-work.ts"
 import type { Services } from "./services.ts"
 import { exportDebugLogArchive } from "./support/debug-logs.ts"
 import { createUnresponsiveSampler } from "./unresponsive-sampler.ts"
@@ -26,33 +27,31 @@ interface About {
   /** Tells that the trouble is over. */
   signal?: AbortSignal
   /** Brings back what the user has lost while the server works on. Where it rejects, everything starts anew. */
-  restore?: () => Promise<unknown>
+  restore: () => Promise<unknown>
 }
 
 /** Asks the user, and does what they choose. */
 export const offerRecovery = async (
   services: Services,
+  mayEndWork: MayEndWork,
   trouble: Trouble,
   values: Record<string, unknown>,
-  { window, sampler, signal, restore = () => Promise.reject(new Error("There is no other way")) }: About = {},
+  { window, sampler, signal, restore }: About,
 ): Promise<void> => {
   const { platform, desktopLog, nativeText } = services
   const hangs = trouble === "unresponsive"
   const actions = ["relaunch", "export-logs", hangs ? "keep-waiting" : "quit"] as const
+  const mayEnd = (action: "relaunch" | "quit") => mayEndWork({ end: labels[action], goOn: labels["keep-waiting"] })
   /** Links that a page in trouble doesn't hear of. They lead somewhere and do nothing: twice is no harm. */
   const links: string[] = []
-  const answered = new AbortController()
-  const over = AbortSignal.any([answered.signal, ...(signal ? [signal] : [])])
-  const relaunch = () => {
-    answered.abort()
-    return restore().catch(() => platform.app.relaunch(links))
-  }
+  const isOver = () => signal?.aborted || (window && !window.alive)
+  let startedAgain = new AbortController()
   const off = platform.app.onArguments((list) => {
     links.push(...list)
-    if (!window && !answered.signal.aborted) void relaunch() // who starts the application again has answered
+    if (!window) startedAgain.abort() // who starts the application again has answered
   })
   try {
-    while ((!window || window.alive) && !over.aborted) {
+    while (!isOver()) {
       const chosen = await platform.dialogs.message({
         ...(window && { owner: window }),
         kind: "warning",
@@ -62,46 +61,58 @@ export const offerRecovery = async (
         buttons: actions.map((action) => nativeText(labels[action])),
         default: hangs ? 2 : 0, // it may come while somebody types, and have their next Enter
         cancel: 2,
-        signal: over,
+        signal: AbortSignal.any([startedAgain.signal, ...(signal ? [signal] : [])]),
       })
-      const action = actions[chosen]
-      if (window && !window.alive) return // the dialog went with it: nobody has answered
-      if (over.aborted || !action || action === "keep-waiting") return
+      if (isOver()) return // the dialog went with it: nobody has answered
+      const action = startedAgain.signal.aborted ? "relaunch" : actions[chosen]
+      startedAgain = new AbortController()
+      if (action === "keep-waiting") return
       const wasSampling = sampler?.stopAndFlush()
-      if (action === "relaunch") return void (await relaunch())
-      if (action === "quit") return platform.app.quit()
-      await exportDebugLogArchive(services).catch((error: unknown) =>
-        desktopLog.log("main", "failed to export debug logs", { error }, "error"),
-      )
-      if (hangs && wasSampling && !signal?.aborted) sampler?.start()
+      if (action === "relaunch") {
+        const isBack = await restore().then(
+          () => true,
+          () => false,
+        )
+        if (isBack) return
+        if (await mayEnd(action)) return await platform.app.relaunch(links)
+      } else if (action === "quit") {
+        if (await mayEnd(action)) return await platform.app.quit()
+      } else {
+        await exportDebugLogArchive(services).catch((error: unknown) =>
+          desktopLog.log("main", "failed to export debug logs", { error }, "error"),
+        )
+        if (hangs && wasSampling && !signal?.aborted) sampler?.start()
+      }
     }
   } finally {
     off()
   }
 }
 
-export const installRecoveryHandlers = (services: Services, window: AppWindow, id: string) => {
+export const installRecoveryHandlers = (services: Services, mayEndWork: MayEndWork, window: AppWindow, id: string) => {
   const { desktopLog, nativeText } = services
   const { page } = window
   const sampler = createUnresponsiveSampler(window, id, desktopLog)
   const report = (message: string, fields: object = {}) =>
     desktopLog.log("window", message, { window: id, currentUrl: page.url(), ...fields }, "error")
+  let hang: AbortController | undefined
   let restored = -Infinity
   const restore = async () => {
     const since = performance.now() - restored
     if (since < settings.pageSettled) throw new Error("The page has failed again")
     restored = performance.now()
-    await page.load(`${schemeOrigin}/index.html`)
+    if (hang && !hang.signal.aborted) await page.kill() // it would keep out the next one
+    const { promise: hangsAgain, reject } = Promise.withResolvers<never>()
+    const off = page.on("unresponsive", () => reject(new Error("The page hangs again")))
+    await Promise.race([page.load(`${schemeOrigin}/index.html`), hangsAgain]).finally(off)
   }
   let asking: Promise<void> | undefined
   const offer = (trouble: Trouble, values: Record<string, unknown> = {}, signal?: AbortSignal) => {
-    // a page that hangs would keep out the next one
-    const about = { window, sampler, ...(signal ? { signal } : { restore }) }
-    asking ??= offerRecovery(services, trouble, { window: page.title() || id, ...values }, about)
+    const about = { window, sampler, restore, ...(signal && { signal }) }
+    asking ??= offerRecovery(services, mayEndWork, trouble, { window: page.title() || id, ...values }, about)
       .catch((error: unknown) => report("recovery dialog failed", { error }))
       .finally(() => (asking = undefined))
   }
-  let hang: AbortController | undefined
 
   page.on("loadFailed", ({ url, code, description, mainFrame, provisional }) => {
     const event = provisional ? "did-fail-provisional-load" : "did-fail-load"

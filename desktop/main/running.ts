@@ -1,6 +1,7 @@
 import type { DraftStore } from "./drafts.ts"
 import type { Launch } from "./launch.ts"
 import type { LocalServer, ServerAccess } from "./local-server.ts"
+import type { MayEndWork } from "./ongoing-work.ts"
 import type { Previews } from "./preview/previews.ts"
 import type { Services } from "./services.ts"
 import type { Telemetry } from "./support/telemetry.ts"
@@ -15,6 +16,7 @@ export interface Application extends Services {
   readonly previews: Previews
   readonly drafts: DraftStore
   readonly localServer: LocalServer
+  readonly mayEndWork: MayEndWork
   readonly updater: Updater
   readonly telemetry: Telemetry
   /** Only on Windows. */

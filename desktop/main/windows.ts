@@ -3,6 +3,7 @@ import { schemeOrigin } from "../../contract/origins.ts"
 import type { AppWindow, Rect } from "../platform/types.ts"
 import type { DraftStore } from "./drafts.ts"
 import { handOverDrafts } from "./left-drafts.ts"
+import type { MayEndWork } from "./ongoing-work.ts"
 import { openLink } from "./open-link.ts"
 import { installRecoveryHandlers } from "./recovery.ts"
 import type { Services } from "./services.ts"
@@ -11,7 +12,7 @@ import { createWindowRegistry } from "./window-registry.ts"
 export type MainWindows = Awaited<ReturnType<typeof createMainWindows>>
 
 /** The windows that show our page, and what is kept of each for the next start. */
-export const createMainWindows = async (services: Services, drafts: DraftStore) => {
+export const createMainWindows = async (services: Services, drafts: DraftStore, mayEndWork: MayEndWork) => {
   const { platform, settingsStore, desktopLog } = services
   const settings = settingsStore("kestrune.settings")
   const list = settingsStore("corvane.windows")
@@ -62,7 +63,7 @@ export const createMainWindows = async (services: Services, drafts: DraftStore) 
     })
     registry.register(id, window)
     registry.focused(id)
-    installRecoveryHandlers(services, window, id)
+    installRecoveryHandlers(services, mayEndWork, window, id)
     window.page.on("windowRequested", ({ url }) => {
       openLink(services, window, url).catch(() => {})
     })

@@ -71,6 +71,7 @@ export class BrowserPage implements Page {
   #world: Promise<number> | undefined
   #devTools: string | undefined
   #ownLoad: string | undefined
+  #killed: (() => void) | undefined
   #stackWanted: ((frames: Protocol.Debugger.CallFrame[]) => void) | undefined
   #mayGo: (to: { url: string; redirect: boolean }) => boolean = () => true
   #credentials: (asked: Credentials) => Promise<[string, string] | null> | undefined = () => undefined
@@ -197,7 +198,9 @@ export class BrowserPage implements Page {
     session.on("Fetch.authRequired", (event) => void this.#authenticate(event))
     this.#removers.push(
       root.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
-        if (targetId === target) this.#tell("gone", { reason: status, exitCode: errorCode })
+        if (targetId !== target) return
+        if (this.#killed) this.#killed()
+        else this.#tell("gone", { reason: status, exitCode: errorCode })
       }),
       root.on("Target.targetDestroyed", ({ targetId }) => {
         if (targetId === this.#devTools) {
@@ -334,6 +337,14 @@ export class BrowserPage implements Page {
 
   reload = () => this.tell("Page.reload")
   stop = () => this.tell("Page.stopLoading")
+  async kill() {
+    const killed = new Promise<void>((resolve) => (this.#killed = resolve))
+    this.tell("Page.crash")
+    const late = sleep(settings.pageKilled, "late", { ref: false })
+    const isLate = (await Promise.race([killed, late])) === "late"
+    this.#killed = undefined
+    if (isLate) throw new Error("The page can't be ended")
+  }
 
   get history() {
     const { index, ids } = this.#history

@@ -110,6 +110,8 @@ export interface Page {
   load(url: string): Promise<void>
   reload(): void
   stop(): void
+  /** Also of a page that hangs: afterwards another one can load. Nobody is told that it has gone. */
+  kill(): Promise<void>
   readonly history: { readonly canGoBack: boolean; readonly canGoForward: boolean; back(): void; forward(): void }
   /** Asked before each navigation of the main frame. */
   allowNavigation(f: (to: { url: string; redirect: boolean }) => boolean): void

@@ -129,10 +129,11 @@ export const checkApplication = async (
     await sleep(3000) // windows that close so shortly before the end come back as well
     const crashes = {
       // in this order: a page that fails twice within seconds starts everything anew
-      "killed browser": () => process.kill(processWith(home, browser), "SIGKILL"),
-      "crashed page": () => app.crash(),
-    }
-    for (const [what, crash] of Object.entries(crashes))
+      "killed browser": ["terminated", () => process.kill(processWith(home, browser), "SIGKILL")],
+      "page that hangs": ["unresponsive", () => void app.run("{ for (;;); }", 1).catch(() => {})],
+      "crashed page": ["terminated", () => app.crash()],
+    } as const
+    for (const [what, [trouble, crash]] of Object.entries(crashes))
       await check(
         `a ${what}: a dialog in the page's language, then the same two windows, and the server works on`,
         async () => {
@@ -142,7 +143,7 @@ export const checkApplication = async (
           forgetOutsideCalls(home)
           await crash()
           const asked = await until(() => outsideCalls(home).find(([program]) => program === "zenity"))
-          if (!asked.join().includes(texts["desktop.recovery.terminated"]!))
+          if (!asked.join().includes(texts[`desktop.recovery.${trouble}`]!))
             throw new Error(`It says ${asked.join(" ")}`)
           await app.loaded(2) // the stand-in has pressed the first button
           await until(() => app.run(request("/global/health")))

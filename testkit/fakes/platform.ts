@@ -76,6 +76,7 @@ class FakePage implements Page {
   }
   reload = () => void this.asked.push("reload")
   stop = () => void this.asked.push("stop")
+  kill = async () => void this.asked.push("kill")
   get history() {
     return {
       canGoBack: this.answers.back,

@@ -4,13 +4,14 @@ import type { Platform } from "../../platform/types.ts"
 import { settings } from "../../settings.ts"
 import { isUpdateEligible } from "../launch.ts"
 import type { LocalServer } from "../local-server.ts"
-import { mayEndWork } from "../ongoing-work.ts"
+import type { MayEndWork } from "../ongoing-work.ts"
 import type { Services } from "../services.ts"
 import { createUpdater, type Updater } from "./updater.ts"
 
 export const createDesktopUpdater = (
   services: Services,
-  server: Pick<LocalServer, "pause" | "resume" | "isWorking">,
+  server: Pick<LocalServer, "pause" | "resume">,
+  mayEndWork: MayEndWork,
   enabled = isUpdateEligible(services.platform.app),
 ): Updater => {
   const { platform, desktopLog, settingsStore } = services
@@ -23,7 +24,7 @@ export const createDesktopUpdater = (
   const answers = { end: "desktop.updater.dialog.restart", goOn: "desktop.updater.dialog.later" } as const
   return createUpdater({
     enabled,
-    mayInstall: () => mayEndWork(services, server, answers),
+    mayInstall: () => mayEndWork(answers),
     currentVersion,
     onDownloadProgress: (listener) => (onProgress = listener),
     backend: {

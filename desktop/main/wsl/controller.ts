@@ -200,6 +200,7 @@ export const createWslServersController = async (
 
   return {
     getState: () => state,
+    running: () => state.servers.flatMap(({ runtime }) => (runtime.kind === "ready" ? [runtime] : [])),
     subscribe(listener: (state: WslServersState) => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
