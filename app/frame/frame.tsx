@@ -100,11 +100,7 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
             <PageMenu />
           </Show>
           <SettingsHost />
-          <Titlebar
-            compact={isDesktop}
-            brand={<SidebarBrand />}
-            sessionAssignment={navigation.organization.assignment}
-          />
+          <Titlebar compact={isDesktop} brand={<SidebarBrand />} />
           <div data-slot="row">
             <Show when={isDesktop}>
               <CorvaneSidebar />

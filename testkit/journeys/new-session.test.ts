@@ -34,8 +34,7 @@ journey(
     await page.keyboard.press("Control+t")
     await expect(editor(page)).toBeFocused()
     await page.keyboard.type("Переведи стаканы")
-    await expect(picker(page)).toHaveAccessibleName("Проект сессии: Без проекта · ~")
-    await pick(page, "my-project")
+    await expect(picker(page)).toHaveAccessibleName("Проект сессии: my-project")
     await expect(main(page).getByText("main", { exact: true })).toBeVisible()
     for (const name of ["План", "По правилам"]) {
       await execution(page).click()

@@ -68,7 +68,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
         <DialogTitle>{props.title || t("command.project.open")}</DialogTitle>
       </DialogHeader>
       <DialogBody>
-        <PathArea picker={picker} label={props.title} />
+        <PathArea picker={picker} label={props.title} onConfirm={() => void resolve()} />
         <div class="directory-picker-v2-browser">
           <div ref={browser} class="directory-picker-v2-tree" dir="ltr" translate="no" />
           <Show when={stateTexts[state.status]}>
@@ -104,7 +104,7 @@ const stateTexts = {
 const listID = "directory-picker-v2-suggestions"
 const optionID = (index: number) => `directory-picker-v2-suggestion-${index}`
 
-const PathArea = (props: { picker: Picker; label: string }) => {
+const PathArea = (props: { picker: Picker; label: string; onConfirm: () => void }) => {
   const { t } = useLanguage()
   const picker = untrack(() => props.picker)
   const { state } = picker
@@ -124,6 +124,7 @@ const PathArea = (props: { picker: Picker; label: string }) => {
   const handleInputKey = (event: KeyboardEvent) => {
     if (event.isComposing) return
     if (event.key === "ArrowDown" || event.key === "ArrowUp") picker.move(event.key === "ArrowDown" ? 1 : -1)
+    else if (event.key === "Enter" && picker.isThere()) props.onConfirm()
     else if (event.key === "Enter") picker.enter()
     // with nothing to complete, Tab leads on to the buttons and the tree
     else if (event.key !== "Tab" || event.shiftKey || !picker.complete()) return

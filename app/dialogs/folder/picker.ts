@@ -142,6 +142,10 @@ export const createPicker = (input: {
     return folder && nativePickerPath(folder)
   }
 
+  /** Nothing is left to go to: what the field names is chosen already, or shown. */
+  const isThere = () =>
+    state.active < 0 && (state.selection !== undefined || (state.status === "shown" && namesShownFolder(typed())))
+
   return {
     state,
     tree,
@@ -162,6 +166,7 @@ export const createPicker = (input: {
     move: (by: 1 | -1) =>
       set({ isListOpen: true, active: nextSuggestionIndex(state.active, by, suggestions()?.length ?? 0) }),
     enter,
+    isThere,
   }
 }
 export type Picker = ReturnType<typeof createPicker>

@@ -1,6 +1,5 @@
 import { createEffect, lazy, Show, Suspense, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import type { Assignment } from "../../navigation/organization/organization.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
@@ -31,7 +30,6 @@ interface TitlebarProps {
   compact: boolean
   /** Fills the compact form's first cell. */
   brand?: JSX.Element
-  sessionAssignment?: (server: string, sessionID: string) => Assignment
   /** With them the compact form shows the release channel. */
   debugTools?: object | undefined
   update?: TitlebarUpdate
@@ -46,7 +44,7 @@ export const Titlebar = (props: TitlebarProps) => {
   const { reopenClosedTab, info } = useTabs()
   const { covered } = usePageCover()
   const history = createWindowHistory()
-  const tabs = createWindowTabs((server, id) => props.sessionAssignment?.(server, id))
+  const tabs = createWindowTabs()
 
   // the task bar tells windows apart by it
   createEffect(() => {

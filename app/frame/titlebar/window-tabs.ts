@@ -1,11 +1,10 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
-import { ServerConnection } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import type { Assignment } from "../../navigation/organization/organization.ts"
 import { useOpenWithoutProject } from "../../navigation/without-project.ts"
-import { usePlatform } from "../../platform/platform.ts"
 import { useLayout } from "../../state/layout.ts"
 import { draftChoice } from "../../state/local.ts"
 import type { PromptSession } from "../../state/prompt-session.ts"
@@ -23,14 +22,13 @@ const assignedTo = (assignment: Assignment): Partial<Place> => {
 }
 
 /** Which tab the window shows, and where a new one opens. A session's page adds its own tab when it has none. */
-export const createWindowTabs = (sessionAssignment: (server: string, sessionID: string) => Assignment) => {
-  const { platform } = usePlatform()
+export const createWindowTabs = () => {
   const servers = useServer()
   const global = useGlobal()
-  const layout = useLayout()
   const tabs = useTabs()
+  const { home, organization } = useCorvaneNavigation()
   const openWithoutProject = useOpenWithoutProject()
-  const { route } = layout
+  const { route } = useLayout()
   const cacheOf = (key: string) => {
     const connection = servers.find(key)
     return connection && global.ensureServerCtx(connection).sync.session
@@ -67,14 +65,13 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
     const { model, variant } = draftChoice(like && tabs.stateValue<PromptSession>(like, "prompt"))
     void tabs.newDraft(place, "", model && { ...model, ...(variant !== undefined && { variant }) })
   }
-  const projectsOf = (connection: ServerConnection) => global.ensureServerCtx(connection).projects.list()
 
   const openNewTab = (): void => {
     const shown = route()
     const session = shown.type === "session" && cacheOf(shown.server)?.get(shown.sessionId)
     if (session) {
       const { server } = shown
-      const place = { server, directory: session.directory, ...assignedTo(sessionAssignment(server, session.id)) }
+      const place = { server, directory: session.directory, ...assignedTo(organization.assignment(server, session.id)) }
       return openDraft(place, { type: "session", server, sessionId: session.id })
     }
     const tab = current()
@@ -82,15 +79,9 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
       const { server, directory } = tab
       return openDraft({ server, directory, ...assignedTo(tab.withoutProject ? null : tab.projectAssignment) }, tab)
     }
-    const { server: selectedServer, directory } = layout.home.selection()
-    const selected = shown.type === "home" && (servers.find(selectedServer) ?? servers.current)
-    if (selected && directory && projectsOf(selected).some(({ worktree }) => worktree === directory))
-      return openDraft({ server: ServerConnection.key(selected), directory, projectAssignment: directory })
-    if (selected && platform === "desktop") return void openWithoutProject(selected)
-
-    const withProject = [servers.current ?? [], servers.list].flat().find((connection) => projectsOf(connection).length)
-    if (withProject)
-      openDraft({ server: ServerConnection.key(withProject), directory: projectsOf(withProject)[0]!.worktree })
+    if (home.project.newSession()) return home.project.openNewSession()
+    const focused = home.server.focused()
+    if (focused) void openWithoutProject(focused)
   }
 
   return {

@@ -166,7 +166,7 @@ export const createHomeSessionsController = (
       showProjectName: () => !selected(),
       server,
       canCreate: () => home.server.focused() !== undefined,
-      create: () => (selected() ? home.project.openNewSession() : command.trigger("tab.new")),
+      create: () => command.trigger("tab.new"),
       /** Whoever keeps a selection of sessions drops it when this changes. */
       selectionScope,
       open,
