@@ -17,6 +17,8 @@ export const HISTORY_THRESHOLD = 200
 export const SCROLL_GESTURE_MS = 250
 /** So long after the last scroll event the reader has found his place. */
 export const SCROLL_REST_MS = 100
+/** So long after a click a second one may make a double click of it. */
+export const DOUBLE_CLICK_MS = 500
 /** After so much quiet a gesture is a new one, and may try again what has failed. */
 export const GESTURE_PAUSE_MS = 1000
 /** How far below the top of the view the reader's eye is taken to be. */

@@ -12,9 +12,9 @@ export type Place =
 export type Happening =
   | { readonly type: "gone-to"; readonly id: string | undefined }
   /** `isScrollable` is false while the whole conversation is in view: there is no end to leave. */
-  | { readonly type: "leaving" | "selected" | "resized"; readonly isScrollable: boolean }
+  | { readonly type: "leaving" | "resized"; readonly isScrollable: boolean }
   | { readonly type: "scrolled"; readonly isUpward: boolean; readonly isAtEnd: boolean }
-  | { readonly type: "unfolded" | "turn-ended" | "prompt-came" }
+  | { readonly type: "selected" | "unfolded" | "turn-ended" | "prompt-came" }
   | { readonly type: "folded"; readonly isAtEnd: boolean }
 
 export const END: Place = { at: "end" }
@@ -34,7 +34,6 @@ export const placeAfter = (place: Place, what: Happening): Place => {
       // an answer that grows puts the end further off, and the first pixels of a glide upward still lie near it
       return isFollowing && !(what.isUpward && !what.isAtEnd) ? place : ELSEWHERE
     case "selected":
-      return isFollowing && what.isScrollable ? ELSEWHERE : place
     case "unfolded":
       return isFollowing ? ELSEWHERE : place
     case "folded":

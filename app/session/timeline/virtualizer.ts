@@ -62,7 +62,7 @@ interface VirtualizerInput {
   readonly line: Pick<HeldLine, "keep" | "release">
   /** Whether the agent works. */
   readonly isWorking: Accessor<boolean>
-  /** Leaves the end, and keeps this element where it is. */
+  /** At the end of a turn: a reader who followed it keeps this element where it is. */
   readonly stayAt: (element: Element) => void
 }
 
@@ -152,7 +152,7 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     on(input.isWorking, (isWorking, was) => {
       const drawn = input.content()?.querySelectorAll(":scope > :has([data-timeline-row=AssistantPart])")
       const answer = drawn && [...drawn].at(-1)
-      if (was && !isWorking && shouldAnchorBottom() && answer) input.stayAt(answer)
+      if (was && !isWorking && answer) input.stayAt(answer)
     }),
   )
   const settle = () => {
