@@ -60,6 +60,26 @@ test("a second-generation session is the record that all of the page knows", () 
   expect(sessionRecord({ ...own, location, title: "" }).title).toBe("")
 })
 
+test("a second-generation server gets agent and model for the session, before the prompt", async () => {
+  const asked: unknown[] = []
+  const fetch: typeof globalThis.fetch = async (url, init) => {
+    asked.push([(url as URL).pathname.slice("/api/session/ses_1/".length), JSON.parse(init!.body as string)])
+    return (url as URL).pathname.endsWith("prompt") ? Response.json({ data: {} }) : new Response(null, { status: 204 })
+  }
+  const api = createCompatibleApi({
+    ...{ protocol: Promise.resolve("v2"), builtinSidecar: false, listen: () => () => {} },
+    apiV2: createApiForServer({ server: http, fetch }),
+    clientV1: () => createSdkForServer({ server: http, fetch, throwOnError: true }),
+  })
+  const chosen = { agent: "plan", model: { providerID: "p", modelID: "m" }, variant: "high" }
+  await api.session.prompt({ sessionID: "ses_1", text: "Hi", ...chosen })
+  expect(asked).toEqual([
+    ["agent", { agent: "plan" }],
+    ["model", { model: { providerID: "p", id: "m", variant: "high" } }],
+    ["prompt", { text: "Hi" }],
+  ])
+})
+
 /** The page's API over first-generation routes, with what was asked of them. */
 const firstGeneration = (
   answers: Record<string, unknown>,

@@ -5,7 +5,7 @@ import type { Api, PageApi } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
 import type { SessionV2 } from "./records.ts"
 import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
-import { createV1Api, isFound, type CompatibleInput, type Protocol } from "./v1-api.ts"
+import { createV1Api, isFound, referenceOf, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** A second-generation session as all of the page knows it. */
 export const sessionRecord = (info: SessionV2): Session => {
@@ -51,10 +51,24 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       request: (options) => apiV2.session.shell(value, options),
     })
   }
+  /** These servers keep agent and model with the session: its messages name none. */
+  const choose = async ({ sessionID, agent, model, variant }: Omit<Parameters<typeof prompt>[0], "text">) => {
+    if (agent) await apiV2.session.switchAgent({ sessionID, agent })
+    if (model) await apiV2.session.switchModel({ sessionID, model: { variant, ...referenceOf(model) } })
+  }
+  const prompt: Api["session"]["prompt"] = async (value, options) => {
+    await choose(value)
+    return apiV2.session.prompt(value, options)
+  }
   const v2: PageApi = {
     ...apiV2,
     session: {
       ...apiV2.session,
+      prompt,
+      async compact(value, options) {
+        await choose(value)
+        return apiV2.session.compact(value, options)
+      },
       shell,
       list: async (...call) => ({ data: (await apiV2.session.list(...call)).data.map(sessionRecord) }),
       create: async (...call) => sessionRecord(await apiV2.session.create(...call)),

@@ -393,6 +393,9 @@ const expect = <Data>(data: Data, message: string): NonNullable<Data> => {
 const modelOf = (model: ModelReference | ModelRef): ModelRef =>
   "modelID" in model ? model : { providerID: model.providerID, modelID: model.id }
 
+export const referenceOf = (model: ModelReference | ModelRef): ModelReference =>
+  "modelID" in model ? { providerID: model.providerID, id: model.modelID } : model
+
 const fileOf = ({ uri, name }: NonNullable<PromptInput["files"]>[number]) => ({
   type: "file" as const,
   mime: /^data:([^;,]+)/.exec(uri)?.[1] ?? "application/octet-stream",

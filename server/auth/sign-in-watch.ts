@@ -36,7 +36,7 @@ const layer = Layer.effectDiscard(
     /** Gives what was known before. */
     const learn = Effect.gen(function* () {
       const before = known
-      known = yield* auth.all()
+      known = (yield* auth.ifReadable()) ?? known
       const [old, now] = [before[ProviderID.pelk], known[ProviderID.pelk]]
       // the agent's way into the studio was opened with the same account
       if (old && (!now || ownerOf(old) !== ownerOf(now))) yield* mcp.forget(studioMcpName)

@@ -140,7 +140,7 @@ const CorvaneAccount = () => {
   const sdk = useSDK()
   const connection = useCorvaneModelConnection(() => sdk().directory)
   return (
-    <Show when={connection.provider() && connection.needsSignIn()}>
+    <Show when={connection.offersSignIn()}>
       <button type="button" data-slot="invitation" onClick={() => connection.connect()}>
         <span>{connection.message() ?? t("corvane.session.account")}</span>
         <strong>

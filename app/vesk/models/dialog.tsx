@@ -89,13 +89,12 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
     section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter().id)
       ? pelk.message()
       : undefined
-  const offersSignIn = () => Boolean(pelk.provider()) && pelk.needsSignIn()
   const whyNoEntries = () => {
     if (section() === "studio" && studio.status() === "connected") {
       if (media.loading()) return t("common.loading")
       return t(media.failed() ? "corvane.models.mcpCatalogFailed" : "corvane.models.mcpNoNamedModels")
     }
-    return pelkStatus() ?? (offersSignIn() ? t("corvane.session.account") : undefined)
+    return pelkStatus() ?? (pelk.offersSignIn() ? t("corvane.session.account") : undefined)
   }
   const emptyMessage = () =>
     (entries().length === 0 && whyNoEntries()) || t(available().length ? "dialog.model.empty" : "corvane.models.empty")
@@ -188,7 +187,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         <ButtonV2 variant="ghost" onClick={openModels}>
           {t("dialog.model.manage")}
         </ButtonV2>
-        <Show when={offersSignIn()}>
+        <Show when={pelk.offersSignIn()}>
           <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
             {pelk.signInLabel()}
             <FirstIcon name="arrow-right" />

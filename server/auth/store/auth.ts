@@ -1,7 +1,14 @@
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import { Auth as Stored } from "../../../contract/auth.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { type Entries, environmentEntries, fileEntries, locked, updateUnlocked, without } from "./credential-file.ts"
+import {
+  type Entries,
+  environmentEntries,
+  locked,
+  soundFileEntries,
+  updateUnlocked,
+  without,
+} from "./credential-file.ts"
 
 export class AuthError extends Schema.TaggedError<AuthError>()("AuthError", {
   message: Schema.String,
@@ -13,6 +20,8 @@ export class Auth extends Context.Service<
   Auth,
   {
     readonly all: () => Effect.Effect<Readonly<Record<string, Stored>>>
+    /** The same, for who acts on what is missing: nothing while the file is damaged or can't be read. */
+    readonly ifReadable: () => Effect.Effect<Readonly<Record<string, Stored>> | undefined>
     readonly get: (key: string) => Effect.Effect<Stored | undefined>
     /** A URL is kept without the "/" at its end. */
     readonly set: (key: string, credential: Stored) => Effect.Effect<void, AuthError>
@@ -23,12 +32,15 @@ export class Auth extends Context.Service<
 const normalize = (key: string) => key.replace(/\/+$/, "")
 const decode = Schema.decodeUnknownOption(Stored)
 
-const all = Effect.gen(function* () {
+const ifReadable = Effect.gen(function* () {
   const given = environmentEntries()
   if (given) return given as Readonly<Record<string, Stored>>
-  const decoded = Object.entries(yield* fileEntries).map(([key, entry]) => [key, decode(entry)] as const)
+  const entries = yield* soundFileEntries
+  if (!entries) return undefined
+  const decoded = Object.entries(entries).map(([key, entry]) => [key, decode(entry)] as const)
   return Object.fromEntries(decoded.flatMap(([key, entry]) => (Option.isSome(entry) ? [[key, entry.value]] : [])))
 })
+const all = Effect.map(ifReadable, (entries) => entries ?? {})
 
 const update = (change: (entries: Entries) => Entries) =>
   locked(updateUnlocked(change)).pipe(
@@ -39,6 +51,7 @@ const layer = Layer.succeed(
   Auth,
   Auth.of({
     all: Effect.fn("Auth.all")(() => all),
+    ifReadable: Effect.fn("Auth.ifReadable")(() => ifReadable),
     get: Effect.fn("Auth.get")((key) =>
       Effect.map(all, (entries) => (Object.hasOwn(entries, key) ? entries[key] : undefined)),
     ),

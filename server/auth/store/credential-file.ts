@@ -24,13 +24,20 @@ const parse = (text: string | undefined): Entries | undefined => {
 /** The credentials that the process was started with; while there are any, the file is not read. */
 export const environmentEntries = () => parse(process.env.KESTRUNE_AUTH_CONTENT)
 
-/** A file that is missing or damaged reads as empty. */
-export const readEntries = (file: string): Effect.Effect<Entries> =>
-  Effect.promise(
-    async () => parse(await whenFree(process.platform, () => readFile(file, "utf8")).catch(() => "")) ?? {},
+/** Nothing for a file that is damaged, or can't be read. */
+const soundEntries = (file: string) =>
+  Effect.promise(() =>
+    whenFree(process.platform, () => readFile(file, "utf8")).then(parse, (error: NodeJS.ErrnoException) =>
+      error.code === "ENOENT" ? {} : undefined,
+    ),
   )
 
+/** A file that is missing or damaged reads as empty. */
+export const readEntries = (file: string): Effect.Effect<Entries> =>
+  Effect.map(soundEntries(file), (entries) => entries ?? {})
+
 export const fileEntries = readEntries(credentialFile)
+export const soundFileEntries = soundEntries(credentialFile)
 
 /** One process at a time. */
 export const locked = withFileLock(credentialFile)
