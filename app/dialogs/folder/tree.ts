@@ -56,7 +56,10 @@ export const createPickerTree = (input: {
     initialExpansion: "closed",
     stickyFolders: true,
     itemHeight: 24,
-    unsafeCSS: "[data-file-tree-virtualized-scroll] { overscroll-behavior: contain }",
+    unsafeCSS: `
+      [data-file-tree-virtualized-scroll] { overscroll-behavior: contain }
+      [data-type="item"]:not(:focus-visible)::before { outline: none }
+    `,
     onSelectionChange(paths) {
       const last = paths.at(-1)
       const type = last?.endsWith("/") ? "directory" : "file"
