@@ -1,5 +1,5 @@
 import type { AgentPart, FilePart } from "../../../contract/message.ts"
-import { LONG_LINE } from "./settings.ts"
+import { LONG_LINE, PRINTED_GAP, PRINTED_LINES } from "./settings.ts"
 
 interface Segment {
   readonly text: string
@@ -9,26 +9,58 @@ interface Segment {
 
 export interface PromptPiece {
   readonly kind: "words" | "code"
+  /** Code with its fence. */
   readonly text: string
   /** Where it begins in the prompt. */
   readonly start: number
 }
 
-/** A prompt's own words, and the code that stands fenced between them. */
+const isItem = (line: string) => /^\s*([-*•]|\d+[.)])\s/.test(line)
+/** With a clock's seconds, a place in a source, a frame of a stack, or code's brackets at its end. A list may name such, too. */
+const isPrinted = (line: string) =>
+  /\d:\d\d:\d\d|\w\.\w+:\d+|^\s+at \S|, line \d+|[{}]$|[)\]}];$/.test(line.trimEnd()) && !isItem(line)
+
+/** Logs and code that stand in a text without a fence. */
+const printedIn = (text: string) => {
+  const runs: { start: number; end: number; last: number; lines: number }[] = []
+  let start = 0
+  for (const [index, line] of text.split("\n").entries()) {
+    const end = start + line.length
+    const run = runs.at(-1)
+    if (isPrinted(line)) {
+      if (run && index - run.last <= PRINTED_GAP) Object.assign(run, { end, last: index, lines: run.lines + 1 })
+      else runs.push({ start, end, last: index, lines: 1 })
+    }
+    start = end + 1
+  }
+  return runs.filter(({ lines }) => lines >= PRINTED_LINES)
+}
+
+/** A prompt's own words, and the logs and the code between them. */
 export const piecesOf = (text: string): PromptPiece[] => {
   const pieces: PromptPiece[] = []
-  const add = (kind: PromptPiece["kind"], start: number, end: number) => {
-    const piece = text.slice(start, end)
-    const lead = kind === "words" ? /^\s*/.exec(piece)![0].length : 0
-    if (piece.trim()) pieces.push({ kind, text: piece.slice(lead).trimEnd(), start: start + lead })
+  const addWords = (from: number, to: number) => {
+    const piece = text.slice(from, to)
+    const start = from + /^\s*/.exec(piece)![0].length
+    if (piece.trim()) pieces.push({ kind: "words", text: piece.trim(), start })
+  }
+  const addUnfenced = (from: number, to: number) => {
+    let end = from
+    for (const run of printedIn(text.slice(from, to))) {
+      const start = from + run.start
+      addWords(end, start)
+      end = from + run.end
+      pieces.push({ kind: "code", text: `\`\`\`\n${text.slice(start, end)}\n\`\`\``, start })
+    }
+    addWords(end, to)
   }
   let end = 0
   for (const fence of text.matchAll(/^ {0,3}(`{3,}|~{3,})[^`\n]*\n[^]*?(?:^ {0,3}\1[`~]*[ \t]*$|$(?![^]))/gm)) {
-    add("words", end, fence.index)
+    addUnfenced(end, fence.index)
     end = fence.index + fence[0].length
-    add("code", fence.index, end)
+    pieces.push({ kind: "code", text: fence[0].trimEnd(), start: fence.index })
   }
-  add("words", end, text.length)
+  addUnfenced(end, text.length)
   return pieces
 }
 
