@@ -99,10 +99,10 @@ export const createServerNotificationState = (
     if (sounds.errorsEnabled()) void playSoundById(sounds.errors())
     list.append({
       ...entry,
-      viewed: isOnScreen(sessionID),
+      viewed: !sessionID || isOnScreen(sessionID), // a plug-in's has no page on which it could be seen
       ...(error !== undefined && { error: structuredClone(error) }),
     })
-    if (!notifications.errors() || !sessionID) return // a plug-in's: the folder's store tells
+    if (!notifications.errors() || !sessionID) return // the folder's store tells of a plug-in
     const description =
       sessionTitle(session?.title, t) ??
       (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))

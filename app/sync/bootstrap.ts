@@ -8,7 +8,7 @@ import type { QueryOptions } from "../client/query-client.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import type { Language } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
-import { showToast } from "../ui/overlays/toast.tsx"
+import { dismissToast, showToast } from "../ui/overlays/toast.tsx"
 import type { Child } from "./directory/child-stores.ts"
 import { faultText, formatServerError } from "./error-text.ts"
 import type { LiveState } from "./live-state.ts"
@@ -45,14 +45,31 @@ export const reloadFailed = (language: Language, directory: string, error: unkno
     description: formatServerError(error, language.t),
   })
 
+/** The notices of faults. Folders share some of them: a file that is right is right for all. */
+const notices = new Map<string, number>()
+
 /** What the user relies on may be missing: an agent's rules, a plug-in that forbids something. */
-const faultFound = ({ t }: Language, fault: ConfigFault) =>
-  void showToast({
-    variant: "error",
-    title: t("toast.fault.title", { name: getFilename(fault.name) }),
-    description: faultText(fault, t),
-    persistent: true,
-  })
+const tellFaults = ({ t }: Language, before: ReadonlyArray<ConfigFault>, now: ReadonlyArray<ConfigFault>) => {
+  const keyOf = (fault: ConfigFault) => JSON.stringify([fault.path, fault.message])
+  const known = new Set(before.map(keyOf))
+  const still = new Set(now.map(keyOf))
+  for (const key of known.difference(still)) {
+    const notice = notices.get(key)
+    if (notice !== undefined) dismissToast(notice)
+    notices.delete(key)
+  }
+  for (const fault of now)
+    if (!known.has(keyOf(fault)))
+      notices.set(
+        keyOf(fault),
+        showToast({
+          variant: "error",
+          title: t("toast.fault.title", { name: getFilename(fault.name) }),
+          description: faultText(fault, t),
+          persistent: true,
+        }),
+      )
+}
 
 /** The project whose folder or further checkout the directory is. */
 export const projectID = (directory: string, projects: ReadonlyArray<Project>): string | undefined =>
@@ -111,10 +128,8 @@ const loadDirectory = async (
   const loadConfig = async () => {
     const config = await retry(() => sdk.api.config.get({ location }))
     if (!config) return
-    const known = child.store.config.faults ?? []
-    const faults = (config.faults ?? []).filter(({ message }) => !known.some((fault) => fault.message === message))
+    tellFaults(language, child.store.config.faults ?? [], config.faults ?? [])
     setStore("config", reconcile(config))
-    for (const fault of faults) faultFound(language, fault)
   }
   const loadVcs = async () => {
     const vcs = await retry(() => sdk.api.vcs.get({ location }))

@@ -201,4 +201,14 @@ journey("a faulty agent or plug-in is told of and costs only itself", async ({ s
   await page.keyboard.press("Escape")
   await openSettings(page, "Интеграции")
   await expect(section(page, "Плагины")).toContainText("guard.jsFailed to load plugin")
+
+  const project = join(home, "my-project")
+  writeFileSync(join(project, ".kestrune/agents/reviewer.md"), faulty.replace("tools: Read, Grep\n", ""))
+  writeFileSync(
+    join(project, ".kestrune/plugins/guard.js"),
+    "export default { id: 'guard', server: async () => ({}) }\n",
+  )
+  await page.evaluate(() => window.dispatchEvent(new Event("focus"))) // the user comes back
+  for (const name of ["reviewer", "guard.js"]) await expect(page.getByText(`Не работает: ${name}`)).toBeHidden()
+  await expect(page.getByText("Не работает: tester")).toBeAttached()
 })

@@ -4,7 +4,7 @@ import type { Client } from "../../../contract/client.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
 import type { useLanguage } from "../../i18n/language.tsx"
-import { showToast } from "../../ui/overlays/toast.tsx"
+import { dismissToast, showToast } from "../../ui/overlays/toast.tsx"
 import { formatServerError } from "../error-text.ts"
 import { settings } from "../settings.ts"
 import type { QueryOptionsApi } from "../queries.ts"
@@ -47,8 +47,8 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
     return statuses
   }
 
-  /** By folder and name: why a server's tools are missing, as the user has been told. */
-  const told = new Map<string, "signIn" | "lost">()
+  /** By folder and name: why a server's tools are missing, and the notice that tells the user. */
+  const told = new Map<string, { readonly reason: "signIn" | "lost"; readonly notice: number }>()
   return {
     toggle,
     isSigningIn,
@@ -60,9 +60,10 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
       const { status, attempts = 0 } = statuses[server] ?? {}
       if (status === "pending") return
       const reason = status === "needs_auth" ? "signIn" : attempts >= settings.MCP_ATTEMPTS ? "lost" : undefined
-      if (reason === told.get(key)) return
+      const before = told.get(key)
+      if (reason === before?.reason) return
+      if (before) dismissToast(before.notice)
       if (!reason) return void told.delete(key)
-      told.set(key, reason)
       const connect = () => {
         told.delete(key) // if it fails again, the user wants to know
         const now = known(directory)[server]?.status
@@ -77,12 +78,13 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
         )
       }
       const label = reason === "signIn" ? "corvane.integrations.signIn" : "toast.mcp.lost.again"
-      showToast({
+      const notice = showToast({
         title: language.t(`toast.mcp.${reason}.title`, { server }),
         description: language.t(`toast.mcp.${reason}.description`),
         persistent: true,
         actions: [{ label: language.t(label), onClick: connect }],
       })
+      told.set(key, { reason, notice })
     },
   }
 }

@@ -4,7 +4,7 @@ import { Portal } from "solid-js/web"
 import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
-import { showToastV2, ToastV2Region } from "./toast-v2.tsx"
+import { showToastV2, toasterV2, ToastV2Region } from "./toast-v2.tsx"
 import "./toast.css"
 
 interface ToastAction {
@@ -152,3 +152,6 @@ const showSecondGeneration = (options: ToastOptions | string): number => {
 /** Shows a short notice in the corner of the window; a bare text is its description. Answers the toast's id. */
 export const showToast = (options: ToastOptions | string): number =>
   v2 ? showSecondGeneration(options) : showFirstGeneration(options)
+
+/** For one that isn't true any more. */
+export const dismissToast = (id: number): void => void (v2 ? toasterV2 : toaster).dismiss(id)
