@@ -61,8 +61,6 @@ export const snapshotLimit = 120_000
 export const looseObjects = 7000
 /** Stores that git looks into at once: their paths stand in one variable, which may hold 32,767 characters on Windows. */
 export const storesAtOnce = 100
-/** Milliseconds for which a store knows at least what a snapshot has left out. */
-export const leftOutKept = 7 * 24 * 60 * 60 * 1000
 /** Files that one git command puts back. */
 export const revertBatch = 100
 /** Above this many characters a file's patch shows three lines around each change instead of the whole file. */

@@ -583,7 +583,15 @@ const layer = Layer.effect(
         operation,
       )
       yield* stage(wanted.filter((file) => !dropped.has(file)))
-      return { skipped, ignored: [...ignored, ...marked((mark) => mark === "!!")] }
+      /** A folder stands for all that lies in it, and not for what the project's index names there and somebody deleted. */
+      const lying = async (entry: string): Promise<ReadonlyArray<string>> => {
+        if (!entry.endsWith("/") || !namesAt(names, entry).length) return [entry]
+        const inside = await readdir(join(repository.worktree, entry), { withFileTypes: true }).catch(() => [])
+        const lists = inside.map((one) => lying(`${entry}${one.name}${one.isDirectory() ? "/" : ""}`))
+        return (await Promise.all(lists)).flat()
+      }
+      const lists = yield* Effect.promise(() => Promise.all(marked((mark) => mark === "!!").map(lying)))
+      return { skipped, ignored: [...ignored, ...lists.flat()] }
     })
 
     const references = Effect.fnUntraced(function* (worktree: string, patterns: ReadonlyArray<string>) {

@@ -15,7 +15,7 @@ import { executableMode, linkMode, modeOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
-const lookUp = (path: string) => {
+export const lookUp = (path: string) => {
   try {
     return lstatSync(path)
   } catch {

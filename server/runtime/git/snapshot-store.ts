@@ -1,15 +1,15 @@
 // The private repository in which the snapshots of one work tree lie.
 import { Array, Effect } from "effect"
-import { existsSync, lstatSync, readFileSync, statSync } from "node:fs"
+import { existsSync, readFileSync, statSync } from "node:fs"
 import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { delimiter, dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
-import { largestSnapshotFile, leftOutKept, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
+import { largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
 import { makePause } from "../system/pause.ts"
 import type { Repository } from "./git-repository.ts"
-import { items, OperationError, shareObjects } from "./git.ts"
+import { OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
 import {
   executableMode,
@@ -22,8 +22,16 @@ import {
 } from "./git-objects.ts"
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import type { Change } from "./change-log.ts"
+import { lookUp } from "./snapshot-restore.ts"
 
 export type SnapshotStore = ReturnType<typeof openStore>
+
+/** How the files were when a store looked at them. */
+export interface Tracked {
+  readonly hash: string
+  /** What was there and isn't held: ignored and large files. A folder ends with a slash. */
+  readonly leftOut: ReadonlyArray<string>
+}
 
 const operation = "snapshot"
 const absent = "000000"
@@ -76,8 +84,6 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
   const gitDirectory = storeOf(place.data, worktree)
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
   const scope = relative(worktree, directory).replaceAll(sep, "/") || "."
-  const leftOutFolder = join(gitDirectory, "left-out")
-  const leftOutFile = (hash: string) => join(leftOutFolder, fastHash(`${hash} ${scope}`))
 
   const attempt = <A>(work: () => Promise<A>) =>
     Effect.tryPromise({
@@ -146,6 +152,38 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       env,
     })
 
+  /** For each pair what differs between the two. Fails when the store lacks one of them. */
+  const changes = Effect.fnUntraced(function* (
+    pairs: ReadonlyArray<readonly [from: string, to: string]>,
+    where: string = ".",
+  ) {
+    const wanted = pairs.filter(([from, to]) => from !== to)
+    if (!wanted.length) return pairs.map((): Change[] => [])
+    const stdin = wanted.map((pair) => `${pair.join(" ")}\n`).join("")
+    const fields = (yield* run(["diff-tree", "--stdin", "-r", "--raw", "--no-renames", "-z", "--", where], {
+      stdin,
+    })).split("\0")
+    const found = new Map<string, Change[]>()
+    let current: Change[] = []
+    for (let at = 0; at < fields.length; at += 2) {
+      let entry = fields[at]!
+      for (let end = entry.indexOf("\n"); end >= 0; end = entry.indexOf("\n")) {
+        found.set(entry.slice(0, end), (current = []))
+        entry = entry.slice(end + 1)
+      }
+      if (!entry) continue
+      const [mode = "", newMode = "", id, newID] = entry.slice(1).split(" ")
+      const stateOf = (mode: string, id?: string) =>
+        mode === absent || mode === submodule ? undefined : `${mode} ${id}`
+      const [before, after] = [stateOf(mode, id), stateOf(newMode, newID)]
+      if (before !== after) current.push({ file: fields[at + 1]!, before, after })
+    }
+    // git passes over what it can't read, and prints the names of all others
+    if (wanted.some((pair) => !found.has(pair.join(" "))))
+      return yield* new OperationError({ operation, directory, message: "The store has lost a snapshot" })
+    return pairs.map((pair) => found.get(pair.join(" ")) ?? [])
+  })
+
   return {
     project,
     worktree,
@@ -159,7 +197,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     locked: <A, E>(task: Effect.Effect<A, E>) =>
       Effect.andThen(prepare, task).pipe(withFileLock(`snapshot:${gitDirectory}`)),
 
-    /** Takes a snapshot, and notes what lay there without entering it. */
+    /** Takes a snapshot. */
     track: Effect.gen(function* () {
       const { skipped, ignored } = yield* git.refreshStorage({
         repository,
@@ -167,12 +205,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         project,
         maximumUntrackedFileBytes: largestSnapshotFile,
       })
-      const hash = yield* writeTree
-      yield* Effect.promise(async () => {
-        await mkdir(leftOutFolder, { recursive: true })
-        await writeFile(leftOutFile(hash), [...ignored, ...skipped].join("\0"))
-      })
-      return hash
+      const tracked: Tracked = { hash: yield* writeTree, leftOut: [...ignored, ...skipped] }
+      return tracked
     }).pipe(
       Effect.timeoutOrElse({
         duration: snapshotLimit,
@@ -184,46 +218,16 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       (track) => Effect.suspend(() => (endless.has(worktree) ? tooLong : track)),
     ),
 
-    /** Tells the files that were there at one of the snapshots and that it doesn't hold: ignored and large ones. */
-    leftOut: (...hashes: ReadonlyArray<string>) =>
-      Effect.promise(async () => {
-        const lists = await Promise.all(hashes.map((hash) => readFile(leftOutFile(hash), "utf8").catch(() => "")))
-        const paths = new Set(lists.flatMap(items))
-        return (file: string) => paths.has(file) || foldersOf(file).some((folder) => paths.has(`${folder}/`))
-      }),
-
-    /** For each pair what differs between the two. Fails when the store lacks one of them. */
-    changes: Effect.fnUntraced(function* (
-      pairs: ReadonlyArray<readonly [from: string, to: string]>,
-      where: string = ".",
-    ) {
-      const wanted = pairs.filter(([from, to]) => from !== to)
-      if (!wanted.length) return pairs.map((): Change[] => [])
-      const stdin = wanted.map((pair) => `${pair.join(" ")}\n`).join("")
-      const fields = (yield* run(["diff-tree", "--stdin", "-r", "--raw", "--no-renames", "-z", "--", where], {
-        stdin,
-      })).split("\0")
-      const found = new Map<string, Change[]>()
-      let current: Change[] = []
-      for (let at = 0; at < fields.length; at += 2) {
-        let entry = fields[at]!
-        for (let end = entry.indexOf("\n"); end >= 0; end = entry.indexOf("\n")) {
-          found.set(entry.slice(0, end), (current = []))
-          entry = entry.slice(end + 1)
-        }
-        if (!entry) continue
-        const [mode = "", newMode = "", id, newID] = entry.slice(1).split(" ")
-        const stateOf = (mode: string, id?: string) =>
-          mode === absent || mode === submodule ? undefined : `${mode} ${id}`
-        const [before, after] = [stateOf(mode, id), stateOf(newMode, newID)]
-        if (before !== after) current.push({ file: fields[at + 1]!, before, after })
-      }
-      // git passes over what it can't read, and prints the names of all others
-      if (wanted.some((pair) => !found.has(pair.join(" "))))
-        return yield* new OperationError({ operation, directory, message: "The store has lost a snapshot" })
-      return pairs.map((pair) => found.get(pair.join(" ")) ?? [])
+    changes,
+    /** What has changed in the directory. A file that one of the two left out was there all the time. */
+    changesSince: Effect.fnUntraced(function* (before: Tracked, now: Tracked) {
+      const wasThere = listedIn(before.leftOut)
+      const mayBeThere = listedIn(now.leftOut)
+      // a folder is listed without its files: the disk tells whether one has gone from it
+      const isThere = (file: string) => lookUp(join(worktree, file))?.isDirectory() === false
+      const found = (yield* changes([[before.hash, now.hash]], scope)).flat()
+      return found.filter(({ file }) => !wasThere(file) && !(mayBeThere(file) && isThere(file)))
     }),
-
     /** The tree of these files alone. */
     treeOf: (files: ReadonlyArray<readonly [file: string, state: FileState]>) =>
       attempt(async () =>
@@ -277,13 +281,6 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         .filter((name) => /^(?:[\da-f]{40}|[\da-f]{64})$/.test(name))
       yield* copyObjects(ids, { gitDirectory })
       yield* run(["prune-packed", "--quiet"])
-      // who compares two snapshots does it soon
-      yield* attempt(async () => {
-        for (const name of await readdir(leftOutFolder)) {
-          const path = join(leftOutFolder, name)
-          if ((await stat(path)).mtimeMs < Date.now() - leftOutKept) await rm(path)
-        }
-      })
     }).pipe(
       Effect.tapError(() => Effect.sync(() => unpackable.add(gitDirectory))),
       (pack) => Effect.suspend(() => (unpackable.has(gitDirectory) ? Effect.void : pack)),
@@ -294,7 +291,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       attempt(async (): Promise<ReadonlyMap<string, FileState>> => {
         const links = new Map<string, boolean>()
         const isLink = (folder: string) => {
-          const found = links.get(folder) ?? isLinkAt(join(worktree, folder))
+          const found = links.get(folder) ?? lookUp(join(worktree, folder))?.isSymbolicLink() ?? false
           links.set(folder, found)
           return found
         }
@@ -364,12 +361,10 @@ const removeStaging = async (...parents: ReadonlyArray<string>) => {
         await rm(join(parent, name), { recursive: true, force: true, maxRetries: 2 }).catch(() => {})
 }
 
-const isLinkAt = (path: string) => {
-  try {
-    return lstatSync(path).isSymbolicLink()
-  } catch {
-    return false
-  }
+/** Whether a file is on the list, or lies in a folder that is. */
+const listedIn = (leftOut: ReadonlyArray<string>) => {
+  const paths = new Set(leftOut)
+  return (file: string) => paths.has(file) || foldersOf(file).some((folder) => paths.has(`${folder}/`))
 }
 
 /** "a/b/c" lies in "a" and "a/b". */

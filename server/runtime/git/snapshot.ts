@@ -22,7 +22,7 @@ import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
 import { exchange, FileInUse } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
-import type { SnapshotStore } from "./snapshot-store.ts"
+import type { SnapshotStore, Tracked } from "./snapshot-store.ts"
 import { changesInSubmodules, openSubmodules } from "./submodules.ts"
 import type { Submodule } from "./submodules.ts"
 import { planUndo } from "./undo-plan.ts"
@@ -166,7 +166,7 @@ interface Writer {
 
 /** How the files of a scope were at one moment, and what has been logged since. */
 interface Look {
-  readonly hash: string
+  readonly tracked: Tracked
   readonly submodules: ReadonlyArray<Submodule>
   /** A place in the log of HEAD. */
   readonly head: number
@@ -228,9 +228,14 @@ const layer = Layer.effect(
         const log = place.log.open()
         const before = place.looks.get(store.scope)
         return Effect.gen(function* () {
-          const hash = yield* store.track
+          const tracked = yield* store.track
           const head = yield* headPlace(store)
-          const now: Look = { hash, head, log, submodules: yield* openSubmodules(git, data, store, before?.submodules) }
+          const now: Look = {
+            tracked,
+            head,
+            log,
+            submodules: yield* openSubmodules(git, data, store, before?.submodules),
+          }
           if (before && window) yield* settle(store, place, { before, now, window })
           place.looks.set(store.scope, now)
           before?.log.close()
@@ -393,9 +398,8 @@ const settle = Effect.fnUntraced(function* (
 ) {
   const { scope } = store
   const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
-  if (now.hash === before.hash && !further.length) return
-  const isLeftOut = yield* store.leftOut(before.hash, now.hash)
-  const all = (yield* store.changes([[before.hash, now.hash]], scope)).flat().filter(({ file }) => !isLeftOut(file))
+  const all = yield* store.changesSince(before.tracked, now.tracked)
+  if (!all.length && !further.length) return
   // history is left alone: taking these back would only set the files against it
   const brought = yield* broughtByGit(store, all, before.head)
   const found = [...all.filter((change) => !brought.has(change)), ...further]
@@ -506,9 +510,7 @@ const plan = Effect.fnUntraced(function* (
   const found = undone
     ? yield* Effect.orElseSucceed(changesBetween(store, [[undone.snapshot, undone.reverted]]), () => undefined)
     : []
-  // older ones are snapshots of the whole folder: what these left out may lie there all the same
-  const isLeftOut = yield* store.leftOut(...(undone ? [undone.snapshot] : []))
-  const earlier = (found ?? []).flat().filter(({ file }) => !isLeftOut(file))
+  const earlier = (found ?? []).flat()
   const files = new Set([...changes, ...earlier].map(({ file }) => file))
   const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
   const missing = [...files].filter((file) => !now.get(file))

@@ -11,12 +11,12 @@ import { repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
 import type { Git } from "./git.ts"
 import { openStore } from "./snapshot-store.ts"
-import type { SnapshotStore } from "./snapshot-store.ts"
+import type { SnapshotStore, Tracked } from "./snapshot-store.ts"
 
 /** A submodule with its snapshot from before. */
 export interface Submodule {
   readonly store: SnapshotStore
-  readonly hash: string
+  readonly tracked: Tracked
   /** From the work tree's root. */
   readonly folder: string
   /** The file that leads to its repository. */
@@ -54,7 +54,7 @@ export const openSubmodules = (
         const store = openStore(git, { project: { worktree, ...repository }, directory: worktree, data })
         const folder = relative(main.worktree, worktree).replaceAll(sep, "/")
         const link = yield* main.keepFile(`${folder}/.git`)
-        const submodule: Submodule = { store, folder, link, hash: yield* store.locked(store.track) }
+        const submodule: Submodule = { store, folder, link, tracked: yield* store.locked(store.track) }
         return [submodule]
       })
     const own = found.filter(({ worktree }) => contains(main.directory, worktree))
@@ -64,7 +64,7 @@ export const openSubmodules = (
     const again = yield* Effect.forEach(others, (one) =>
       quietly(
         one, // the submodule isn't deleted
-        Effect.map(one.store.locked(one.store.track), (hash) => ({ ...one, hash })),
+        Effect.map(one.store.locked(one.store.track), (tracked) => ({ ...one, tracked })),
       ),
     )
     return [...opened.flat(), ...again]
@@ -76,13 +76,12 @@ export const changesInSubmodules = (
   before: ReadonlyArray<Submodule>,
   after: ReadonlyArray<Submodule>,
 ) => {
-  const look = ({ store, hash, folder, link }: Submodule) =>
+  const look = ({ store, tracked, folder, link }: Submodule) =>
     Effect.gen(function* () {
       const file = `${folder}/.git`
       const now = after.find((other) => other.folder === folder)
-      const end = now ? now.hash : yield* store.treeOf([])
-      const isLeftOut = yield* store.leftOut(hash, end)
-      const changes = (yield* store.changes([[hash, end]])).flat().filter((change) => !isLeftOut(change.file))
+      const end = now?.tracked ?? { hash: yield* store.treeOf([]), leftOut: [] }
+      const changes = yield* store.changesSince(tracked, end)
       const states = changes.flatMap(({ before, after }) => [before, after]).filter((state) => state !== undefined)
       if (states.length) yield* store.copyObjects(states.map(objectOf), main)
       const found = changes.map((change): Change => ({ ...change, file: `${folder}/${change.file}` }))
