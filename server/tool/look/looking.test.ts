@@ -118,6 +118,10 @@ layer(toolLayer)("tools that look", (it) => {
       writeFileSync(join(folder, "tokyo.txt"), japanese)
       assert.equal((yield* call("read", { filePath: "texts/tokyo.txt" })).result!.output, "1\t設定を読む")
       assert.include((yield* grep({ pattern: "設定" })).result!.output, "tokyo.txt:\n  Line 1: 設定を読む")
+      const short = Buffer.from("short \xab\xc5\xb8\xbb\n", "latin1") // alone it would read "宣蜓"
+      writeFileSync(join(folder, "short.txt"), Buffer.concat([short, russian]))
+      assert.include((yield* grep({ pattern: "short" })).result!.output, "short.txt:\n  Line 1: short «Её»")
+      assert.notInclude((yield* grep({ pattern: "宣" })).result!.output, "short.txt")
       writeFileSync(join(folder, "dash.txt"), "one — two\n")
       const letters = (yield* grep({ pattern: "[а-о]" })).result!.output
       assert.include(letters, "old.txt")

@@ -61,16 +61,19 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
     throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
   const sizeOf = (line: Buffer) => Math.min(line.length, settings.longestLine) + 1 // of a longer line only so much is shown
   const bytes = await page(linesFrom(path, paging.offset, signal, marked), { ...paging, sizeOf })
-  // of a long file what is read has to do; one in UTF-16 has become UTF-8 already
-  const isLong = marked !== undefined || (await stat(path)).size > settings.wholeSample
-  const sample = isLong ? Buffer.concat(bytes.items) : await readFile(path)
-  const decoder = new TextDecoder(olderEncoding(sample)) // the decoder leaves out a byte-order mark
+  // one in UTF-16 has become UTF-8 already
+  const encoding = marked ? undefined : await olderEncodingAt(path, Buffer.concat(bytes.items))
+  const decoder = new TextDecoder(encoding) // the decoder leaves out a byte-order mark
   const text = await page(
     bytes.items.map((line) => lineForModel(decoder.decode(line))),
     paging,
   )
   return text.next ? text : { ...bytes, ...text }
 }
+
+/** The older encoding of a file. For a long one the part that is shown has to do. */
+export const olderEncodingAt = async (path: string, part: Uint8Array): Promise<string | undefined> =>
+  olderEncoding((await stat(path)).size > settings.wholeSample ? part : await readFile(path))
 
 /** Folders end with "/". */
 export const listForModel = (path: string, paging: Paging) =>

@@ -14,7 +14,8 @@ import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
-import { encoderFor, olderEncoding } from "../change/text-file.ts"
+import { encoderFor } from "../change/text-file.ts"
+import { olderEncodingAt } from "./read-file.ts"
 import { settings } from "../settings.ts"
 
 class SearchError extends Schema.TaggedError<SearchError>()("SearchError", {
@@ -113,10 +114,12 @@ export const searchNode = makeGlobalNode({
             const isIncluded = include && !file ? matcher(include, cwd) : () => true
             const fewer = include && !file ? narrowing(include) : []
             const place = file ? `./${file}` : "./"
+            const encodingOf = encodingsIn(cwd)
             // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
             const search = (isMeant: IsMeant, count: number, ...order: string[]) =>
               matches(
                 start([...order, "--json", "--crlf", `--max-count=${count}`, ...fewer, "-e", pattern, "--", place]),
+                encodingOf,
                 isMeant,
                 count,
               )
@@ -125,8 +128,8 @@ export const searchNode = makeGlobalNode({
               const known = new Set(found.map(({ entry, line }) => `${line} ${entry.path}`))
               for (const encoding of encodingsOf(pattern)) {
                 if (found.length >= count) break
-                const isOlder = isWrittenIn(encoding)
-                const isMeant: IsMeant = (path, line) => isIncluded(path) && isOlder(line)
+                const isOlder = isWrittenIn(encoding, encodingOf)
+                const isMeant: IsMeant = async (path, line) => isIncluded(path) && isOlder(path, line)
                 const older = await search(isMeant, count - found.length, ...order, `--encoding=${encoding}`)
                 found.push(...older.filter(({ entry, line }) => !known.has(`${line} ${entry.path}`)))
               }
@@ -311,27 +314,42 @@ const encodingsOf = (pattern: string): ReadonlyArray<string> => {
   return has(/\p{Script=Han}/u) ? ["gbk", "big5", "shift_jis", "euc-jp"] : []
 }
 
-/** Whether a line is written in that encoding, in which all have been read: a dash in UTF-8 has a Cyrillic letter there. */
-const isWrittenIn = (encoding: string) => {
-  const encode = encoderFor(encoding)
-  return (line: Text) => {
-    try {
-      return "text" in line && !isUtf8(encode(line.text))
-    } catch {
-      return false // it has a mark that says otherwise
-    }
+/** The older encoding of the file, which a single line may not give away. Each file is looked at once. */
+type EncodingOf = (path: string, line: Uint8Array) => Promise<string | undefined>
+const encodingsIn = (cwd: string): EncodingOf => {
+  const known = new Map<string, Promise<string | undefined>>()
+  return (path, line) => {
+    const found = known.get(path) ?? olderEncodingAt(join(cwd, path), line).catch(() => undefined)
+    known.set(path, found)
+    return found
   }
 }
 
-type IsMeant = (path: string, line: Text) => boolean
-const matches = async (child: Child, isMeant: IsMeant, limit: number): Promise<FileMatch[]> => {
+type IsMeant = (path: string, line: Text) => boolean | Promise<boolean>
+/** Whether a line is written in that encoding, in which all have been read: a dash in UTF-8 has a Cyrillic letter there. */
+const isWrittenIn = (encoding: string, encodingOf: EncodingOf): IsMeant => {
+  const encode = encoderFor(encoding)
+  const written = (line: Text) => {
+    try {
+      return "text" in line ? encode(line.text) : undefined
+    } catch {
+      return undefined // it has a mark that says otherwise
+    }
+  }
+  return async (path, line) => {
+    const bytes = written(line)
+    return bytes !== undefined && !isUtf8(bytes) && (await encodingOf(path, bytes)) === encoding
+  }
+}
+
+const matches = async (child: Child, encodingOf: EncodingOf, isMeant: IsMeant, limit: number): Promise<FileMatch[]> => {
   const end = ended(child)
   end.catch(() => {}) // looked at below
   const found: FileMatch[] = []
   for await (const record of records(child.stdout!)) {
     const { data } = JSON.parse(record.toString()) as { data: Found }
-    const match = toMatch(data)
-    if (isMeant(match.entry.path, data.lines)) found.push(match)
+    const path = plainPath(bytesOf(data.path).toString().slice(2))
+    if (await isMeant(path, data.lines)) found.push(await toMatch(path, data, encodingOf))
     if (found.length === limit) {
       child.kill()
       return found
@@ -373,9 +391,13 @@ interface Found {
   readonly submatches: ReadonlyArray<{ readonly start: number; readonly end: number }>
 }
 
-const toMatch = ({ path, lines, line_number, absolute_offset, submatches }: Found): FileMatch => {
+const toMatch = async (
+  path: string,
+  { lines, line_number, absolute_offset, submatches }: Found,
+  encodingOf: EncodingOf,
+): Promise<FileMatch> => {
   const bytes = bytesOf(lines)
-  const encoding = "bytes" in lines ? olderEncoding(bytes) : undefined
+  const encoding = "bytes" in lines ? await encodingOf(path, bytes) : undefined
   const recode = (bytes: Buffer) => (encoding ? Buffer.from(new TextDecoder(encoding).decode(bytes)) : bytes)
   const line = recode(bytes)
   const found = submatches.map(({ start, end }) => ({
@@ -386,7 +408,7 @@ const toMatch = ({ path, lines, line_number, absolute_offset, submatches }: Foun
   const lead = from ? "…" : ""
   const shift = Buffer.byteLength(lead) - from
   return {
-    entry: { path: plainPath(bytesOf(path).toString().slice(2)), type: "file" },
+    entry: { path, type: "file" },
     line: line_number,
     offset: absolute_offset,
     text: lead + line.toString("utf8", from, to).replace(/\r?\n$/, "") + (to < line.length ? "…" : ""),
