@@ -15,13 +15,13 @@ import "./execution-controls.css"
 
 interface ExecutionProps {
   control: PermissionControl
-  agents: Pick<ComposerControls["agents"], "options" | "faults" | "current" | "select">
+  agents: Pick<ComposerControls["agents"], "available" | "options" | "faults" | "current" | "select">
 }
 
-const agentDescriptions = new Map<string, TextKey>([
-  ["build", "corvane.chat.modeBuild"],
-  ["plan", "corvane.chat.modePlan"],
-])
+const agentDescriptions: Readonly<Record<string, TextKey>> = {
+  build: "corvane.chat.modeBuild",
+  plan: "corvane.chat.modePlan",
+}
 
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
@@ -56,6 +56,10 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
 export const CorvaneExecutionOptions = (props: ExecutionProps) => {
   const { t } = useLanguage()
   const confirmFullAccess = useFullAccess()
+  const describe = (name: string) => {
+    const key = Object.hasOwn(agentDescriptions, name) ? agentDescriptions[name] : undefined
+    return key ? t(key) : props.agents.available.find((agent) => agent.name === name)?.description
+  }
   const modes = (): PermissionMode[] => (props.control.draft() ? ["project", "manual", "auto"] : ["manual", "auto"])
   const hintOf = (mode: PermissionMode) => {
     if (mode === "auto") return t("corvane.permissions.autoHint")
@@ -79,13 +83,7 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
         >
           <MenuV2.GroupLabel>{t("corvane.chat.workMode")}</MenuV2.GroupLabel>
           <For each={props.agents.options}>
-            {(name) => (
-              <Option
-                value={name}
-                label={corvaneAgentLabel(name, t)}
-                hint={agentDescriptions.has(name) ? t(agentDescriptions.get(name)!) : undefined}
-              />
-            )}
+            {(name) => <Option value={name} label={corvaneAgentLabel(name, t)} hint={describe(name)} />}
           </For>
           <For each={props.agents.faults}>
             {(fault) => (

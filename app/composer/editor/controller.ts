@@ -184,8 +184,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   createEffect(() => {
     const { type, activeID } = state.popover
     if (isSearching()) return
-    if (type !== "closed" && (activeID === undefined ? ids().length : !ids().includes(activeID)))
-      dispatch({ type: "popover.results", ids: ids() })
+    if (type !== "closed" && activeID !== ids()[0]) dispatch({ type: "popover.results", ids: ids() })
     const choose = waiting
     waiting = undefined
     if (type !== "closed" && choose) untrack(choose)

@@ -139,7 +139,9 @@ const step = (state: InteractionState, event: InteractionEvent, draft: Draft): S
       if (popover.type === "closed") return {}
       return { popover: { type: popover.type, query: event.value }, commands: [filter(popover.type, event.value)] }
     case "popover.results":
-      if (popover.type === "closed" || event.ids.includes(popover.activeID ?? "")) return {}
+      if (popover.type === "closed") return {}
+      // one that comes later may fit better
+      if (popover.isChosen && event.ids.includes(popover.activeID ?? "")) return {}
       return { popover: { ...popover, activeID: event.ids[0], isChosen: false } }
     case "popover.active":
       return popover.type === "closed" ? {} : { popover: { ...popover, activeID: event.id, isChosen: true } }
