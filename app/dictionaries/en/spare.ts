@@ -223,4 +223,5 @@ export const dict = {
   "error.childStore.persistedProjectIconCreateFailed": "Could not open the saved project icon",
   "error.childStore.persistedProjectMetadataCreateFailed": "Could not open the saved project details",
   "error.childStore.storeCreateFailed": "Could not open the project",
+  "session.tab.review": "Review",
 }

@@ -57,5 +57,4 @@ export const dict = {
   "corvane.tour.demo.mcpResultMeta": "PNG, 1536 × 1024 pixels",
   "corvane.tour.demo.panelCaption": "From a link in the answer to the change",
   "corvane.tour.demo.panelPreviewUrl": "Address: localhost:5173",
-  "session.tab.review": "Review",
 }

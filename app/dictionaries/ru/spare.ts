@@ -223,4 +223,5 @@ export const dict = {
   "error.childStore.persistedProjectIconCreateFailed": "Не удалось открыть сохранённый значок проекта",
   "error.childStore.persistedProjectMetadataCreateFailed": "Не удалось открыть сохранённые сведения о проекте",
   "error.childStore.storeCreateFailed": "Не удалось открыть проект",
+  "session.tab.review": "Изменения",
 }

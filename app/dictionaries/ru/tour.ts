@@ -56,5 +56,4 @@ export const dict = {
   "corvane.tour.demo.mcpResultMeta": "PNG, 1536 × 1024 пикселей",
   "corvane.tour.demo.panelCaption": "От ссылки в ответе к изменению",
   "corvane.tour.demo.panelPreviewUrl": "Адрес: localhost:5173",
-  "session.tab.review": "Изменения",
 }

@@ -60,7 +60,7 @@ const SidePanelDemo = () => {
         </div>
         <div data-slot="sheet">
           <div data-slot="flow">
-            <span data-active>{t("session.tab.review")} 2</span>
+            <span data-active>{t("session.review.filesChanged", { count: 2 })}</span>
             <span>{t("session.tab.preview")}</span>
           </div>
           <code data-slot="added" dir="ltr">
