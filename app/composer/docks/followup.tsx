@@ -108,7 +108,7 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
       <Show when={props.dock.items.length > 1}>
         <Action icon="arrow-up" label="session.followupDock.moveUp" moves isAtEnd={!props.index} onClick={move(-1)} />
         <Action
-          icon="chevron-down"
+          icon="arrow-down"
           label="session.followupDock.moveDown"
           moves
           isAtEnd={props.index === props.dock.items.length - 1}
