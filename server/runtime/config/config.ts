@@ -17,7 +17,6 @@ import { Global, globalNode } from "../global.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { requireInstance } from "../project/instance.ts"
 import { withAbsolutePaths } from "../project/reference-source.ts"
-import type { InstanceContext } from "../project/instance.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
@@ -31,7 +30,7 @@ import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
 import { amendmentPatience, documentNames } from "./settings.ts"
-import { globalSources, instanceSources, projectDocumentFolders } from "./sources.ts"
+import { globalSources, instanceSources, projectSources } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
 
@@ -130,8 +129,9 @@ const layer = Layer.effect(
       return document as ConfigDocument
     }, Effect.provide(services))
 
-    const change = Effect.fnUntraced(function* (folder: string, patch: Document) {
-      const changed = yield* editFile(yield* documentIn(folder), (...document) => edit(...document, patch))
+    const change = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>, folder: string, patch: Document) {
+      const path = yield* winningDocument(sources, folder)
+      const changed = yield* editFile(path, (...document) => edit(...document, patch))
       if (changed) generation++
       return changed
     }, Effect.provide(services))
@@ -146,7 +146,7 @@ const layer = Layer.effect(
       }),
       getGlobal,
       updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
-        const changed = yield* change(Global.directories.config, patch)
+        const changed = yield* change(globalSources(), Global.directories.config, patch)
         return { changed, info: yield* getGlobal() }
       }),
       removeMcp: Effect.fn("Config.removeMcp")(function* (name) {
@@ -160,7 +160,7 @@ const layer = Layer.effect(
       }, Effect.provide(services)),
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
-        return { changed: yield* change(yield* winningFolder(instance).pipe(Effect.provide(services)), patch) }
+        return { changed: yield* change(projectSources(instance), instance.directory, patch) }
       }),
       check: Effect.fn("Config.check")(function* (paths) {
         if (!paths.some((path) => path.endsWith(".md"))) return []
@@ -330,19 +330,12 @@ const fingerprint = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>,
   return JSON.stringify([info, [...skills.flat().toSorted(), ...plugins].map((file) => [file, changed(file)])])
 })
 
-/** The document that a change goes into: the one that wins, if there are two. */
-const documentIn = Effect.fnUntraced(function* (folder: string) {
+/** A change must win: it goes into the last of the documents, or into a new one in the folder. */
+const winningDocument = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>, folder: string) {
   const fs = yield* FSUtil
-  const [plain, commented] = documentNames.map((name) => join(folder, name)) as [string, string]
-  return (yield* fs.existsSafe(commented)) ? commented : plain
-})
-
-/** A change must win: it goes into the last of the project's documents. */
-const winningFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
-  const fs = yield* FSUtil
-  for (const folder of projectDocumentFolders(instance).toReversed())
-    for (const name of documentNames) if (yield* fs.existsSafe(join(folder, name))) return folder
-  return instance.directory
+  for (const source of sources.toReversed())
+    if (source.type === "file" && (yield* fs.existsSafe(source.path))) return source.path
+  return join(folder, documentNames[0]!)
 })
 
 /** Gives the new text from the old one, its value, and that with its references replaced. */

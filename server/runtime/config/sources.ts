@@ -29,10 +29,10 @@ export const projectFolders = (place: Place): string[] => {
   return [root, ...names.map((_, index) => join(root, ...names.slice(0, index + 1)))]
 }
 
-/** Where a project's documents may lie, from those that lose to those that win. */
-export const projectDocumentFolders = (place: Place): string[] => {
+export const projectSources = (place: Place): Source[] => {
   const folders = projectFolders(place)
-  return [...folders, ...folders.map((folder) => join(folder, projectFolder))]
+  const own = folders.map((folder) => join(folder, projectFolder))
+  return [...folders.flatMap(documentsIn), ...own.flatMap(configurationDirectory)]
 }
 
 type RemoteSources = Effect.Effect<ReadonlyArray<Source>, never, FSUtil>
@@ -47,7 +47,6 @@ export const addRemoteSources = (sources: RemoteSources) =>
 
 /** Everything that configures one project directory, from far to near. */
 export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
-  const folders = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : projectFolders(instance)
   const inline = (source: string, text: string | undefined): Source[] =>
     text ? [{ type: "text", source, dir: instance.directory, text }] : []
   const managed = yield* readManagedPreferences()
@@ -56,8 +55,7 @@ export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
     ...(yield* Effect.all([...remote])).flat(),
     ...globalSources(),
     ...(Flag.KESTRUNE_CONFIG ? [{ type: "file", path: Flag.KESTRUNE_CONFIG } as const] : []),
-    ...folders.flatMap(documentsIn),
-    ...folders.flatMap((folder) => configurationDirectory(join(folder, projectFolder))),
+    ...(Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : projectSources(instance)),
     ...(directory ? configurationDirectory(directory) : []),
     ...inline("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
     ...inline("KESTRUNE_PERMISSION", rules && `{"permission":${/^\w+$/.test(rules) ? `"${rules}"` : rules}}`),
