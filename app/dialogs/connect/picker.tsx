@@ -108,7 +108,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
           leadingIcon={<Icon name="magnifying-glass" />}
           onInput={(event) => {
             setFilter(event.currentTarget.value)
-            setActive(undefined)
+            setActive(filter().trim() ? rows()[0]?.id : undefined) // Enter takes what was searched
           }}
         />
       </div>
