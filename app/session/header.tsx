@@ -33,7 +33,11 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
   const toggle = (tab: string) => togglePanelTab(props.page, tab)
   const reviewKeys = () => command.keybindParts("review.toggle")
   return (
-    <div data-component="session-header-actions">
+    <div
+      data-component="session-header-actions"
+      // while there is no panel to show, the tour shows what opens it
+      data-tour={props.page.view().reviewPanel.opened() ? undefined : "right-panel"}
+    >
       <Show when={props.page.canPreview()}>
         <TooltipV2 placement="bottom" value={t("session.preview.toggle")}>
           <IconButtonV2

@@ -188,8 +188,8 @@ const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: (
 
   // it takes a moment to show: who steps on quickly must not get a draft for each step
   let hasAskedForDraft = false
-  const prepare = ({ needs }: TourStep) => {
-    if (needs) studio.close()
+  const prepare = ({ needs, selector }: TourStep) => {
+    if (selector) studio.close()
     if (needs === "sidebar" && sidebar.corvaneCompact()) sidebar.setCorvaneCompact(false)
     if (needs !== "composer" || hasAskedForDraft || findVisibleElement(marks.tourComposer)) return
     hasAskedForDraft = true
