@@ -6,6 +6,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { creditAccount } from "../sync/credit-account.ts"
 import { createProjectFinder } from "../state/projects.ts"
 import { useTabs } from "../state/tabs.ts"
+import { typedUntil } from "../state/type-ahead.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createHomeController } from "./home-controller.ts"
 import { assignedOr, createCorvaneSessionOrganization } from "./organization/organization.ts"
@@ -46,10 +47,13 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
     if (forking() || !organization.ready() || !isActive()) return
     setForking(true)
     try {
-      const copy = await sessions.session.forkFull(source, connection)
+      const copying = sessions.session.forkFull(source, connection)
+      const typed = await typedUntil(copying)
+      const copy = await copying
       if (!copy) return
       recordFork(connection, source, copy.id)
-      if (isActive()) tabs.select(tabs.addSessionTab({ server: ServerConnection.key(connection), sessionId: copy.id }))
+      const tab = { server: ServerConnection.key(connection), sessionId: copy.id }
+      if (isActive()) tabs.select(tabs.addSessionTab(tab), typed)
       showToast({ variant: "success", title: t("corvane.dialog.fork.success") })
     } finally {
       setForking(false)

@@ -71,7 +71,8 @@ export const createTabs = (window: TabsWindow) => {
     await Promise.all([shown, prompt.ready.promise])
     return prompt
   }
-  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)))
+  /** `typed` was meant for it before. */
+  const select = (tab: Tab, typed?: string) => void typeAhead(shownPrompt(tab, show(tab)), typed)
   untrack(() => {
     const route = shownRoute(window.location)
     if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))

@@ -22,10 +22,10 @@ export const withoutLast = (
 let end = () => {}
 
 /**
- * Holds the keys back from the page until then. Who uses Tab or a command's shortcut meanwhile, or clicks where there is
+ * Holds the keys back from the page until then, and adds what they write to `text`. Who uses Tab or a command's shortcut meanwhile, or clicks where there is
  * something to write in, has gone on elsewhere.
  */
-export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
+export const typedUntil = async (ready: Promise<unknown>, text = ""): Promise<string> => {
   end()
   const { promise, resolve } = Promise.withResolvers<void>()
   const listening = new AbortController()
@@ -34,7 +34,6 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
     listening.abort()
     resolve()
   })
-  let text = ""
   let isSelected = false
   let hasClicked = false
   /** Whoever takes a shortcut lets it go no further; what it opens may take its time. */
@@ -69,10 +68,10 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
 }
 
 /** What is typed until the prompt is on the screen is for that one, and so is what is typed then. */
-export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
+export const typeAhead = async (shown: Promise<PromptStateValue>, typed?: string): Promise<void> => {
   let isShown = false
   void shown.then(() => (isShown = true))
-  const text = await typedUntil(shown)
+  const text = await typedUntil(shown, typed)
   if (isShown) void giveKeys() // else somebody has gone on elsewhere
   if (text) (await shown).appendTyped(text)
 }

@@ -86,8 +86,10 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await choose(page, "Рецепты")
 
   await sessionMenu(page, "Афиша", "Ответвить")
+  await page.keyboard.type("Then paint it red") // for the copy, however long that takes
   await expect(page.getByRole("main").getByText("Почини афишу")).toBeVisible()
   await expect(row(page, "Афиша").last().locator("[aria-current]")).toBeVisible()
+  await expect.poll(() => written(page)).toBe("Then paint it red")
   await session.promptAsync({
     sessionID: source.id,
     model: { providerID: "local", modelID: "scripted" },
