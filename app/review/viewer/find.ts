@@ -28,6 +28,8 @@ export const createFileFind = (viewer: Searched) => {
   const [chosen, setChosen] = createSignal<Match>()
   const [folds, foldsChanged] = createSignal(undefined, { equals: false })
   let input: HTMLInputElement | undefined
+  /** Has the focus again afterwards. */
+  let before: Element | null = null
 
   const found = createMemo(() => {
     const rows = query().trim() ? viewer.rows() : undefined
@@ -86,6 +88,7 @@ export const createFileFind = (viewer: Searched) => {
 
   const focus = () => {
     keys.opened()
+    if (!open()) before = document.activeElement
     setOpen(true)
     requestAnimationFrame(() => {
       input?.focus()
@@ -94,11 +97,13 @@ export const createFileFind = (viewer: Searched) => {
     })
   }
   const close = () => {
+    const isSearching = input?.parentElement?.contains(document.activeElement)
     keys.closed()
     batch(() => {
       setOpen(false)
       setQuery("")
     })
+    if (isSearching && before instanceof HTMLElement) before.focus({ preventScroll: true })
   }
   const next = (direction: 1 | -1) => {
     setChosen(matches().at((index() + direction) % matches().length))
