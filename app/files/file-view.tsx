@@ -107,6 +107,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
             mode="text"
             file={{ name: path, contents: text() }}
             selectedLines={note.selected() ?? kept()}
+            placeKey={`${sessionKey()} ${props.tab}`}
             search={finder.search}
             onRendered={scroll.queueRestore}
             media={{

@@ -12,6 +12,8 @@ export const LONGEST_COLOURED_LINE = 1000
 export const VIRTUALIZE_BYTES = 500_000
 /** On either side, the lines by which one is known again after a change of its file. */
 export const NEIGHBOURS = 20
+/** Files in which the reader's line is known after their view has gone. */
+export const KEPT_PLACES = 100
 /** Lines that one click on a fold shows. */
 export const UNFOLDED_LINES = 20
 

@@ -61,6 +61,8 @@ export interface FileProps extends ClassProps {
   renderAnnotation?: ((annotation: LineAnnotation) => HTMLElement | undefined) | undefined
   selectedLines?: SelectedLineRange | null | undefined
   commentedLines?: readonly SelectedLineRange[] | undefined
+  /** The next viewer with this key begins at the line that the reader has left, wherever that has moved. */
+  placeKey?: string | undefined
   search?: { register(handle: FileSearchHandle | null): void } | undefined
   /** While a drag over the line numbers goes on. */
   onLineSelected?: ((range: SelectedLineRange | null) => void) | undefined

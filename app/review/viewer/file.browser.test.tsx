@@ -23,7 +23,7 @@ const show = async (first: FileProps, above = 0) => {
   let handle!: FileSearchHandle
   let theme!: ReturnType<typeof useTheme>
   const search = { register: (given: FileSearchHandle | null) => void (handle = given!) }
-  const { container } = mountKit(
+  const { container, unmount } = mountKit(
     () => {
       theme = useTheme()
       return (
@@ -49,7 +49,7 @@ const show = async (first: FileProps, above = 0) => {
   }
   const one = (selector: string) => all(selector)[0]!
   const coloured = () => vi.waitUntil(() => one("[data-line] span[style*=code-keyword]"))
-  return { container, area, all, one, inSight, coloured, change, ends, theme, handle: () => handle }
+  return { container, area, all, one, inSight, coloured, change, ends, theme, unmount, handle: () => handle }
 }
 const removed = (number: number, cell = "line") => `[data-${cell}="${number}"][data-line-type=change-deletion]`
 const added = (number: number, cell = "line") => `[data-${cell}="${number}"][data-line-type=change-addition]`
@@ -215,10 +215,13 @@ test("a long diff draws little, and keeps a far line in sight through another la
 
 test.each([300, 5000])("what one reads of %i lines stays when others come in above it", async (count) => {
   const lines = Array.from({ length: count }, (_, at) => (at % 3 ? `line ${at}` : "}")).join("\n")
-  const { all, area, handle, change } = await show({ mode: "text", file: { name: "a.log", contents: lines } })
+  const open = (contents: string) => show({ mode: "text", placeKey: `${count}`, file: { name: "a.log", contents } })
+  let shown = await open(lines)
+  const { area, handle, change } = shown
   await handle().goToLine({ lineNumber: 200 })
   const topOf = (text: string) =>
-    all("[data-line]")
+    shown
+      .all("[data-line]")
       .find((line) => line.textContent === text)
       ?.getBoundingClientRect().top
   await expect.poll(() => topOf("line 200")).toBeGreaterThan(0)
@@ -226,6 +229,9 @@ test.each([300, 5000])("what one reads of %i lines stays when others come in abo
   const scrolled = area.scrollTop
   change({ file: { name: "a.log", contents: `${"new\n".repeat(50)}${lines}\nlast` } })
   await expect.poll(() => area.scrollTop).toBeGreaterThan(scrolled + 500)
+  await expect.poll(() => topOf("line 200")).toBeCloseTo(before, -1)
+  shown.unmount()
+  shown = await open(`${"newer\n".repeat(120)}${lines}`)
   await expect.poll(() => topOf("line 200")).toBeCloseTo(before, -1)
 })
 
@@ -268,6 +274,7 @@ describe("find", () => {
     expect(counter()).toBe(`${count}/${count}`)
     await userEvent.keyboard("{Escape}")
     expect([counter(), current()]).toEqual([undefined, undefined])
+    expect(container.contains(document.activeElement)).toBe(true)
   })
 
   test("draws its own marks where the browser has no highlights", async () => {

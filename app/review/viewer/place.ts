@@ -1,12 +1,15 @@
-// Keeps the reader's place while a viewer is drawn anew.
+// Keeps the reader's place while a viewer is drawn anew, and until the next one shows the same file.
 import type { LineAddress } from "../../ui/file-component.tsx"
 import type { SelectedLineRange, Side } from "../../ui/line-range.ts"
-import type { DrawnLine } from "./rows.ts"
+import { KEPT_PLACES, NEIGHBOURS } from "../settings.ts"
+import type { DrawnLine, Rows } from "./rows.ts"
 import { addressOf, drawnLines } from "./shadow.ts"
 import { scrollParent } from "./virtualizer.ts"
 
 export interface Place {
   readonly line: DrawnLine
+  /** The contents that the line is in, or as much of them as tells where it has moved. */
+  readonly rows: Pick<Rows, "lines">
   /** From the top of the scrolling area. */
   readonly offset: number
   /** Somebody writes a note there. */
@@ -19,13 +22,14 @@ export interface Place {
  */
 export const placeOf = (
   host: HTMLElement,
+  rows: Rows,
   written: LineAddress | undefined,
   selection: SelectedLineRange | null,
 ): Place | undefined => {
   const view = scrollParent(host)?.getBoundingClientRect()
   if (!view) return undefined
   const inSight = [...drawnLines(host.shadowRoot!)]
-    .map((element) => ({ line: addressOf(element), offset: element.getBoundingClientRect().top - view.top }))
+    .map((element) => ({ line: addressOf(element), rows, offset: element.getBoundingClientRect().top - view.top }))
     .filter(({ offset }) => offset >= 0 && offset < view.height)
   const find = (number: number | undefined, side: Side | undefined) =>
     inSight.find(({ line }) => line.lineNumber === number && line.side === (side ?? line.side))
@@ -33,4 +37,18 @@ export const placeOf = (
   if (place) return { ...place, isWritten: true }
   if (host.getBoundingClientRect().top >= view.top) return undefined
   return find(selection?.start, selection?.side) ?? inSight[0]
+}
+
+/** By the viewers' `placeKey`, the one that was left last at the end. */
+const kept = new Map<string, Place>()
+
+export const keptPlace = (key: string | undefined): Place | undefined => (key ? kept.get(key) : undefined)
+
+export const keepPlace = (key: string, place: Place | undefined): void => {
+  kept.delete(key)
+  if (!place) return
+  const { lineNumber, side } = place.line
+  const near = [...place.rows.lines(side)].filter(([number]) => Math.abs(number - lineNumber) <= 2 * NEIGHBOURS)
+  kept.set(key, { ...place, rows: { lines: () => new Map(near) } })
+  if (kept.size > KEPT_PLACES) kept.delete(kept.keys().next().value!)
 }

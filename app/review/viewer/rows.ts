@@ -58,7 +58,7 @@ export const nearestLine = (rows: Rows, { lineNumber, side = "additions" }: Line
  * Where a line stands in newer contents: of all lines with its text the one whose neighbours fit best. Of a line that is
  * gone the next one below it tells.
  */
-export const movedLine = (before: Rows, after: Rows, { lineNumber, side }: DrawnLine): DrawnLine => {
+export const movedLine = (before: Pick<Rows, "lines">, after: Rows, { lineNumber, side }: DrawnLine): DrawnLine => {
   const old = before.lines(side)
   const now = after.lines(side)
   const fitting = (from: number, to: number, step: number) => {

@@ -13,7 +13,7 @@ import { createFileFind } from "./find.ts"
 import { selectByKeys } from "./keys.ts"
 import { selectByMouse } from "./mouse.ts"
 import { createDefaultOptions, setWidgetTexts } from "./options.ts"
-import { placeOf, type Place } from "./place.ts"
+import { keepPlace, keptPlace, placeOf, type Place } from "./place.ts"
 import { fixSelection, movedLine, nearestLine } from "./rows.ts"
 import { selectAllByKeys } from "./select-all.ts"
 import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
@@ -114,7 +114,7 @@ export const Viewer = (props: FileProps) => {
 
   /** The drawing that is under way. */
   let pending: { place: Place | undefined; ready: PromiseWithResolvers<void> } | undefined = {
-    place: undefined,
+    place: untrack(() => keptPlace(props.placeKey)),
     ready: Promise.withResolvers(),
   }
   let last: Content | undefined
@@ -124,9 +124,9 @@ export const Viewer = (props: FileProps) => {
   const draw = (next: Content) => {
     const old = view()
     const before = last?.drawn.name === next.drawn.name ? last : undefined
-    const place = pending?.place ?? (old && before && placeOf(old.host, old.written(), selection))
+    const place = pending?.place ?? (old && before && placeOf(old.host, before.rows, old.written(), selection))
     pending = {
-      place: place && before ? { ...place, line: movedLine(before.rows, next.rows, place.line) } : place,
+      place: place && { ...place, line: movedLine(place.rows, next.rows, place.line), rows: next.rows },
       ready: pending?.ready ?? Promise.withResolvers(),
     }
     last = next
@@ -246,7 +246,10 @@ export const Viewer = (props: FileProps) => {
   )
   onCleanup(() => {
     cancelAnimationFrame(drawnFrame)
-    view()?.dispose()
+    const shown = view()
+    const place = pending ? pending.place : shown && last && placeOf(shown.host, last.rows, undefined, selection)
+    if (props.placeKey) keepPlace(props.placeKey, place)
+    shown?.dispose()
     last = undefined
     pending?.ready.resolve()
   })
