@@ -17,6 +17,8 @@ export const settings = {
   pageLeaves: 5_000,
   /** A previewed page may write to the clipboard for so long after a press in it. */
   copyAfterPress: 5_000,
+  /** An embedded page that has drawn nothing for so long is looked at once more, where it was faster than its window. */
+  viewStill: 100,
   /** How often a window's page shows that it lives; it hangs when it misses two. */
   heartbeat: 4_000,
   /** Window positions are reported once they have stood still for so long. */

@@ -114,13 +114,8 @@ export class Bridge implements Ipc {
       )
       if (caller === context) send(result)
     }
-    const findFiles = async ({ files, count }: Extract<FromPage, { files: number }>, contextId: number) => {
-      const find = async (index: number) => {
-        const expression = `${binding}.held.get(${files}).files[${index}]`
-        const { result } = await session.send("Runtime.evaluate", { contextId, expression })
-        return (await session.send("DOM.getFileInfo", { objectId: result.objectId! })).path
-      }
-      const paths = await Promise.all(Array.from({ length: count }, (_, index) => find(index).catch(() => "")))
+    const findFiles = async (files: number, contextId: number) => {
+      const paths = await page.filePaths(`${binding}.held.get(${files}).files`, contextId)
       if (contextId === context) send({ files, paths })
     }
     const receive = (message: FromPage, caller: number) => {
@@ -136,7 +131,7 @@ export class Bridge implements Ipc {
         const listener = listeners.get(message.unlisten)
         listeners.delete(message.unlisten)
         listener?.gone?.()
-      } else if ("files" in message) void findFiles(message, caller)
+      } else if ("files" in message) findFiles(message.files, caller).catch(() => {}) // the page has gone
       else if ("key" in message) (own?.keys.includes(message.key) ? own.pressed : pressed)(message.key)
       else if ("open" in message) page.emit("windowRequested", { url: fromBrowser(message.open) })
       else page.emit("bridgeFailed", { error: message.failed })

@@ -381,6 +381,18 @@ export class BrowserPage implements Page {
     return result.value
   }
 
+  /** Where each file of a list in the page lies; "" for one that lies nowhere. */
+  async filePaths(list: string, world?: number): Promise<string[]> {
+    const contextId = world ?? (await this.isolatedWorld())
+    const read = async (expression: string) => (await this.send("Runtime.evaluate", { expression, contextId })).result
+    const find = async (index: number) => {
+      const { objectId } = await read(`${list}[${index}]`)
+      return (await this.send("DOM.getFileInfo", { objectId: objectId! })).path
+    }
+    const { value: length } = await read(`${list}.length`)
+    return Promise.all(Array.from({ length }, (_, index) => find(index).catch(() => "")))
+  }
+
   async callStack() {
     const paused = new Promise<Protocol.Debugger.CallFrame[]>((resolve) => (this.#stackWanted = resolve))
     if (this.#options.foreign) await this.send("Debugger.enable") // a page that hangs can't take it any more

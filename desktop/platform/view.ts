@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol"
 import { settings } from "../settings.ts"
 import type { Input, Question } from "./in-page/canvas.ts"
 import { tellCopies, watchCopies } from "./in-page/copies.ts"
+import { takeFiles, type Pasted } from "./in-page/given.ts"
 import { watchPickers, type Picker } from "./in-page/picker.ts"
 import { watchPointer } from "./in-page/pointer.ts"
 import { worldName, type BrowserPage } from "./page.ts"
@@ -35,6 +36,12 @@ export class BrowserView implements View {
   #question: Question | undefined
   /** When the user last pressed something in the page. */
   #pressed = 0
+  /** Pictures that are being drawn. With several of them the browser leaves out others, perhaps the last one. */
+  #drawing = 0
+  #behind = false
+  #catchUp: NodeJS.Timeout | undefined
+  /** The size of the pictures in the window's own points. */
+  #most = { maxWidth: 0, maxHeight: 0 }
   /** How often the page has got a size. */
   #sizes = 0
 
@@ -58,9 +65,14 @@ export class BrowserView implements View {
     ]
     this.#placing = this.page.attached.then(({ session }) => {
       session.on("Page.screencastFrame", async ({ data, sessionId }) => {
+        clearTimeout(this.#catchUp)
+        if (this.#drawing++) this.#behind = true
         const isSeen = await this.#inWindow("draw", data)
-        if (isSeen === false) this.#rest()
-        else session.tell("Page.screencastFrameAck", { sessionId })
+        this.#drawing--
+        if (isSeen === false) return this.#rest()
+        session.tell("Page.screencastFrameAck", { sessionId })
+        if (this.#behind && !this.#drawing)
+          this.#catchUp = setTimeout(() => this.#cast().catch(() => {}), settings.viewStill).unref()
       })
       session.tell("Input.setInterceptDrags", { enabled: true }) // the system's own would wait for a real pointer
       session.on("Input.dragIntercepted", ({ data }) => {
@@ -88,6 +100,10 @@ export class BrowserView implements View {
         if (name === "corvaneCopy") this.#copy(payload)
       })
       session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `(${String(tellCopies)})(globalThis)` })
+      session.tell("Page.addScriptToEvaluateOnNewDocument", {
+        source: `(${String(takeFiles)})(globalThis)`,
+        worldName,
+      })
       for (const [name, watch] of Object.entries(watched)) {
         session.tell("Runtime.addBinding", { name, executionContextName: worldName })
         const source = `(${String(watch)})(globalThis, ${name})`
@@ -149,16 +165,23 @@ export class BrowserView implements View {
       this.#sizes++
       await page.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: false })
       if (turn !== this.#turn) return
-      const [maxWidth, maxHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
-      page.tell("Page.stopScreencast")
+      this.#most = { maxWidth: Math.round(width * ratio), maxHeight: Math.round(height * ratio) }
       page.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
-      await page.send("Page.startScreencast", { format: "jpeg", quality: 85, maxWidth, maxHeight })
+      await this.#cast()
     })
     this.#placing = this.#placing.catch(() => {})
   }
 
+  /** The first picture comes at once, the others with each change. */
+  #cast() {
+    this.#behind = false
+    this.page.tell("Page.stopScreencast")
+    return this.page.send("Page.startScreencast", { format: "jpeg", quality: 85, ...this.#most })
+  }
+
   /** To itself the page is a tab behind another one now: it goes on, but draws nothing. */
   #rest() {
+    clearTimeout(this.#catchUp)
     this.page.tell("Page.stopScreencast")
     this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: false })
   }
@@ -167,8 +190,10 @@ export class BrowserView implements View {
     if ("params" in input && "type" in input.params && pressing.includes(input.params.type))
       this.#pressed = performance.now()
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
+    if (input.method === "drag") return this.#dropFiles(input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
     if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
+    if (input.method === "paste") return this.#paste(input.pasted)
     if (input.method === "seen") return this.#place()
     if (input.method === "focus" || input.method === "blur") return this.page.emit(input.method)
   }
@@ -177,6 +202,16 @@ export class BrowserView implements View {
   #copy(text: string) {
     if (performance.now() - this.#pressed > settings.copyAfterPress) return
     this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated").catch(() => {})
+  }
+
+  async #dropFiles({ data, ...event }: Protocol.Input.DispatchDragEventRequest) {
+    const files = event.type === "drop" ? await this.#window.page.filePaths("corvaneViews.dropped") : data.files!
+    this.page.tell("Input.dispatchDragEvent", { ...event, data: { ...data, files } })
+  }
+
+  async #paste(pasted: Pasted) {
+    const isTaken = await this.page.run(`corvanePaste(${JSON.stringify(pasted)})`, "isolated")
+    if (!isTaken && pasted.text) this.page.tell("Input.insertText", { text: pasted.text })
   }
 
   #pick(picker: Picker) {

@@ -8,7 +8,7 @@ export type FromPage =
   | { unlisten: number }
   | { key: string }
   | { open: string }
-  | { files: number; count: number }
+  | { files: number }
   | { failed: string }
 
 export type ToPage =
@@ -181,7 +181,7 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
         document.execCommand("insertText", false, text)
     }
     held.set(number, { files, go })
-    send({ files: number, count: files.length })
+    send({ files: number })
   }
   if (Object.values(members).includes("filePath"))
     for (const type of ["drop", "paste"]) page.addEventListener(type, hold, true)

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol"
 import type { Rect } from "../types.ts"
+import type { Pasted } from "./given.ts"
 import type { Picker } from "./picker.ts"
 
 /** What the user does in a view's canvas, as the view's own page is to get it. */
@@ -8,10 +9,22 @@ export type Input = { view: string } & (
   | { method: "Input.dispatchKeyEvent"; params: Protocol.Input.DispatchKeyEventRequest }
   | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
   | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
+  | { method: "drag"; params: Protocol.Input.DispatchDragEventRequest }
+  | { method: "paste"; pasted: Pasted }
   | { method: "choose"; value: string }
   | { method: "answer"; answer: Protocol.Page.HandleJavaScriptDialogRequest }
   | { method: "focus" | "blur" | "seen" }
 )
+
+interface View {
+  canvas: any
+  field: any
+  scale: number
+  /** The number of the picture that it shows. */
+  drawn: number
+  picker?: any
+  question?: any
+}
 
 /** What a view's page asks with "alert", "confirm" or "prompt". */
 export interface Question {
@@ -28,7 +41,8 @@ export interface Question {
 export const canvases = (page: any, send: (text: string) => void) => {
   if (page !== page.top) return
   const { document, Uint8Array, Blob, createImageBitmap } = page
-  const views = new Map<string, { canvas: any; field: any; scale: number; picker?: any; question?: any }>()
+  const views = new Map<string, View>()
+  let pictures = 0
   const held = (event: any) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
@@ -38,7 +52,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
     const canvas = document.createElement("canvas")
     const field = document.createElement("textarea") // has the focus for the canvas, so that input methods work
     field.ariaLabel = document.title // the only words in the user's language that are at hand here
-    const made = { canvas, field, scale: 1 }
+    const made: View = { canvas, field, scale: 1, drawn: 0 }
     const mouse = (type: Protocol.Input.DispatchMouseEventRequest["type"]) => (event: any) => {
       event.preventDefault()
       event.stopPropagation()
@@ -136,6 +150,44 @@ export const canvases = (page: any, send: (text: string) => void) => {
   }
   page.addEventListener("keydown", key, true)
   page.addEventListener("keyup", key, true)
+
+  const steps = { dragenter: "dragEnter", dragover: "dragOver", dragleave: "dragCancel", drop: "drop" } as const
+  const drag = (event: any) => {
+    const found = Array.from(views).find(([, { canvas }]) => event.target === canvas)
+    if (!found || !event.dataTransfer.types.includes("Files")) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const [view, { scale }] = found
+    page.corvaneViews.dropped = event.dataTransfer.files
+    const params: Protocol.Input.DispatchDragEventRequest = {
+      type: steps[event.type as keyof typeof steps],
+      x: event.offsetX * scale,
+      y: event.offsetY * scale,
+      modifiers: held(event),
+      // their paths only the main process learns
+      data: { items: [], files: Array.from(event.dataTransfer.items, () => "file"), dragOperationsMask: 1 },
+    }
+    tell({ view, method: "drag", params })
+  }
+  for (const type of Object.keys(steps)) page.addEventListener(type, drag, true)
+
+  const paste = async (event: any) => {
+    const { clipboardData: given } = event
+    const found = Array.from(views).find(([, { field }]) => event.target === field)
+    if (!found || !given.files.length) return // text alone comes as the field's input
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const [text, html] = [given.getData("text/plain"), given.getData("text/html")]
+    const read = async (file: any) => {
+      const reader = new page.FileReader()
+      reader.readAsDataURL(file)
+      await new Promise((resolve) => (reader.onloadend = resolve))
+      return reader.result ? [{ name: file.name, type: file.type, data: reader.result.split(",")[1] }] : [] // a folder
+    }
+    const files = (await Promise.all(Array.from(given.files, read))).flat()
+    tell({ view: found[0], method: "paste", pasted: { text, html, files } })
+  }
+  page.addEventListener("paste", paste, true)
 
   page.corvaneViews = {
     /** The rectangle is in the window's own pixels, whatever the page's zoom. */
@@ -242,9 +294,14 @@ export const canvases = (page: any, send: (text: string) => void) => {
         return false
       }
       const bytes = Uint8Array.from(page.atob(picture), (letter: string) => letter.charCodeAt(0))
+      const number = ++pictures
       const bitmap = await createImageBitmap(new Blob([bytes]))
-      const canvas = views.get(id)?.canvas
-      canvas?.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+      const view = views.get(id)
+      if (view && number > view.drawn) {
+        // a smaller picture that came later can be ready earlier
+        view.drawn = number
+        view.canvas.getContext("2d").drawImage(bitmap, 0, 0, view.canvas.width, view.canvas.height)
+      }
       bitmap.close()
       return true
     },

@@ -47,12 +47,12 @@ export const copyWithPicture = (page: Page, words: string) =>
   }, words)
 
 /** Drags files from the disk onto the editor, or onto something else. */
-export const dropFiles = async (page: Page, files: string[], target = editor(page)) => {
+export const dropFiles = async (page: Page, files: string[], target = editor(page), [right, down] = [20, 10]) => {
   const { x, y } = (await target.boundingBox())!
   const session = await page.context().newCDPSession(page)
   const data = { items: [], files, dragOperationsMask: 1 }
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
-    await session.send("Input.dispatchDragEvent", { type, x: x + 20, y: y + 10, data })
+    await session.send("Input.dispatchDragEvent", { type, x: x + right, y: y + down, data })
   await session.detach()
 }
 
