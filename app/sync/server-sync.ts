@@ -72,6 +72,7 @@ export interface ServerSync {
     /** A sign-in that waits for the browser is given up. */
     toggle(directory: string, name: string): Promise<void>
     isSigningIn(directory: string, name: string): boolean
+    giveUpSignIn(directory: string, name: string): Promise<void>
     /** Asks for the statuses now, whatever is known or on its way. */
     refresh(directory: string): Promise<Record<string, McpStatus>>
   }

@@ -151,7 +151,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
         }
       }),
     isSigningIn: (name: string) => context()?.sync.mcp.isSigningIn(directory() ?? "", name) ?? false,
-    giveUpSignIn: (name: string) => context()?.sync.mcp.toggle(directory()!, name),
+    giveUpSignIn: (name: string) => context()?.sync.mcp.giveUpSignIn(directory()!, name),
     toggle: (name: string) =>
       act(async ({ sync }) => {
         const path = directory()

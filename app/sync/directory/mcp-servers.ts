@@ -25,10 +25,19 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
   const signIns = createMcpSignIns({ connection: sdk.server, clientFor, t: language.t })
   const isSigningIn = (directory: string, name: string) => signIns.isWaiting({ directory, name })
 
+  const failed = (title: "common.requestFailed" | "corvane.integrations.connectFailed", error: unknown) =>
+    void showToast({
+      variant: "error",
+      title: language.t(title),
+      description: formatServerError(error, language.t),
+    })
+  const giveUpSignIn = (directory: string, name: string) =>
+    signIns.giveUp({ directory, name }).catch((error: unknown) => failed("common.requestFailed", error))
+
   const toggle = async (directory: string, name: string) => {
     const status = known(directory)[name]?.status
     if (!status) return
-    if (untrack(() => isSigningIn(directory, name))) return signIns.giveUp({ directory, name })
+    if (untrack(() => isSigningIn(directory, name))) return giveUpSignIn(directory, name)
     const action = status === "connected" || status === "pending" ? "disconnect" : "connect"
     try {
       if (status === "needs_auth")
@@ -52,6 +61,7 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
   return {
     toggle,
     isSigningIn,
+    giveUpSignIn,
     refresh,
     /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */
     async tellMissing(directory: string, server: string) {
@@ -69,13 +79,7 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
         const now = known(directory)[server]?.status
         // it may have come back since, or be about to: a toggle would end that
         if (now === "connected" || now === "pending" || untrack(() => isSigningIn(directory, server))) return
-        void toggle(directory, server).catch((error: unknown) =>
-          showToast({
-            variant: "error",
-            title: language.t("corvane.integrations.connectFailed"),
-            description: formatServerError(error, language.t),
-          }),
-        )
+        toggle(directory, server).catch((error: unknown) => failed("corvane.integrations.connectFailed", error))
       }
       const label = reason === "signIn" ? "corvane.integrations.signIn" : "toast.mcp.lost.again"
       const notice = showToast({

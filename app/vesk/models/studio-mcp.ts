@@ -81,7 +81,7 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
     busy,
     /** The user is at it in the browser, or has left it: it can be given up. */
     isSigningIn: () => sync().mcp.isSigningIn(directory() ?? "", studioMcpName),
-    giveUp: () => sync().mcp.toggle(directory()!, studioMcpName),
+    giveUp: () => sync().mcp.giveUpSignIn(directory()!, studioMcpName),
     connect: () => act(bringUp, "studioConnectFailed"),
     disconnect: async () => {
       if (status() === "connected") await act((path) => sync().mcp.toggle(path, studioMcpName), "connectFailed")

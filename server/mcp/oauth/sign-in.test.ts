@@ -270,6 +270,17 @@ test("a sign-in that fails says why, leaves nothing behind, and the next one wor
   expect(readFileSync(join(Global.directories.log, "server.log"), "utf8")).not.toMatch(/stub-(access|refresh|code)/)
 })
 
+test("the browser, too, is told when its code gives no tokens", async () => {
+  const stub = await startStub()
+  const place = await open(stub.url)
+  const address = waitingBrowser()
+  const outcome = place.signIn()
+  const page = await address()
+  stub.signIn.orders.away = true
+  expect(await (await fetch(page)).text()).toMatch(/Authorization failed.*HTTP 503/s)
+  expect(await outcome).toContain("HTTP 503")
+})
+
 test("a damaged file is copied aside before it is written", async () => {
   const damaged = JSON.stringify({ good: { tokens: { accessToken: "a" } }, bad: { tokens: {} } })
   writeFileSync(mcpAuthFile, damaged)

@@ -40,8 +40,8 @@ export class SignIns {
     const { authorizationUrl, oauthState } = await pending.authorization
     if (!authorizationUrl) await this.#complete(pending)
     else
-      waitForCallback(oauthState, pending.life.signal)
-        .then((code) => this.#complete(pending, code))
+      waitForCallback(oauthState, pending.life.signal, (code) => this.#redeem(pending, code))
+        .then(() => this.#connect(pending))
         .catch(() => {}) // the browser has told it
     return { authorizationUrl, oauthState }
   }
@@ -57,12 +57,13 @@ export class SignIns {
     try {
       const { authorizationUrl, oauthState } = await pending.authorization
       if (!authorizationUrl) return await this.#complete(pending)
-      const code = waitForCallback(oauthState, pending.life.signal)
+      const signedIn = waitForCallback(oauthState, pending.life.signal, (code) => this.#redeem(pending, code))
       const opened = openInBrowser(authorizationUrl).catch(() => {
         throw new Error(`No browser could be opened for the sign-in at ${authorizationUrl}`)
       })
       // some openers end only with the browser
-      return await this.#complete(pending, await Promise.race([code, opened.then(() => code)]))
+      await Promise.race([signedIn, opened.then(() => signedIn)])
+      return await this.#connect(pending)
     } finally {
       pending.life.abort()
     }
@@ -108,8 +109,13 @@ export class SignIns {
     return pending
   }
 
-  async #complete({ servers, target, life, authorization }: Pending, code?: string): Promise<McpStatus> {
-    const { name, entry } = target
+  async #complete(pending: Pending, code?: string): Promise<McpStatus> {
+    await this.#redeem(pending, code)
+    return this.#connect(pending)
+  }
+
+  /** Without a code the server has let us in as we are. */
+  async #redeem({ life, authorization }: Pending, code?: string) {
     try {
       const { exchange, provider } = await authorization
       if (code !== undefined) await exchange(code)
@@ -118,6 +124,9 @@ export class SignIns {
     } finally {
       life.abort(new Error("The sign-in has ended"))
     }
+  }
+
+  async #connect({ servers, target: { name, entry } }: Pending): Promise<McpStatus> {
     for (const other of this.#using(name, entry.url, "needs_auth")) if (other !== servers) void other.connect(name)
     await servers.connect(name)
     return servers.statusOf(name) ?? { status: "failed", error: "Connection closed" }
