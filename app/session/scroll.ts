@@ -175,9 +175,9 @@ export const createSessionScroll = ({
   return {
     shouldAnchorBottom,
     line,
-    /** At the end of a turn. */
+    /** At the end of a turn. Its last words, or a command's output, may still be on their way. */
     stayAt(element: Element) {
-      if (place().at === "end") line.hold(element)
+      if (place().at === "end") line.hold(element, "bottom")
       happened({ type: "turn-ended" })
     },
     /** The reader is far from the end. */

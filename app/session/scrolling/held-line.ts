@@ -4,17 +4,19 @@ import { createEffect, untrack, type Accessor } from "solid-js"
 import { SCROLL_REST_MS } from "../settings.ts"
 
 export const createHeldLine = (viewport: Accessor<HTMLElement | undefined>) => {
-  let held: { element: Element; top: number } | undefined
+  let held: { element: Element; edge: "top" | "bottom"; at: number } | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  const topOf = (root: HTMLElement, element: Element) =>
-    element.getBoundingClientRect().top - root.getBoundingClientRect().top
-  const hold = (element: Element) => {
+  const placeOf = (root: HTMLElement, element: Element, edge: "top" | "bottom" = "top") =>
+    element.getBoundingClientRect()[edge] - root.getBoundingClientRect().top
+  /** By its bottom edge what still grows stays in view. */
+  const hold = (element: Element, edge: "top" | "bottom" = "top") => {
     const root = untrack(viewport)
-    if (root && element !== root) held = { element, top: topOf(root, element) }
+    if (root && element !== root) held = { element, edge, at: placeOf(root, element, edge) }
   }
   const release = () => void (held = undefined)
   /** How far the line is from where the reader had it. Nothing without one. */
-  const shift = (root: HTMLElement) => (held?.element.isConnected ? topOf(root, held.element) - held.top : undefined)
+  const shift = (root: HTMLElement) =>
+    held?.element.isConnected ? placeOf(root, held.element, held.edge) - held.at : undefined
 
   /** Takes the first line that begins in the view: one that crosses its edge grows upward too when it wraps anew. */
   const look = () => {
@@ -23,7 +25,7 @@ export const createHeldLine = (viewport: Accessor<HTMLElement | undefined>) => {
     const { left, top, width, height } = root.getBoundingClientRect()
     for (let part = 0.05; part < 1; part += 0.1) {
       const element = document.elementFromPoint(left + width / 2, top + part * height)
-      if (element && root.contains(element) && topOf(root, element) >= 0) return hold(element)
+      if (element && root.contains(element) && placeOf(root, element) >= 0) return hold(element)
     }
   }
   createEffect(() => {
@@ -44,10 +46,13 @@ export const createHeldLine = (viewport: Accessor<HTMLElement | undefined>) => {
       clearTimeout(timer)
       timer = setTimeout(look, SCROLL_REST_MS)
     },
-    /** After rows have moved, and before that is painted. */
+    /** After rows have moved, and before that is painted. At the list's ends the line can't stay: its new place counts. */
     keep(root: HTMLElement) {
-      const moved = shift(root)
-      if (moved !== undefined && Math.abs(moved) >= 1) root.scrollTop += moved
+      const moved = shift(root) ?? 0
+      if (Math.abs(moved) < 1) return
+      root.scrollTop += moved
+      const left = shift(root)!
+      if (Math.abs(left) >= 1) held!.at += left
     },
   }
 }

@@ -150,9 +150,12 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   // The turn's result comes below its answer, which the reader has before him. A computation comes before the page changes.
   createComputed(
     on(input.isWorking, (isWorking, was) => {
-      const drawn = input.content()?.querySelectorAll(":scope > :has([data-timeline-row=AssistantPart])")
-      const answer = drawn && [...drawn].at(-1)
-      if (was && !isWorking && answer) input.stayAt(answer)
+      if (isWorking || !was) return
+      const answer = rows().findLast(({ _tag }) => _tag === "AssistantPart")
+      // of a turn that was over at once the answer isn't in the page yet, and comes at the end
+      if (!answer || answer.userMessageID !== rows().at(-1)!.userMessageID) return
+      const drawn = input.content()?.querySelector(`:scope > [data-timeline-key="${CSS.escape(answer.key)}"]`)
+      if (drawn) input.stayAt(drawn)
     }),
   )
   const settle = () => {
