@@ -563,21 +563,30 @@ test("a title that the user gives while the model looks for one stays", () =>
     }),
   ))
 
-test("what a broken answer had said is dropped and asked for again, but a tool runs only once", () =>
+test("what a broken answer had said gives way to the next one, but a tool runs only once", () =>
   run(
     Effect.gen(function* () {
       const { id } = yield* create
       const { events } = yield* recordEvents
-      const broken = {
+      const brokenFor = (wait: string) => ({
         name: "APIError",
-        data: { message: "gone", isRetryable: true, responseHeaders: { "retry-after-ms": "5" } },
-      }
+        data: { message: "gone", isRetryable: true, responseHeaders: { "retry-after-ms": wait } },
+      })
+      const broken = brokenFor("5")
       const half = Stream.take(say("Half an")({} as LLMInput), 3)
       answers = [() => Stream.concat(half, Stream.fail(broken)), say("Whole")]
       expect((yield* prompt(id, "go")).parts.filter(({ type }) => type === "text")).toMatchObject([{ text: "Whole" }])
-      expect(events.map(({ data }) => data.status).filter((status) => status?.type === "retry")).toMatchObject([
-        { attempt: 1, message: "gone" },
-      ])
+      const retries = () => events.map(({ data }) => data.status).filter((status) => status?.type === "retry")
+      expect(retries()).toMatchObject([{ attempt: 1, message: "gone" }])
+
+      // who doesn't wait for that keeps what he has read
+      answers = [() => Stream.concat(half, Stream.fail(brokenFor("60000")))]
+      const waiting = yield* Effect.forkChild(prompt(id, "and then?"))
+      while (retries().length < 2) yield* Effect.sleep(1)
+      yield* Effect.flatMap(SessionPrompt, ({ cancel }) => cancel(id))
+      const stopped = yield* Fiber.join(waiting)
+      expect(stopped.info).toMatchObject({ error: { name: "MessageAbortedError" } })
+      expect(stopped.parts.filter(({ type }) => type === "text")).toMatchObject([{ text: "Half" }])
 
       let runs = 0
       tool = async () => `run ${++runs}`

@@ -93,8 +93,8 @@ export const makeProcessor = (input: {
   const calls = new Map<string, Call>()
   /** What a tool reported before its call was stored. */
   const early = new Map<string, Parameters<Turn["report"]>[1]>()
-  /** What the current request has brought. */
-  let attempt = { parts: new Set<PartID>(), toolRan: false }
+  /** What the current request has brought. Of one that broke off it stays until the next one says something. */
+  let attempt = { parts: new Set<PartID>(), toolRan: false, brokeOff: false }
   let corrected = false
   let stepStart: StepStartPart | undefined
   let stepFinish: StepFinishPart | undefined
@@ -180,7 +180,19 @@ export const makeProcessor = (input: {
     return reason === "tool-calls" && calls.size === 0 ? "stop" : reason
   }
 
+  /** Takes back what a request brought that broke off. */
+  const drop = Effect.fnUntraced(function* () {
+    for (const partID of attempt.parts) yield* sessions.removePart({ sessionID, messageID, partID })
+    attempt = { parts: new Set(), toolRan: false, brokeOff: false }
+    blocks.clear()
+    calls.clear()
+    early.clear()
+    stepStart = undefined
+    stepFinish = undefined
+  })
+
   const handle = Effect.fnUntraced(function* (event: LLMEvent) {
+    if (attempt.brokeOff) yield* drop()
     switch (event.type) {
       case "step-start":
         stepStart = yield* sessions.updatePart<StepStartPart>({ ...ids(), type: "step-start" })
@@ -263,16 +275,6 @@ export const makeProcessor = (input: {
     }
   })
 
-  /** Takes back what a request brought that broke off. */
-  const drop = Effect.fnUntraced(function* () {
-    for (const partID of attempt.parts) yield* sessions.removePart({ sessionID, messageID, partID })
-    blocks.clear()
-    calls.clear()
-    early.clear()
-    stepStart = undefined
-    stepFinish = undefined
-  })
-
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
     for (const id of blocks.keys()) yield* end(id, undefined)
     yield* Effect.forEach([...calls.values()], ({ done }) => Deferred.await(done), { concurrency: "unbounded" }).pipe(
@@ -307,7 +309,6 @@ export const makeProcessor = (input: {
   })
   const ask = Effect.fnUntraced(function* (request: Stream.Stream<LLMEvent, unknown>) {
     for (let count = 1; ; count++) {
-      attempt = { parts: new Set(), toolRan: false }
       const result = yield* Effect.result(read(request))
       if (Deferred.isDoneUnsafe(refused)) {
         message = { ...message, finish: "stop" }
@@ -325,7 +326,7 @@ export const makeProcessor = (input: {
         message = { ...message, error }
         return
       }
-      yield* drop()
+      attempt.brokeOff = true
       yield* waitOut(wait)
       yield* statuses.set(sessionID, { type: "busy" })
     }
