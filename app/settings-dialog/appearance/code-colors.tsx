@@ -12,6 +12,17 @@ const presets = [
   { id: "intense", label: "corvane.settings.codeColors.presetIntense" },
 ] as const
 
+type Change = "add" | "delete"
+/** As code has it: the theme calms the chosen colours. */
+const Token = (
+  props: ParentProps<{ of: `diff-${Change}-text` | `code-${Exclude<CodeColorSlot, `diff${string}`>}` }>,
+) => <span style={{ color: `var(--${props.of})` }}>{props.children}</span>
+const Line = (props: ParentProps<{ change: Change; number: number; sign: string }>) => (
+  <div data-slot="line" style={{ background: `var(--diff-${props.change}-line)` }}>
+    <small>{props.number}</small> <Token of={`diff-${props.change}-text`}>{props.sign}</Token> {props.children}
+  </div>
+)
+
 export const CodeColorsSection = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
@@ -21,14 +32,6 @@ export const CodeColorsSection = () => {
     return previewColor(...choice)
   }
   const colorOf = (slot: CodeColorSlot) => preview(slot, appearance.codeColorPreset(), appearance.codeColors())
-  const Token = (props: ParentProps<{ slot: CodeColorSlot }>) => (
-    <span style={{ color: colorOf(props.slot) }}>{props.children}</span>
-  )
-  const Line = (props: ParentProps<{ slot: CodeColorSlot; number: number; sign: string }>) => (
-    <div data-slot="line" style={{ "--line-color": colorOf(props.slot) }}>
-      <small>{props.number}</small> <Token slot={props.slot}>{props.sign}</Token> {props.children}
-    </div>
-  )
   return (
     <SettingsSection
       component="code-colors"
@@ -66,16 +69,16 @@ export const CodeColorsSection = () => {
         <div data-slot="bar">
           <small>•••</small>
           <span>serve.js</span>
-          <Token slot="diffAdd">+1</Token>
-          <Token slot="diffDelete">−1</Token>
+          <Token of="diff-add-text">+1</Token>
+          <Token of="diff-delete-text">−1</Token>
         </div>
-        <Line slot="diffDelete" number={6} sign="−">
-          <Token slot="keyword">const</Token> PORT = <Token slot="constant">3000</Token>;{" "}
-          <Token slot="comment">{"// old"}</Token>
+        <Line change="delete" number={6} sign="−">
+          <Token of="code-keyword">const</Token> PORT = <Token of="code-constant">3000</Token>;{" "}
+          <Token of="code-comment">{"// old"}</Token>
         </Line>
-        <Line slot="diffAdd" number={7} sign="+">
-          <Token slot="keyword">const</Token> <Token slot="type">HOURS</Token> = <Token slot="primitive">require</Token>
-          (<Token slot="string">'./hours'</Token>);
+        <Line change="add" number={7} sign="+">
+          <Token of="code-keyword">const</Token> <Token of="code-type">HOURS</Token> ={" "}
+          <Token of="code-primitive">require</Token>(<Token of="code-string">'./hours'</Token>);
         </Line>
       </div>
       <div data-slot="colors">
