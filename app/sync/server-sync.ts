@@ -73,6 +73,7 @@ export interface ServerSync {
     toggle(directory: string, name: string): Promise<void>
     isSigningIn(directory: string, name: string): boolean
     giveUpSignIn(directory: string, name: string): Promise<void>
+    signOut(directory: string, name: string): Promise<void>
     /** Asks for the statuses now, whatever is known or on its way. */
     refresh(directory: string): Promise<Record<string, McpStatus>>
   }

@@ -144,8 +144,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
         const path = directory()
         if (!path) return
         try {
-          await server.sdk.createClient({ directory: path, throwOnError: true }).mcp.auth.remove({ name })
-          await server.sync.mcp.refresh(path)
+          await server.sync.mcp.signOut(path, name)
         } catch (cause) {
           failed("connectFailed", cause)
         }

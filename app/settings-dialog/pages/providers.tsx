@@ -1,4 +1,4 @@
-import { For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
+import { createResource, For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
 import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import {
@@ -76,11 +76,19 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
     return source === "config" ? t("settings.providers.connected.configDescription") : undefined
   }
 
+  /** The providers that plug-ins sign in to. */
+  const [signedInByPlugins] = createResource(
+    () => sdk().createClient({ directory: directory(), throwOnError: true }),
+    async ({ provider }) => Object.keys((await provider.auth()).data),
+    { initialValue: [] as string[] },
+  )
   /** A configured address counts as connected without a key, too, whether or not its service wants one. */
   const wantsKey = ({ id, source }: Item) => {
     const [store] = directory() ? sync().child(directory()!) : []
     const entry = store?.config.provider?.[id] ?? sync().data.config.provider?.[id]
-    return source === "config" && !canChange(id) && entry !== undefined && !entry.options?.apiKey
+    // the form has a field for a key, and no other way in
+    const isNeeded = !canChange(id) || (!signedInByPlugins.error && signedInByPlugins.latest.includes(id))
+    return source === "config" && isNeeded && entry !== undefined && !entry.options?.apiKey
   }
 
   /** Without an id the user chooses among all providers. */

@@ -57,22 +57,28 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
   }
 
   /** By folder and name: why a server's tools are missing, and the notice that tells the user. */
-  const told = new Map<string, { readonly reason: "signIn" | "lost"; readonly notice: number }>()
+  const told = new Map<string, { readonly reason: "signIn" | "lost"; readonly notice?: number }>()
+  const keyOf = (directory: string, name: string) => JSON.stringify([pathKey(directory), name])
   return {
     toggle,
     isSigningIn,
     giveUpSignIn,
     refresh,
+    async signOut(directory: string, name: string) {
+      told.set(keyOf(directory, name), { reason: "signIn" }) // who signs out knows
+      await clientFor(directory).mcp.auth.remove({ name })
+      await refresh(directory)
+    },
     /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */
     async tellMissing(directory: string, server: string) {
       const statuses = await refresh(directory).catch(() => ({}) as Record<string, McpStatus>)
-      const key = JSON.stringify([pathKey(directory), server])
+      const key = keyOf(directory, server)
       const { status, attempts = 0 } = statuses[server] ?? {}
       if (status === "pending") return
       const reason = status === "needs_auth" ? "signIn" : attempts >= settings.MCP_ATTEMPTS ? "lost" : undefined
       const before = told.get(key)
       if (reason === before?.reason) return
-      if (before) dismissToast(before.notice)
+      if (before?.notice !== undefined) dismissToast(before.notice)
       if (!reason) return void told.delete(key)
       const connect = () => {
         told.delete(key) // if it fails again, the user wants to know
