@@ -133,7 +133,10 @@ test("one that throws fails that one call", async () => {
   const { prompt, directory } = await openFolder("throw", [ready("throw")])
   const refused = await prompt("touch ran")
   expect([refused.tool, existsSync(join(directory, "ran"))]).toMatchObject([
-    { status: "error", error: expect.stringMatching(/throw\.ts: The plug-in doesn't want this/) },
+    {
+      status: "error",
+      error: expect.stringMatching(/^The plug-in doesn't want this: said by the plug-in .*throw\.ts$/),
+    },
     false,
   ])
   expect((await prompt("touch ran")).tool).toMatchObject({ status: "completed" })

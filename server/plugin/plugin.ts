@@ -160,7 +160,8 @@ const layer = Layer.effect(
               await hook.call(hooks, input, output)
             } catch (cause) {
               if (plugin === undefined) throw cause
-              throw new Error(`Plugin ${plugin}: ${errorMessage(cause)}`, { cause })
+              // the reason first: a card that is closed shows no more
+              throw new Error(`${errorMessage(cause)}: said by the plug-in ${plugin}`, { cause })
             }
           })
           if (accept) yield* accept(output, plugin ?? "of Corvane")
