@@ -52,19 +52,23 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   }
 
   const needsSignIn = () => !isConnected() || problem() === "reauth"
+  /** Not in a build without the service. */
+  const offersSignIn = () => Boolean(pages() && provider()) && needsSignIn()
+  const message = () => {
+    const kind = problem()
+    return kind && t(modelProblemTexts[kind])
+  }
   return {
     provider,
     needsSignIn,
-    /** Not in a build without the service. */
-    offersSignIn: () => Boolean(pages() && provider()) && needsSignIn(),
+    offersSignIn,
     problem,
     /** Only on the built-in server: no other tells whose account it uses. */
     isSignedIn: () => canSignOut() && !needsSignIn(),
     signInLabel: () => t(problem() === "reauth" ? "corvane.account.signInAgain" : "corvane.session.signIn"),
-    message: () => {
-      const kind = problem()
-      return kind && t(modelProblemTexts[kind])
-    },
+    message,
+    /** Why none of its models can be used. */
+    obstacle: () => message() ?? (offersSignIn() ? t("corvane.session.account") : undefined),
     canSignOut,
     signingOut,
     connect: () => connectProvider(CORVANE_PROVIDER_ID),

@@ -307,8 +307,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const model = selection().current()
     if (!model || !agent) {
       const away = selection().away()
-      // who is signed in to the maker's service learns what it says
-      const problem = model || (away && away.providerID !== CORVANE_PROVIDER_ID) ? undefined : connection.message()
+      const problem = model || (away && away.providerID !== CORVANE_PROVIDER_ID) ? undefined : connection.obstacle()
       if (away && !problem)
         return void showToast({
           title: t("corvane.models.away", { model: away.name }),

@@ -142,7 +142,7 @@ const CorvaneAccount = () => {
   return (
     <Show when={connection.offersSignIn()}>
       <button type="button" data-slot="invitation" onClick={() => connection.connect()}>
-        <span>{connection.message() ?? t("corvane.session.account")}</span>
+        <span>{connection.obstacle()}</span>
         <strong>
           {connection.signInLabel()}
           <FirstIcon name="arrow-right" size="small" />

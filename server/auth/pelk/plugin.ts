@@ -18,7 +18,7 @@ const methods: AuthHook["methods"] = [
     type: "oauth",
     label: "Войти через браузер",
     authorize: async () => {
-      const { url, tokens } = await startBrowserLogin({ signal: nextLogin() })
+      const { url, tokens } = await startBrowserLogin({ fromWindow: true, signal: nextLogin() })
       const instructions = `Завершите вход в браузере — окно закроется само. Не возвращает в терминал? Esc и «${deviceLabel}».`
       return { url, method: "auto", instructions, callback: async () => success(await tokens) }
     },

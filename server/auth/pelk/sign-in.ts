@@ -14,7 +14,7 @@ import {
   toTokens,
   trustedOrigins,
 } from "./authorization-server.ts"
-import { callbackPage } from "./callback-page.ts"
+import { callbackPage, windowTexts } from "./callback-page.ts"
 import { transportUrl } from "./mirror.ts"
 import {
   BROWSER_TIMEOUT_MS,
@@ -47,8 +47,9 @@ export const NO_DEVICE_FALLBACK = [
 export const startBrowserLogin = async ({
   port = 0,
   timeoutMs = BROWSER_TIMEOUT_MS,
+  fromWindow = false,
   ...options
-}: Options & { readonly port?: number; readonly timeoutMs?: number } = {}) => {
+}: Options & { readonly port?: number; readonly timeoutMs?: number; readonly fromWindow?: boolean } = {}) => {
   const { signal } = options
   const metadata = await discover(options)
   const { verifier, challenge } = pkce()
@@ -76,7 +77,8 @@ export const startBrowserLogin = async ({
       "content-type": "text/html; charset=utf-8",
       "cache-control": "no-store",
     })
-    response.end(callbackPage(problem === undefined, problem))
+    const texts = fromWindow ? windowTexts(response.req.headers["accept-language"]) : undefined
+    response.end(callbackPage(problem === undefined, problem, texts))
   }
   const fail = (response: ServerResponse, error: PelkAuthError) => {
     answer(response, error.message)
