@@ -136,7 +136,6 @@ const ConnectModel = () => {
 
 /** Invites the user to sign in, while the maker's models wait for that. */
 const CorvaneAccount = () => {
-  const { t } = useLanguage()
   const sdk = useSDK()
   const connection = useCorvaneModelConnection(() => sdk().directory)
   return (

@@ -1,6 +1,7 @@
 import type { QueryClient } from "@tanstack/solid-query"
 import { untrack } from "solid-js"
 import type { Client } from "../../../contract/client.ts"
+import { studioMcpName } from "../../../contract/mcp.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
 import type { useLanguage } from "../../i18n/language.tsx"
@@ -72,6 +73,7 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
     /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */
     async tellMissing(directory: string, server: string) {
       const statuses = await refresh(directory).catch(() => ({}) as Record<string, McpStatus>)
+      if (server === studioMcpName) return // the composer always shows how it stands
       const key = keyOf(directory, server)
       const { status, attempts = 0 } = statuses[server] ?? {}
       if (status === "pending") return
