@@ -26,9 +26,14 @@ export const createQuickCopy = (
     node instanceof Node && [button, item()?.element].some((element) => element?.contains(node))
   onCleanup(keep)
   createEffect(() => {
-    if (!item()) return
+    const shown = item()
+    if (!shown) return
     makeEventListener(window, "scroll", dismiss, { capture: true, passive: true })
     makeEventListener(window, "resize", dismiss)
+    // the pointer leaves nothing that is taken from under it, as an undo takes messages
+    const page = new MutationObserver(() => shown.element.isConnected || dismiss())
+    page.observe(document, { childList: true, subtree: true })
+    onCleanup(() => page.disconnect())
   })
 
   const hover = (event: PointerEvent) => {
