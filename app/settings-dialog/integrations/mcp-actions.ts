@@ -69,11 +69,21 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     await work(server).finally(() => setBusy(false))
   }
 
-  const failed = (key: "connectFailed" | "studioConnectFailed" | "saveFailed", cause: unknown) =>
-    void showToast({
-      variant: "error",
-      title: t(`corvane.integrations.${key}`),
-      description: formatServerError(cause, t),
+  /** For what concerns the folder. A failure is told. */
+  const actHere = (
+    failure: "connectFailed" | "studioConnectFailed" | "saveFailed",
+    work: (server: ServerContext, path: string) => Promise<unknown>,
+  ) =>
+    act(async (server) => {
+      const path = directory()
+      if (!path) return
+      await work(server, path).catch((cause: unknown) =>
+        showToast({
+          variant: "error",
+          title: t(`corvane.integrations.${failure}`),
+          description: formatServerError(cause, t),
+        }),
+      )
     })
 
   /** A folder takes a new entry when it is opened anew, and that waits for its running turn. */
@@ -116,46 +126,23 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
         await waitForStatus(server, name)
       }),
     installStudioMcp: (url: string) =>
-      act(async (server) => {
-        const path = directory()
-        if (!canConfigure() || !path || isTaken(studioMcpName)) return
-        try {
-          await server.sync.updateConfig({
-            mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } },
-          })
-          if (context() === server) await server.sync.mcp.refresh(path)
-        } catch (cause) {
-          failed("connectFailed", cause)
-        }
+      actHere("connectFailed", async (server, path) => {
+        if (!canConfigure() || isTaken(studioMcpName)) return
+        const entry = { type: "remote" as const, url, oauth: { scope: "mcp" }, enabled: true }
+        await server.sync.updateConfig({ mcp: { [studioMcpName]: entry } })
+        if (context() === server) await server.sync.mcp.refresh(path)
       }),
     remove: (name: string) =>
-      act(async (server) => {
-        const path = directory()
-        if (!path) return
-        try {
-          await server.sdk.createClient({ directory: path, throwOnError: true }).mcp.remove({ name })
-          await server.sync.mcp.refresh(path)
-        } catch (cause) {
-          failed("saveFailed", cause)
-        }
+      actHere("saveFailed", async ({ sdk, sync }, path) => {
+        await sdk.createClient({ directory: path, throwOnError: true }).mcp.remove({ name })
+        await sync.mcp.refresh(path)
       }),
-    signOut: (name: string) =>
-      act(async (server) => {
-        const path = directory()
-        if (!path) return
-        try {
-          await server.sync.mcp.signOut(path, name)
-        } catch (cause) {
-          failed("connectFailed", cause)
-        }
-      }),
+    signOut: (name: string) => actHere("connectFailed", ({ sync }, path) => sync.mcp.signOut(path, name)),
     isSigningIn: (name: string) => context()?.sync.mcp.isSigningIn(directory() ?? "", name) ?? false,
     giveUpSignIn: (name: string) => context()?.sync.mcp.giveUpSignIn(directory()!, name),
     toggle: (name: string) =>
-      act(async ({ sync }) => {
-        const path = directory()
-        const key = name === studioMcpName ? "studioConnectFailed" : "connectFailed"
-        if (path) await sync.mcp.toggle(path, name).catch((cause: unknown) => failed(key, cause))
-      }),
+      actHere(name === studioMcpName ? "studioConnectFailed" : "connectFailed", ({ sync }, path) =>
+        sync.mcp.toggle(path, name),
+      ),
   }
 }
