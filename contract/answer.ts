@@ -2,7 +2,7 @@ import { isCompletedSummary } from "./message.ts"
 import type { AssistantMessage, Message } from "./message.ts"
 
 /** Whether nothing follows it in its turn. */
-export const isAnswer = ({ finish, error }: AssistantMessage): boolean =>
+export const isAnswer = ({ finish, error }: Pick<AssistantMessage, "finish" | "error">): boolean =>
   error !== undefined || (finish !== undefined && finish !== "tool-calls")
 
 /** Whether the user reads it: a summary is written for the model alone. */

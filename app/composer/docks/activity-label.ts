@@ -1,4 +1,5 @@
 // What the agent is doing right now, as the key of its words.
+import { isAnswer } from "../../../contract/answer.ts"
 import type { AssistantMessage, Part } from "../../../contract/message.ts"
 import { isStudioTool } from "../../../contract/studio-tools.ts"
 import type { TextKey } from "../../i18n/language.tsx"
@@ -36,7 +37,7 @@ export const toolActivityKey = (tool: string): TextKey =>
 export const activityKey = (turn: {
   readonly waiting: Waiting
   readonly isRetrying: boolean
-  readonly answer: Pick<AssistantMessage, "time"> | undefined
+  readonly answer: Pick<AssistantMessage, "time" | "finish" | "error"> | undefined
   /** The answer's. */
   readonly parts: ReadonlyArray<Part>
 }): TextKey => {
@@ -48,7 +49,10 @@ export const activityKey = (turn: {
   if (call) return toolActivityKey(call.tool)
   const latest = turn.parts.at(-1)
   if (latest?.type === "reasoning" && latest.time?.end === undefined) return "ui.sessionTurn.status.thinking"
-  const isWriting = latest?.type === "text" && latest.time?.end === undefined && !turn.answer?.time.completed
+  const isOver = turn.answer?.time.completed !== undefined
+  // the server still compares the files, which takes seconds after a command that has changed thousands
+  if (isOver && isAnswer(turn.answer!)) return "session.review.loadingChanges"
+  const isWriting = latest?.type === "text" && latest.time?.end === undefined && !isOver
   return isWriting ? "corvane.activity.writing" : "corvane.activity.response"
 }
 

@@ -160,20 +160,29 @@ test("the plan is the last good list of the latest turn", () => {
 
 const running = (name: string) => tool(name, { status: "running" } as never)
 test.for([
-  [{ waiting: "permission", isRetrying: true }, [running("bash")], "permission"],
-  [{ isRetrying: true }, [running("bash")], "retry"],
-  [{}, [running("bash"), running("corvane-studio_draw"), tool("read")], "studio"],
-  [{}, [running("constructor")], "generic"],
-  [{}, [{ type: "reasoning", time: { start: 1, end: 2 } }], "response"],
-  [{ answer: { time: { created: 1, completed: 2 } } }, [text("all said")], "response"],
-] as const)("activity %#", ([more, parts, label]) => {
+  [{ waiting: "permission", isRetrying: true }, [running("bash")], "corvane.activity.permission"],
+  [{ isRetrying: true }, [running("bash")], "corvane.activity.retry"],
+  [{}, [running("bash"), running("corvane-studio_draw"), tool("read")], "corvane.activity.studio"],
+  [{}, [running("constructor")], "corvane.activity.generic"],
+  [{}, [{ type: "reasoning", time: { start: 1, end: 2 } }], "corvane.activity.response"],
+  [
+    { answer: { time: { created: 1, completed: 2 }, finish: "tool-calls" } },
+    [text("more to come")],
+    "corvane.activity.response",
+  ],
+  [
+    { answer: { time: { created: 1, completed: 2 }, finish: "stop" } },
+    [text("all said")],
+    "session.review.loadingChanges",
+  ],
+] as const)("activity %#", ([more, parts, key]) => {
   const turn = {
     waiting: undefined,
     isRetrying: false,
     answer: undefined,
     parts: parts as readonly unknown[] as Part[],
   }
-  expect(activityKey({ ...turn, ...more })).toBe(`corvane.activity.${label}`)
+  expect(activityKey({ ...turn, ...more })).toBe(key)
 })
 
 test("the clock has no leading zero", () => {
