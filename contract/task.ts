@@ -40,6 +40,6 @@ export const taskFailure = (taskID: string, cause: string) => `Subagent failed (
 /** What people read of a task's error. */
 export const taskFailureCause = (error: string): string =>
   error
-    .replace(/^Error: /, "")
+    .replace(/^(Error|Tool execution failed): /, "")
     .replace(/^Subagent failed \(task_id:[^)]*\):\s*/, "")
     .replace(/^Error: /, "")

@@ -12,6 +12,7 @@ import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
 import { SessionRetry } from "./retry.tsx"
 import { STAGE_ACTIONS } from "./settings.ts"
 import { getToolInfo, type ToolInfo } from "./tool-info.ts"
+import { TurnError } from "./turn-error.tsx"
 import "./agent-card.css"
 
 interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange"> {
@@ -77,6 +78,11 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
             .flatMap(({ id }) => partsOf(id).filter(isToolPart))
             .slice(-STAGE_ACTIONS),
     )
+    /** The page has words for it; the call's own are for the model. */
+    const failure = () => {
+      const last = status() === "error" ? answers().at(-1) : undefined
+      return last?.error && { error: last.error, providerID: last.providerID }
+    }
     const note = () => (isActive() ? "waiting" : status() === "stopped" ? "stopped" : "noReport")
     return (
       <div data-slot="agent-details">
@@ -85,6 +91,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
         </Show>
         <For each={actions()}>{(part) => <StageAction part={part} />}</For>
         <Switch>
+          <Match when={failure()}>{(failure) => <TurnError {...failure()} />}</Match>
           <Match when={report() && status() === "error"}>
             <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
               {report()}

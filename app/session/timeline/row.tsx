@@ -1,31 +1,22 @@
 // What each kind of row shows.
-import { createMemo, Match, Show, Switch, untrack, type JSX } from "solid-js"
-import type { MessageError } from "../../../contract/message.ts"
-import { useConnectProvider } from "../../dialogs/connect/open.tsx"
-import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
+import { createMemo, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { useSettings } from "../../settings/settings.tsx"
-import { ExternalLink } from "../../shell/external-link.tsx"
-import { formatServerError } from "../../sync/error-text.ts"
-import { useData } from "../../state/data.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
-import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ActivityBlock } from "./activity.tsx"
 import { AssistantGroup } from "./assistant-group.tsx"
-import { ToolSign } from "./basic-tool.tsx"
 import { useParts } from "./context.ts"
-import { remedyOf } from "./error-remedy.ts"
 import { TimelineDiffSummaryRow } from "./result.tsx"
 import { SessionRetry } from "./retry.tsx"
 import { MessageComment } from "./rows/comment.ts"
 import type { RowOf, TimelineRow } from "./rows/rows.ts"
-import { textOf } from "./rows/tool-call.ts"
-import { reasoningHeading, unwrapErrorMessage } from "./rows/turn-result.ts"
+import { reasoningHeading } from "./rows/turn-result.ts"
 import { LONG_RETRY_MS } from "./settings.ts"
 import { MessageDivider } from "./text-parts.tsx"
+import { TurnError } from "./turn-error.tsx"
 import { Message } from "./user-message.tsx"
 import type { TimelineView } from "./view.ts"
 import "./row.css"
@@ -45,7 +36,7 @@ const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.El
   Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
   Retry: (props) => <RetryRow {...props} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
-  Error: (props) => <ErrorRow {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
+  Error: (props) => <TurnError {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
 }
 
 export const TimelineRowView = (props: RowProps) => {
@@ -171,53 +162,6 @@ const RetryRow = (props: RowProps<"Retry">) => {
           </Show>
         </SessionRetry>
       )}
-    </Show>
-  )
-}
-
-const ErrorRow = (props: { error: MessageError; providerID: string; isNews: boolean }) => {
-  const { t } = useLanguage()
-  const data = useData()
-  const connectProvider = useConnectProvider(() => data.directory)
-  const pages = usePelkPages()
-  const remedy = createMemo(() => remedyOf(props.error, props.providerID))
-  const text = createMemo(() => {
-    const own = remedy()?.text
-    return own ? t(own) : formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message)))
-  })
-  const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
-  return (
-    <div data-component="turn-error" role={props.isNews ? "alert" : undefined}>
-      <ToolSign icon="warning" />
-      <p data-slot="turn-error-text" dir="auto" translate="no">
-        <b>{firstSentence()}</b>
-        <span>{text().slice(firstSentence().length)}</span>
-      </p>
-      <Switch>
-        <Match when={remedy()?.help === "signIn"}>
-          <SignInAgain />
-        </Match>
-        <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
-          <ButtonV2 size="small" onClick={() => connectProvider(props.providerID)}>
-            {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
-          </ButtonV2>
-        </Match>
-        <Match when={remedy()?.help === "plan" && pages()?.topUp}>
-          {(address) => <ExternalLink href={address()}>{t("corvane.credits.manage")}</ExternalLink>}
-        </Match>
-      </Switch>
-    </div>
-  )
-}
-
-const SignInAgain = () => {
-  const data = useData()
-  const connection = useCorvaneModelConnection(() => data.directory)
-  return (
-    <Show when={connection.needsSignIn()}>
-      <ButtonV2 size="small" onClick={() => connection.connect()}>
-        {connection.signInLabel()}
-      </ButtonV2>
     </Show>
   )
 }

@@ -33,6 +33,7 @@ test.for([
   [{ status: "completed", output: taskOutput("ses_a", "Found it") }, "completed", "Found it"],
   [{ status: "completed", output: taskOutput("ses_a", `Half\n\n${refused}`) }, "rejected", "Half"],
   [{ status: "error", error: taskFailure("ses_a", "No model") }, "error", "No model"],
+  [{ status: "error", error: `Tool execution failed: ${taskFailure("ses_a", "No model")}` }, "error", "No model"],
   [{ status: "error", error: taskCancelled }, "stopped", ""],
   [{ status: "error", error: "Tool execution aborted", metadata: { interrupted: true } }, "stopped", ""],
 ] as const)("a sub-agent whose call is %j", ([state, status, report]) => {
