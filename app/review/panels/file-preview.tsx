@@ -1,4 +1,5 @@
 import { createEffect, createSignal, on, Show, untrack, type JSX } from "solid-js"
+import { checksum } from "../../../contract/encode.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -73,6 +74,9 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
     ),
   )
 
+  /** Who comes back to the same change goes on where he was; a new one begins at its top. */
+  const placeKey = () => checksum([file, props.diff.patch, props.diff.before, props.diff.after].join("\0"))
+
   const takeFocus = () => {
     const viewer = props.awaitingFocus === file && area()?.querySelector<HTMLElement>("[data-component=file]")
     if (!viewer) return
@@ -125,6 +129,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
             expandUnchanged={props.expandMode === "expand"}
             virtualizeAbove={lineThreshold}
             media={mediaOf(props.diff, props.readFile)}
+            placeKey={placeKey()}
             search={reviewed.search}
             excerptRef={reviewed.excerptRef}
             onRendered={takeFocus}
