@@ -43,7 +43,10 @@ export const createSessionScroll = ({
   const line = createHeldLine(viewport)
   const history = createHistoryLoader(page)
   const [place, setPlace] = createSignal(END)
-  /** From the press of the mouse on the conversation until it can't be selecting there any more. */
+  /**
+   * From the press of the mouse on the conversation until it can't be selecting there any more. An answer that runs on
+   * would carry the text away from under it.
+   */
   const [isPressed, setPressed] = createSignal(false)
   createComputed(
     on(page.sessionKey, () => {
@@ -51,8 +54,7 @@ export const createSessionScroll = ({
       setPressed(false)
     }),
   )
-  // an answer that runs on would carry the text away from under the selecting pointer
-  const shouldAnchorBottom = createMemo(() => place().at === "end" && !isPressed())
+  const shouldAnchorBottom = createMemo(() => place().at === "end")
   const happened = (what: Happening) =>
     untrack(() => {
       const before = place()
@@ -141,7 +143,7 @@ export const createSessionScroll = ({
     lastTop = element.scrollTop
     const isByUser = gestures.hasScrollGesture()
     if (isByUser) happened({ type: "scrolled", isUpward, isAtEnd: isAtEnd(element) })
-    if (!shouldAnchorBottom()) {
+    if (!shouldAnchorBottom() || isPressed()) {
       line.scrolled(element)
       // not while following: a streaming answer would keep the gesture alive for ever
       if (isByUser) gestures.renew()
@@ -174,10 +176,11 @@ export const createSessionScroll = ({
 
   return {
     shouldAnchorBottom,
+    isPressed,
     line,
     /** At the end of a turn. Its last words, or a command's output, may still be on their way. */
     stayAt(element: Element) {
-      if (place().at === "end") line.hold(element, "bottom")
+      if (shouldAnchorBottom() && !isPressed()) line.hold(element, "bottom")
       happened({ type: "turn-ended" })
     },
     /** The reader is far from the end. */

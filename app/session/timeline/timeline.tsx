@@ -90,6 +90,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     content,
     cached,
     shouldAnchorBottom: scroll.shouldAnchorBottom,
+    isPressed: scroll.isPressed,
     line: scroll.line,
     isWorking: () => view.status().type !== "idle",
     stayAt: scroll.stayAt,

@@ -56,9 +56,11 @@ interface VirtualizerInput {
   /** Holds the rows. Its height is set here. */
   readonly content: Accessor<HTMLElement | undefined>
   readonly cached: Pick<CachedTimeline, "measurements" | "scrollTop"> | undefined
-  /** The one switch: while it holds the list stays at its end, and otherwise where the reader is. */
+  /** While it holds the list stays at its end, and otherwise where the reader is. */
   readonly shouldAnchorBottom: Accessor<boolean>
-  /** The line that stays when the list isn't at its end. */
+  /** Nothing may move under the mouse, not even to the end. */
+  readonly isPressed: Accessor<boolean>
+  /** The line that stays when the list doesn't go to its end. */
   readonly line: Pick<HeldLine, "keep" | "release">
   /** Whether the agent works. */
   readonly isWorking: Accessor<boolean>
@@ -137,8 +139,9 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
       elementScroll(offset, options, instance)
     },
   })
+  const follows = createMemo(() => shouldAnchorBottom() && !input.isPressed())
   core.shouldAdjustScrollPositionOnItemSizeChange = (item) =>
-    !untrack(shouldAnchorBottom) && item.end <= (core.scrollOffset ?? 0) + PADDING_START
+    !untrack(follows) && item.end <= (core.scrollOffset ?? 0) + PADDING_START
 
   const toEnd = () => {
     const element = viewport()
@@ -159,12 +162,12 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     }),
   )
   const settle = () => {
-    if (shouldAnchorBottom()) return toEnd()
+    if (follows()) return toEnd()
     resizeContent()
     const element = viewport()
     if (element) line.keep(element)
   }
-  createEffect(on([totalSize, viewport, shouldAnchorBottom], settle))
+  createEffect(on([totalSize, viewport, follows], settle))
   createResizeObserver(viewport, (_, element) => {
     // a list that was out of the page for a moment comes back at its top, and no event says so
     if (!element.scrollTop && core.scrollOffset) element.scrollTop = core.scrollOffset
