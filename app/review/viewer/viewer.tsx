@@ -112,9 +112,11 @@ export const Viewer = (props: FileProps) => {
     { equals: (a, b) => sameValues(a, b) },
   )
 
+  /** Of what was drawn last: at the end the props may have gone. */
+  let placeKey = untrack(() => props.placeKey)
   /** The drawing that is under way. */
   let pending: { place: Place | undefined; ready: PromiseWithResolvers<void> } | undefined = {
-    place: untrack(() => keptPlace(props.placeKey)),
+    place: keptPlace(placeKey),
     ready: Promise.withResolvers(),
   }
   let last: Content | undefined
@@ -130,6 +132,7 @@ export const Viewer = (props: FileProps) => {
       ready: pending?.ready ?? Promise.withResolvers(),
     }
     last = next
+    placeKey = props.placeKey
     container.style.minHeight = `${container.offsetHeight}px`
     if (!old || !sameValues(old.kind, next.kind)) {
       const focused = document.activeElement
@@ -248,7 +251,7 @@ export const Viewer = (props: FileProps) => {
     cancelAnimationFrame(drawnFrame)
     const shown = view()
     const place = pending ? pending.place : shown && last && placeOf(shown.host, last.rows, undefined, selection)
-    if (props.placeKey) keepPlace(props.placeKey, place)
+    if (placeKey) keepPlace(placeKey, place)
     shown?.dispose()
     last = undefined
     pending?.ready.resolve()
