@@ -198,6 +198,22 @@ const namesAt = (names: ReadonlyArray<string>, entry: string) => {
   while (entry.endsWith("/") ? names[end]?.startsWith(entry) : names[end] === entry) end++
   return names.slice(from, end)
 }
+/** A folder stands for all of its files. Where the index names some that are gone, those that are there stand instead. */
+const withoutDeleted = async (
+  entries: ReadonlyArray<string>,
+  worktree: string,
+  names: ReadonlyArray<string>,
+): Promise<ReadonlyArray<string>> => {
+  const isPartial = (entry: string) => entry.endsWith("/") && namesAt(names, entry).length > 0
+  const partial = entries.filter(isPartial)
+  if (!partial.length) return entries
+  const inside = partial.map(async (folder) => {
+    const found = await readdir(join(worktree, folder), { withFileTypes: true }).catch(() => [])
+    return found.map((entry) => `${folder}${entry.name}${entry.isDirectory() ? "/" : ""}`)
+  })
+  const whole = entries.filter((entry) => !isPartial(entry))
+  return [...whole, ...(await withoutDeleted((await Promise.all(inside)).flat(), worktree, names))]
+}
 /** False for a folder, as a submodule is. */
 const isReadableFile = (path: string) => {
   try {
@@ -583,15 +599,11 @@ const layer = Layer.effect(
         operation,
       )
       yield* stage(wanted.filter((file) => !dropped.has(file)))
-      /** A folder stands for all that lies in it, and not for what the project's index names there and somebody deleted. */
-      const lying = async (entry: string): Promise<ReadonlyArray<string>> => {
-        if (!entry.endsWith("/") || !namesAt(names, entry).length) return [entry]
-        const inside = await readdir(join(repository.worktree, entry), { withFileTypes: true }).catch(() => [])
-        const lists = inside.map((one) => lying(`${entry}${one.name}${one.isDirectory() ? "/" : ""}`))
-        return (await Promise.all(lists)).flat()
+      const left = marked((mark) => mark === "!!")
+      return {
+        skipped,
+        ignored: [...ignored, ...(yield* Effect.promise(() => withoutDeleted(left, repository.worktree, names)))],
       }
-      const lists = yield* Effect.promise(() => Promise.all(marked((mark) => mark === "!!").map(lying)))
-      return { skipped, ignored: [...ignored, ...lists.flat()] }
     })
 
     const references = Effect.fnUntraced(function* (worktree: string, patterns: ReadonlyArray<string>) {
