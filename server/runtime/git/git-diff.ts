@@ -50,18 +50,29 @@ export const sections = (patch: string) =>
     return { text, file: unquoteGitPath(names.slice(0, names.length >> 1)).slice("a/".length) }
   })
 
-/** What git has printed. In a diff each file stands in its own encoding, under a header in UTF-8. */
-export const decodeOutput = (output: Uint8Array): string => {
-  const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
+/**
+ * What git has printed. In a diff each file stands in its own encoding, under a header in UTF-8. A few lines may not give
+ * it away: `contentOf` knows the whole file.
+ */
+export const decodeOutput = (
+  output: Uint8Array,
+  contentOf: (file: string) => Uint8Array | undefined = () => undefined,
+): string => {
+  const decode = (bytes: Uint8Array, encoding?: string) => new TextDecoder(encoding).decode(bytes)
   if (isUtf8(output)) return decode(output)
   const files = Buffer.from(output)
     .toString("latin1")
     .split(/(?<=\n)(?=diff --git )/)
   return files
     .map((file) => {
-      const lines = file.indexOf("\n@@ ") + 1 || file.length
-      const own = Buffer.from(file.slice(lines), "latin1")
-      return decode(Buffer.from(file.slice(0, lines), "latin1")) + (decodeText(own)?.text ?? decode(own))
+      const start = file.indexOf("\n@@ ") + 1 || file.length
+      const header = decode(Buffer.from(file.slice(0, start), "latin1"))
+      const lines = Buffer.from(file.slice(start), "latin1")
+      if (isUtf8(lines)) return header + decode(lines)
+      const name = /^\+\+\+ ("?b\/.+?)\t?$/m.exec(header)?.[1]
+      const whole = name && contentOf(unquoteGitPath(name).slice("b/".length))
+      const encoding = whole && decodeText(whole)?.guess
+      return header + (encoding ? decode(lines, encoding) : (decodeText(lines)?.text ?? decode(lines)))
     })
     .join("")
 }

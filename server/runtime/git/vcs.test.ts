@@ -30,10 +30,15 @@ const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effe
 
 test("each file of a diff is read in its own encoding", async () => {
   const old = (text: string) => Buffer.from(Array.from(text, (letter) => letter.charCodeAt(0) - 0x350))
-  writeFiles(root, { "имя.txt": old("привет"), "мир.txt": "мир\n" })
+  // a short word says little of it: the lines around it are in English
+  const code = (last: string) => Buffer.concat([old("привет"), Buffer.from("\n\n\n\n\n\n"), old(last)])
+  writeFiles(root, { "my code.txt": code("но") })
+  git(root, "add", "--all")
+  writeFiles(root, { "имя.txt": old("привет"), "мир.txt": "мир\n", "my code.txt": code("да") })
+  git(root, "commit", "--quiet", "--message=More")
   const files = await run(root, (vcs) => vcs.diff("git"))
   const added = files.map(({ file, patch }) => [file, /^\+(?!\+)(.*)$/m.exec(patch)?.[1]])
-  expect(Object.fromEntries(added)).toMatchObject({ "имя.txt": "привет", "мир.txt": "мир" })
+  expect(Object.fromEntries(added)).toEqual({ "имя.txt": "привет", "мир.txt": "мир", "my code.txt": "да" })
 })
 
 test("shows what isn't committed, and what the branch adds", async () => {
