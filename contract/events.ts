@@ -75,46 +75,54 @@ export const ServerDefinitions = latest([...foundation, ...features, ...server])
 
 const payload = <const Type extends string>(type: Type, data: Schema.Codec<any, any>) =>
   Schema.Struct({ id: EventID, type: Schema.Literal(type), properties: data }).annotate({ identifier: `Event.${type}` })
-const InstanceDisposed = payload("server.instance.disposed", Schema.Struct({ directory: Schema.String }))
+
+// The three streams are described for readers only: the server starts without these schemas.
 
 /** What the stream of one directory sends. */
-export const Event = Schema.Union([
-  ...[...Latest.values()].map(({ type, data }) => payload(type, data)),
-  InstanceDisposed,
-]).annotate({ identifier: "Event" })
-
-const sync = [...Latest.values()].flatMap(({ type, data, durable }) =>
-  durable
-    ? Schema.Struct({
-        type: Schema.Literal("sync"),
-        id: EventID,
-        syncEvent: Schema.Struct({
-          type: Schema.Literal(versionedType(type, durable.version)),
-          id: EventID,
-          seq: Schema.Finite,
-          aggregateID: Schema.String,
-          data,
-        }),
-      }).annotate({ identifier: `SyncEvent.${type}` })
-    : [],
+export const Event = Schema.suspend(() =>
+  Schema.Union([
+    ...[...Latest.values()].map(({ type, data }) => payload(type, data)),
+    payload("server.instance.disposed", Schema.Struct({ directory: Schema.String })),
+  ]).annotate({ identifier: "Event" }),
 )
 
+const sync = () =>
+  [...Latest.values()].flatMap(({ type, data, durable }) =>
+    durable
+      ? Schema.Struct({
+          type: Schema.Literal("sync"),
+          id: EventID,
+          syncEvent: Schema.Struct({
+            type: Schema.Literal(versionedType(type, durable.version)),
+            id: EventID,
+            seq: Schema.Finite,
+            aggregateID: Schema.String,
+            data,
+          }),
+        }).annotate({ identifier: `SyncEvent.${type}` })
+      : [],
+  )
+
 /** What the stream of the whole server sends. */
-export const GlobalEventSchema = Schema.Struct({
-  directory: Schema.optional(Schema.String),
-  project: Schema.optional(Schema.String),
-  workspace: Schema.optional(Schema.String),
-  payload: Schema.Union([Event, ...sync]),
-}).annotate({ identifier: "GlobalEvent" })
+export const GlobalEventSchema = Schema.suspend(() =>
+  Schema.Struct({
+    directory: Schema.optional(Schema.String),
+    project: Schema.optional(Schema.String),
+    workspace: Schema.optional(Schema.String),
+    payload: Schema.Union([Event, ...sync()]),
+  }).annotate({ identifier: "GlobalEvent" }),
+)
 
 /** What the stream of the second generation sends. */
-export const V2Event = Schema.Union(
-  [...Latest.values()].map(({ type, data }) =>
-    Schema.Struct({
-      ...envelope,
-      type: Schema.Literal(type),
-      data,
-      created: Schema.Finite,
-    }).annotate({ identifier: `V2Event.${type}` }),
-  ),
-).annotate({ identifier: "V2Event" })
+export const V2Event = Schema.suspend(() =>
+  Schema.Union(
+    [...Latest.values()].map(({ type, data }) =>
+      Schema.Struct({
+        ...envelope,
+        type: Schema.Literal(type),
+        data,
+        created: Schema.Finite,
+      }).annotate({ identifier: `V2Event.${type}` }),
+    ),
+  ).annotate({ identifier: "V2Event" }),
+)

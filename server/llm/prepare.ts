@@ -117,14 +117,14 @@ const noop: ModelTool = {
   execute: async () => ({ output: "", title: "", metadata: {} }),
 }
 
-/** In the order of their names, so that the provider finds the same text again in its cache. */
+/** In one order everywhere, so that the provider finds the same text again in its cache. */
 const toolSet = ({ tools, user, messages, model }: LLMInput): ModelTools => {
   const offered = model.capabilities.toolcall ? Object.entries(tools) : [] // providers refuse what a model can't call
   const entries = offered.filter(([name]) => user.tools?.[name] !== false)
   const called = () =>
     messages.some(({ content }) => typeof content !== "string" && content.some(({ type }) => type === "tool-call"))
   if (entries.length === 0 && model.providerID.includes("github-copilot") && called()) return { _noop: noop }
-  return Object.fromEntries(entries.toSorted(([a], [b]) => a.localeCompare(b)))
+  return Object.fromEntries(entries.toSorted(([a], [b]) => (a < b ? -1 : 1)))
 }
 
 const slots: ReadonlyArray<readonly [parent: string, field: string, onlyEnabled: boolean]> = [

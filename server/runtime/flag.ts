@@ -1,12 +1,14 @@
 // The switches in the server's environment.
-import { Config, ConfigProvider, Context, Effect, Layer, Schema } from "effect"
+import { Context, Layer } from "effect"
 import { makeGlobalNode } from "./node.ts"
 
 const text = (name: string) => process.env[name]
 const truthy = (name: string) => ["true", "1"].includes(text(name)?.toLowerCase() ?? "")
 const experimental = (name: string) => truthy(name) || truthy("KESTRUNE_EXPERIMENTAL")
 const onWindows = (name: string) => (text(name) === undefined ? process.platform === "win32" : truthy(name))
-const word = (name: string) => ["true", "yes", "on", "1", "y"].includes(text(name)?.toLowerCase() ?? "")
+const yes = ["true", "yes", "on", "1", "y"]
+const no = ["false", "no", "off", "0", "n"]
+const word = (name: string) => yes.includes(text(name)?.toLowerCase() ?? "")
 
 /** Read when the server loads; the getters on each access. */
 export const Flag = {
@@ -66,58 +68,58 @@ export const Flag = {
 /** Whether the browser sign-ins of outside providers are offered, and their models taken as the default. */
 export const devProviders = () => truthy("KESTRUNE_DEV_PROVIDERS")
 
-/** On when any of the variables is. An unreadable value stops the server instead of being guessed. */
-const on = (...names: string[]) =>
-  Config.all(names.map((name) => Config.Boolean(name).pipe(Config.withDefault(false)))).pipe(
-    Config.map((values) => values.includes(true)),
-  )
-const trial = (name: string) => on("KESTRUNE_EXPERIMENTAL", name)
-const count = (name: string) =>
-  Config.schema(Schema.FiniteFromString.check(Schema.isInt(), Schema.isGreaterThan(0)), name).pipe(
-    Config.withDefault(undefined),
-  )
-
-const fields = Config.all({
-  autoShare: on("KESTRUNE_AUTO_SHARE"),
-  pure: on("KESTRUNE_PURE"),
-  disableDefaultPlugins: on("KESTRUNE_DISABLE_DEFAULT_PLUGINS"),
-  disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
-  disableExternalSkills: on("KESTRUNE_DISABLE_EXTERNAL_SKILLS"),
-  disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
-  disableClaudeCodePrompt: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_PROMPT"),
-  disableClaudeCodeSkills: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_SKILLS"),
-  enableExa: on("KESTRUNE_EXPERIMENTAL", "KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
-  enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),
-  enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
-  enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
-  experimentalReferences: trial("KESTRUNE_EXPERIMENTAL_REFERENCES"),
-  experimentalBackgroundSubagents: trial("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS"),
-  experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
-  experimentalLspTool: trial("KESTRUNE_EXPERIMENTAL_LSP_TOOL"),
-  experimentalOxfmt: trial("KESTRUNE_EXPERIMENTAL_OXFMT"),
-  experimentalPlanMode: trial("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
-  experimentalCodeMode: trial("KESTRUNE_EXPERIMENTAL_CODE_MODE"),
-  experimentalEventSystem: trial("KESTRUNE_EXPERIMENTAL_EVENT_SYSTEM"),
-  experimentalWorkspaces: trial("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
-  experimentalIconDiscovery: trial("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
-  outputTokenMax: count("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
-  bashDefaultTimeoutMs: count("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS"),
-  experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
-  experimentalWebSockets: on("KESTRUNE_EXPERIMENTAL_WEBSOCKETS"),
-  client: Config.String("KESTRUNE_CLIENT").pipe(Config.withDefault("cli")),
-})
-type Fields = typeof fields extends Config.Config<infer Value> ? Value : never
+/** An unreadable value stops the server instead of being guessed. */
+const read = (environment: NodeJS.ProcessEnv) => {
+  const isOn = (name: string) => {
+    const value = environment[name] || "no"
+    if (![...yes, ...no].includes(value)) throw new Error(`${name} is "${value}": it can be "true" or "false"`)
+    return yes.includes(value)
+  }
+  const on = (...names: string[]) => names.some(isOn)
+  const trial = (name: string) => on("KESTRUNE_EXPERIMENTAL", name)
+  const count = (name: string) => {
+    const value = environment[name]
+    if (!value) return undefined
+    if (!Number.isInteger(Number(value)) || Number(value) <= 0)
+      throw new Error(`${name} is "${value}": it has to be a whole number above 0`)
+    return Number(value)
+  }
+  return {
+    autoShare: on("KESTRUNE_AUTO_SHARE"),
+    pure: on("KESTRUNE_PURE"),
+    disableDefaultPlugins: on("KESTRUNE_DISABLE_DEFAULT_PLUGINS"),
+    disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
+    disableExternalSkills: on("KESTRUNE_DISABLE_EXTERNAL_SKILLS"),
+    disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
+    disableClaudeCodePrompt: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_PROMPT"),
+    disableClaudeCodeSkills: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_SKILLS"),
+    enableExa: on("KESTRUNE_EXPERIMENTAL", "KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
+    enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),
+    enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
+    enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
+    experimentalReferences: trial("KESTRUNE_EXPERIMENTAL_REFERENCES"),
+    experimentalBackgroundSubagents: trial("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS"),
+    experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
+    experimentalLspTool: trial("KESTRUNE_EXPERIMENTAL_LSP_TOOL"),
+    experimentalOxfmt: trial("KESTRUNE_EXPERIMENTAL_OXFMT"),
+    experimentalPlanMode: trial("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
+    experimentalCodeMode: trial("KESTRUNE_EXPERIMENTAL_CODE_MODE"),
+    experimentalEventSystem: trial("KESTRUNE_EXPERIMENTAL_EVENT_SYSTEM"),
+    experimentalWorkspaces: trial("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
+    experimentalIconDiscovery: trial("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
+    outputTokenMax: count("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
+    bashDefaultTimeoutMs: count("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS"),
+    experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
+    experimentalWebSockets: on("KESTRUNE_EXPERIMENTAL_WEBSOCKETS"),
+    client: environment.KESTRUNE_CLIENT || "cli",
+  }
+}
 
 /** The feature switches, read when the application is put together. */
-export class RuntimeFlags extends Context.Service<RuntimeFlags, Fields>()("@kestrune/RuntimeFlags") {}
+export class RuntimeFlags extends Context.Service<RuntimeFlags, ReturnType<typeof read>>()("@kestrune/RuntimeFlags") {}
 
-const from = (environment: NodeJS.ProcessEnv) =>
-  Effect.orDie(fields.parse(ConfigProvider.fromEnvRecord({ ...environment })))
-const layer = Layer.effect(
-  RuntimeFlags,
-  Effect.suspend(() => from(process.env)),
-)
+const layer = Layer.sync(RuntimeFlags, () => read(process.env))
 /** Every default, whatever the environment says. Offered to others; nothing here calls it. */
-export const defaultRuntimeFlags = Layer.effect(RuntimeFlags, from({}))
+export const defaultRuntimeFlags = Layer.sync(RuntimeFlags, () => read({}))
 
 export const runtimeFlagsNode = makeGlobalNode({ service: RuntimeFlags, implementation: layer })

@@ -4,7 +4,7 @@ import { studioMcpName } from "../../../contract/mcp.ts"
 import type { McpMediaModel, MediaKind } from "../../../contract/mcp.ts"
 import { fieldsOf, parseMcpCatalogPayload, schemaEnumValues, upsertModel } from "./catalog.ts"
 import type { Models } from "./catalog.ts"
-import { adultWords, generationWords, isCatalogToolName, kindsOfTool } from "./words.ts"
+import { hasAdultWord, hasGenerationWord, isCatalogToolName, kindsOfTool } from "./words.ts"
 
 export const studioGenerationTools: ReadonlyMap<string, MediaKind> = new Map([
   ["generate_image", "image"],
@@ -62,7 +62,7 @@ const guessedModels = (server: string, tools: ReadonlyArray<Tool>): McpMediaMode
   const models: Models = new Map()
   for (const { name: tool, description = "", inputSchema } of tools) {
     const text = `${spaced(tool)} ${description}`
-    if (isCatalogToolName(tool) || !generationWords.test(text)) continue
+    if (isCatalogToolName(tool) || !hasGenerationWord(text)) continue
     const properties = fieldsOf(inputSchema.properties)
     const has = (...names: string[]) => names.some((name) => name in properties)
     const values = schemaEnumValues(properties.model ?? properties.model_id ?? properties.engine)
@@ -81,7 +81,7 @@ const guessedModels = (server: string, tools: ReadonlyArray<Tool>): McpMediaMode
     // "an active voice" in a description makes no sounds
     const kinds = kindsOfTool(spaced(tool))
     for (const { id, label = id } of values)
-      for (const kind of kinds) add(kind, id, label, adultWords.test(`${id} ${label}`))
+      for (const kind of kinds) add(kind, id, label, hasAdultWord(`${id} ${label}`))
     if (!values.length) for (const kind of kinds) add(kind, `${server}:${tool}:${kind}`, spaced(tool))
   }
   return [...models.values()]

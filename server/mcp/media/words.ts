@@ -1,15 +1,22 @@
 // The words by which catalogues and tools say what they make.
 import type { MediaKind } from "../../../contract/mcp.ts"
 
-/** Whole words of any script. An entry that ends in "*" stands for every word that begins with it. */
-const anyWord = (list: string): RegExp => {
-  const letter = String.raw`[\p{L}\p{N}_]`
-  const words = list.split(" ").map((word) => (word.endsWith("*") ? word.slice(0, -1) : `${word}(?!${letter})`))
-  return new RegExp(`(?<!${letter})(?:${words.join("|")})`, "iu")
+/**
+ * Whole words of any script. An entry that ends in "*" stands for every word that begins with it. Such an expression
+ * takes half a millisecond to make, so the server starts without them.
+ */
+const anyWord = (list: string): ((text: string) => boolean) => {
+  let expression: RegExp | undefined
+  const make = () => {
+    const letter = String.raw`[\p{L}\p{N}_]`
+    const words = list.split(" ").map((word) => (word.endsWith("*") ? word.slice(0, -1) : `${word}(?!${letter})`))
+    return new RegExp(`(?<!${letter})(?:${words.join("|")})`, "iu")
+  }
+  return (text) => (expression ??= make()).test(text)
 }
 
-const kindsBy = (lists: ReadonlyArray<readonly [MediaKind, RegExp]>) => (text: string) =>
-  lists.flatMap(([kind, words]) => (words.test(text) ? [kind] : []))
+const kindsBy = (lists: ReadonlyArray<readonly [MediaKind, ReturnType<typeof anyWord>]>) => (text: string) =>
+  lists.flatMap(([kind, isIn]) => (isIn(text) ? [kind] : []))
 
 export const kindsOfEntry = kindsBy([
   ["image", anyWord("image images photo picture img t2i i2i фото изображ*")],
@@ -30,11 +37,11 @@ export const kindsOfTool = kindsBy([
   ["3d", anyWord("3d mesh model3d glb трид 3д")],
 ])
 
-export const generationWords = anyWord(
+export const hasGenerationWord = anyWord(
   "gen generat* creat* mak* render* synthes* edit* animate draw paint upscale inpaint txt2 img2 сгенер* созда* нарис* ожив*",
 )
 
-export const adultWords = anyWord("nsfw uncensor*")
+export const hasAdultWord = anyWord("nsfw uncensor*")
 
 export const isCatalogToolName = (name: string): boolean =>
   /(?:^|[_-])(?:(?:(?:list|get|studio)[_-]?)?models|catalog|capabilities)$/i.test(name)

@@ -98,7 +98,7 @@ export const taskTool = define(
     const listAgents = Effect.fnUntraced(function* (caller: AgentInfo) {
       const lines = (yield* agents.list())
         .filter(({ mode, name }) => mode !== "primary" && evaluate("task", name, caller.permission).action !== "deny")
-        .toSorted((a, b) => a.name.localeCompare(b.name))
+        .toSorted((a, b) => (a.name < b.name ? -1 : 1))
         .map(({ name, description }) => `- ${name}: ${description ?? "Call it only when the user asks for it."}`)
       return ["Available agent types:", ...lines].join("\n")
     })

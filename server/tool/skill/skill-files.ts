@@ -89,7 +89,7 @@ const entities: Readonly<Record<string, string>> = {
 export const fmt = (skills: ReadonlyArray<SkillInfo>): string => {
   const lines = skills
     .filter(({ description }) => description)
-    .toSorted((a, b) => a.name.localeCompare(b.name))
+    .toSorted((a, b) => (a.name < b.name ? -1 : 1))
     .flatMap(({ name, description, location }) => [
       "  <skill>",
       `    <name>${name}</name>`,
