@@ -20,4 +20,6 @@ test("records are found by the fields that are named, nested ones among them", (
   expect(fuzzyFilter("anth", models, ["name", "provider.name"])).toEqual([models[0]])
   expect(fuzzyFilter("anth", models, ["name"])).toEqual([])
   expect(fuzzyFilter("b", ["a", "b"])).toEqual(["b"])
+  const equal = ["Haiku 5.5", "Haiku 4.5", "Haiku 4.1"]
+  expect(fuzzyFilter("haiku", equal)).toEqual(equal)
 })

@@ -21,10 +21,15 @@ export const fuzzyMatch = (
     .filter(({ score }) => score > threshold)
 
 /**
- * The items that contain the query's characters in their order, best first. They are texts, or records of which the
- * fields in `keys` are searched; a key may lead into nested records ("provider.name").
+ * The items that contain the query's characters in their order, best first, and equal ones as they were. They are texts,
+ * or records of which the fields in `keys` are searched; a key may lead into nested records ("provider.name").
  */
-export const fuzzyFilter = <Item>(query: string, items: readonly Item[], keys?: readonly string[]): readonly Item[] =>
-  keys
-    ? fuzzysort.go(query, items, { keys, ...everything }).map(({ obj }) => obj)
-    : fuzzysort.go(query, items as readonly string[], everything).map(({ target }) => target as Item)
+export const fuzzyFilter = <Item>(query: string, items: readonly Item[], keys?: readonly string[]): readonly Item[] => {
+  const found = keys
+    ? fuzzysort.go(query, items, { keys, ...everything }).map(({ obj, score }) => ({ item: obj, score }))
+    : fuzzysort
+        .go(query, items as readonly string[], everything)
+        .map(({ target, score }) => ({ item: target as Item, score }))
+  const places = new Map(items.map((item, at) => [item, at]))
+  return found.sort((a, b) => b.score - a.score || places.get(a.item)! - places.get(b.item)!).map(({ item }) => item)
+}
