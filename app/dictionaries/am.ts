@@ -796,6 +796,7 @@ export const dict = {
   "command.palette": "የትእዛዝ ቤተ-ስዕል",
   "corvane.review.changes": "ለውጦች",
   "session.error.folderNotFound": "አቃፊው አልተገኘም: {{path}}",
+  "session.error.noGit": "Git አልተጫነም። ከጫኑት በኋላ Corvane ን እንደገና ያስጀምሩ።",
   "session.error.elsewhere": "የሌላ ፕሮግራም ክፍለ ጊዜ",
   "session.error.elsewhere.description": "በ/api/ በኩል ተጀምሯል፣ የሚቀጥለውም እዚያ ብቻ ነው።",
   "session.error.notFound": "ክፍለ ጊዜው አልተገኘም",

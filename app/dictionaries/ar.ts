@@ -1699,6 +1699,7 @@ export const dict = {
   "command.palette": "لوحة الأوامر",
   "corvane.review.changes": "التغييرات",
   "session.error.folderNotFound": "المجلد غير موجود: {{path}}",
+  "session.error.noGit": "Git غير مثبت. ثبّته ثم أعد تشغيل Corvane.",
   "session.error.elsewhere": "جلسة برنامج آخر",
   "session.error.elsewhere.description": "بدأت عبر /api/ ولا تستمر إلا هناك.",
   "session.error.notFound": "الجلسة غير موجودة",

@@ -843,6 +843,7 @@ export const dict = {
   "command.palette": "Əmr paneli",
   "corvane.review.changes": "Dəyişikliklər",
   "session.error.folderNotFound": "Qovluq tapılmadı: {{path}}",
+  "session.error.noGit": "Git quraşdırılmayıb. Onu quraşdırın, sonra Corvane-i yenidən başladın.",
   "session.error.elsewhere": "Başqa proqramın sessiyası",
   "session.error.elsewhere.description": "O, /api/ vasitəsilə başlayıb və yalnız orada davam edir.",
   "session.error.notFound": "Sessiya tapılmadı",

@@ -769,6 +769,7 @@ export const dict = {
   "command.palette": "Командна палитра",
   "corvane.review.changes": "Промени",
   "session.error.folderNotFound": "Папката не е намерена: {{path}}",
+  "session.error.noGit": "Git не е инсталиран. Инсталирайте го и рестартирайте Corvane.",
   "session.error.elsewhere": "Сесия на друга програма",
   "session.error.elsewhere.description": "Започната е през /api/ и продължава само там.",
   "session.error.notFound": "Сесията не е намерена",

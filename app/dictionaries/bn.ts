@@ -722,6 +722,7 @@ export const dict = {
   "command.palette": "কমান্ড প্যালেট",
   "corvane.review.changes": "পরিবর্তন",
   "session.error.folderNotFound": "ফোল্ডার পাওয়া যায়নি: {{path}}",
+  "session.error.noGit": "Git ইনস্টল করা নেই। এটি ইনস্টল করে Corvane পুনরায় চালু করুন।",
   "session.error.elsewhere": "অন্য প্রোগ্রামের সেশন",
   "session.error.elsewhere.description": "এটি /api/ দিয়ে শুরু হয়েছে এবং শুধু সেখানেই চলে।",
   "session.error.notFound": "সেশন পাওয়া যায়নি",

@@ -1746,6 +1746,7 @@ export const dict = {
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Alterações",
   "session.error.folderNotFound": "Pasta não encontrada: {{path}}",
+  "session.error.noGit": "O Git não está instalado. Instale-o e reinicie o Corvane.",
   "session.error.elsewhere": "Sessão de outro programa",
   "session.error.elsewhere.description": "Ela foi iniciada por /api/ e só continua por lá.",
   "session.error.notFound": "Sessão não encontrada",

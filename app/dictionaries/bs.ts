@@ -871,6 +871,7 @@ export const dict = {
   "command.palette": "Paleta komandi",
   "corvane.review.changes": "Izmjene",
   "session.error.folderNotFound": "Fascikla nije pronađena: {{path}}",
+  "session.error.noGit": "Git nije instaliran. Instalirajte ga, pa ponovo pokrenite Corvane.",
   "session.error.elsewhere": "Sesija drugog programa",
   "session.error.elsewhere.description": "Započeta je preko /api/ i nastavlja se samo tamo.",
   "session.error.notFound": "Sesija nije pronađena",

@@ -861,6 +861,7 @@ export const dict = {
   "command.palette": "Paleta de comandaments",
   "corvane.review.changes": "Canvis",
   "session.error.folderNotFound": "No s'ha trobat la carpeta: {{path}}",
+  "session.error.noGit": "Git no està instal·lat. Instal·leu-lo i reinicieu Corvane.",
   "session.error.elsewhere": "Sessió d'un altre programa",
   "session.error.elsewhere.description": "S'ha començat a través de /api/ i només continua allà.",
   "session.error.notFound": "No s'ha trobat la sessió",

@@ -858,6 +858,7 @@ export const dict = {
   "command.palette": "Paleta příkazů",
   "corvane.review.changes": "Změny",
   "session.error.folderNotFound": "Složka nebyla nalezena: {{path}}",
+  "session.error.noGit": "Git není nainstalovaný. Nainstalujte ho a restartujte Corvane.",
   "session.error.elsewhere": "Relace jiného programu",
   "session.error.elsewhere.description": "Byla zahájena přes /api/ a pokračuje jen tam.",
   "session.error.notFound": "Relace nebyla nalezena",

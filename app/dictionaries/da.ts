@@ -994,6 +994,7 @@ export const dict = {
   "command.palette": "Kommandopalette",
   "corvane.review.changes": "Ændringer",
   "session.error.folderNotFound": "Mappen blev ikke fundet: {{path}}",
+  "session.error.noGit": "Git er ikke installeret. Installér det, og genstart Corvane.",
   "session.error.elsewhere": "Et andet programs session",
   "session.error.elsewhere.description": "Den er begyndt via /api/ og fortsætter kun der.",
   "session.error.notFound": "Sessionen blev ikke fundet",

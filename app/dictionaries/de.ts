@@ -1808,6 +1808,7 @@ export const dict = {
   "command.palette": "Befehlspalette",
   "corvane.review.changes": "Änderungen",
   "session.error.folderNotFound": "Ordner nicht gefunden: {{path}}",
+  "session.error.noGit": "Git ist nicht installiert. Installieren Sie es, und starten Sie Corvane dann neu.",
   "session.error.elsewhere": "Sitzung eines anderen Programms",
   "session.error.elsewhere.description": "Sie wurde über /api/ begonnen und geht nur dort weiter.",
   "session.error.notFound": "Sitzung nicht gefunden",

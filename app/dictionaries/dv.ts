@@ -750,6 +750,7 @@ export const dict = {
   "command.palette": "ކޮމާންޑް ޕެލެޓް",
   "corvane.review.changes": "ބަދަލުތައް",
   "session.error.folderNotFound": "ފޯލްޑަރ ނުފެނުނެވެ: {{path}}",
+  "session.error.noGit": "ގިޓް އިންސްޓޯލްކޮށްފައެއް ނެތް. އިންސްޓޯލްކުރުމަށްފަހު Corvane ރީސްޓާޓްކުރައްވާ.",
   "session.error.elsewhere": "އެހެން ޕްރޮގްރާމެއްގެ ސެޝަނެއް",
   "session.error.elsewhere.description": "އެ ފެށިފައިވަނީ /api/ މެދުވެރިކޮށެވެ، އަދި ކުރިއަށްދަނީ ހަމައެކަނި އެތާގައެވެ.",
   "session.error.notFound": "ސެޝަން ނުފެނުނެވެ",

@@ -691,6 +691,7 @@ export const dict = {
   "command.palette": "བརྡ་བཀོད་པེ་ལེཊི།",
   "corvane.review.changes": "བསྒྱུར་བཅོས་ཚུ།",
   "session.error.folderNotFound": "སྣོད་འཛིན་མ་ཐོབ། {{path}}",
+  "session.error.noGit": "Git གཞི་བཙུགས་མ་འབད་བས། གཞི་བཙུགས་འབད་ཞིནམ་ལས་ Corvane ལོག་འགོ་བཙུགས།",
   "session.error.elsewhere": "ལས་རིམ་གཞན་གྱི་ལཱ་ཡུན།",
   "session.error.elsewhere.description": "འདི་ /api/ བརྒྱུད་དེ་འགོ་བཙུགས་ཡོདཔ་ད་ ཕར་ལས་རྐྱངམ་ཅིག་འཕྲོ་མཐུདཔ་ཨིན།",
   "session.error.notFound": "ལཱ་ཡུན་མ་ཐོབ།",

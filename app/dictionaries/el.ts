@@ -767,6 +767,7 @@ export const dict = {
   "command.palette": "Παλέτα εντολών",
   "corvane.review.changes": "Αλλαγές",
   "session.error.folderNotFound": "Ο φάκελος δεν βρέθηκε: {{path}}",
+  "session.error.noGit": "Το Git δεν είναι εγκατεστημένο. Εγκαταστήστε το και επανεκκινήστε το Corvane.",
   "session.error.elsewhere": "Συνεδρία άλλου προγράμματος",
   "session.error.elsewhere.description": "Ξεκίνησε μέσω του /api/ και συνεχίζεται μόνο εκεί.",
   "session.error.notFound": "Η συνεδρία δεν βρέθηκε",

@@ -1737,6 +1737,7 @@ export const dict = {
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Cambios",
   "session.error.folderNotFound": "No se encontró la carpeta: {{path}}",
+  "session.error.noGit": "Git no está instalado. Instálalo y reinicia Corvane.",
   "session.error.elsewhere": "Sesión de otro programa",
   "session.error.elsewhere.description": "Se inició a través de /api/ y solo continúa allí.",
   "session.error.notFound": "No se encontró la sesión",

@@ -868,6 +868,7 @@ export const dict = {
   "command.palette": "Käsupalett",
   "corvane.review.changes": "Muudatused",
   "session.error.folderNotFound": "Kausta ei leitud: {{path}}",
+  "session.error.noGit": "Git pole installitud. Installige see ja taaskäivitage Corvane.",
   "session.error.elsewhere": "Teise programmi seanss",
   "session.error.elsewhere.description": "See on alustatud /api/ kaudu ja jätkub ainult seal.",
   "session.error.notFound": "Seanssi ei leitud",

@@ -798,6 +798,7 @@ export const dict = {
   "command.palette": "پالت فرمان",
   "corvane.review.changes": "تغییرات",
   "session.error.folderNotFound": "پوشه پیدا نشد: {{path}}",
+  "session.error.noGit": "Git نصب نیست. آن را نصب کنید و سپس Corvane را دوباره راه‌اندازی کنید.",
   "session.error.elsewhere": "جلسهٔ برنامه\u200Cای دیگر",
   "session.error.elsewhere.description": "از طریق /api/ آغاز شده و فقط همان\u200Cجا ادامه می\u200Cیابد.",
   "session.error.notFound": "جلسه پیدا نشد",

@@ -953,6 +953,7 @@ export const dict = {
   "command.palette": "Komentopaletti",
   "corvane.review.changes": "Muutokset",
   "session.error.folderNotFound": "Kansiota ei löytynyt: {{path}}",
+  "session.error.noGit": "Git ei ole asennettuna. Asenna se ja käynnistä Corvane uudelleen.",
   "session.error.elsewhere": "Toisen ohjelman istunto",
   "session.error.elsewhere.description": "Se on aloitettu /api/-rajapinnan kautta ja jatkuu vain siellä.",
   "session.error.notFound": "Istuntoa ei löytynyt",

@@ -872,6 +872,7 @@ export const dict = {
   "command.palette": "Skipanarpaletta",
   "corvane.review.changes": "Broytingar",
   "session.error.folderNotFound": "Mappan varð ikki funnin: {{path}}",
+  "session.error.noGit": "Git er ikki installerað. Installera tað og endurbyrja so Corvane.",
   "session.error.elsewhere": "Seta hjá einum øðrum forriti",
   "session.error.elsewhere.description": "Hon er byrjað gjøgnum /api/ og heldur bara fram har.",
   "session.error.notFound": "Setan varð ikki funnin",

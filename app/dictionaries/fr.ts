@@ -1741,6 +1741,7 @@ export const dict = {
   "command.palette": "Palette de commandes",
   "corvane.review.changes": "Modifications",
   "session.error.folderNotFound": "Dossier introuvable : {{path}}",
+  "session.error.noGit": "Git n'est pas installé. Installez-le, puis redémarrez Corvane.",
   "session.error.elsewhere": "Session d’un autre programme",
   "session.error.elsewhere.description": "Elle a été commencée via /api/ et ne se poursuit que là.",
   "session.error.notFound": "Session introuvable",

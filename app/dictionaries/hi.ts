@@ -729,6 +729,7 @@ export const dict = {
   "command.palette": "कमांड पैलेट",
   "corvane.review.changes": "बदलाव",
   "session.error.folderNotFound": "फ़ोल्डर नहीं मिला: {{path}}",
+  "session.error.noGit": "Git इंस्टॉल नहीं है। इसे इंस्टॉल करके Corvane को पुनः आरंभ करें।",
   "session.error.elsewhere": "किसी दूसरे प्रोग्राम का सेशन",
   "session.error.elsewhere.description": "यह /api/ के ज़रिए शुरू हुआ था और केवल वहीं जारी रहता है।",
   "session.error.notFound": "सेशन नहीं मिला",

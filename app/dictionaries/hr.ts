@@ -936,6 +936,7 @@ export const dict = {
   "command.palette": "Paleta naredbi",
   "corvane.review.changes": "Promjene",
   "session.error.folderNotFound": "Mapa nije pronađena: {{path}}",
+  "session.error.noGit": "Git nije instaliran. Instalirajte ga, a zatim ponovno pokrenite Corvane.",
   "session.error.elsewhere": "Sesija drugog programa",
   "session.error.elsewhere.description": "Započeta je putem /api/ i nastavlja se samo ondje.",
   "session.error.notFound": "Sesija nije pronađena",

@@ -925,6 +925,7 @@ export const dict = {
   "command.palette": "Parancspaletta",
   "corvane.review.changes": "Változások",
   "session.error.folderNotFound": "A mappa nem található: {{path}}",
+  "session.error.noGit": "A Git nincs telepítve. Telepítse, majd indítsa újra a Corvane-t.",
   "session.error.elsewhere": "Egy másik program munkamenete",
   "session.error.elsewhere.description": "Az /api/ útvonalon kezdődött, és csak ott folytatódik.",
   "session.error.notFound": "A munkamenet nem található",

@@ -777,6 +777,7 @@ export const dict = {
   "command.palette": "Հրամանների ներկապնակ",
   "corvane.review.changes": "Փոփոխություններ",
   "session.error.folderNotFound": "Թղթապանակը չի գտնվել՝ {{path}}",
+  "session.error.noGit": "Git-ը տեղադրված չէ։ Տեղադրեք այն և վերագործարկեք Corvane-ը։",
   "session.error.elsewhere": "Այլ ծրագրի նիստ",
   "session.error.elsewhere.description": "Այն սկսվել է /api/-ի միջոցով և շարունակվում է միայն այնտեղ։",
   "session.error.notFound": "Նիստը չի գտնվել",

@@ -873,6 +873,7 @@ export const dict = {
   "command.palette": "Palet perintah",
   "corvane.review.changes": "Perubahan",
   "session.error.folderNotFound": "Folder tidak ditemukan: {{path}}",
+  "session.error.noGit": "Git belum terpasang. Pasang dahulu, lalu mulai ulang Corvane.",
   "session.error.elsewhere": "Sesi milik program lain",
   "session.error.elsewhere.description": "Sesi dimulai melalui /api/ dan hanya berlanjut di sana.",
   "session.error.notFound": "Sesi tidak ditemukan",

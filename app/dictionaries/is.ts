@@ -931,6 +931,7 @@ export const dict = {
   "command.palette": "Skipanaspjald",
   "corvane.review.changes": "Breytingar",
   "session.error.folderNotFound": "Mappan fannst ekki: {{path}}",
+  "session.error.noGit": "Git er ekki uppsett. Settu það upp og endurræstu Corvane.",
   "session.error.elsewhere": "Seta annars forrits",
   "session.error.elsewhere.description": "Hún hófst í gegnum /api/ og heldur aðeins áfram þar.",
   "session.error.notFound": "Setan fannst ekki",

@@ -943,6 +943,7 @@ export const dict = {
   "command.palette": "Palette dei comandi",
   "corvane.review.changes": "Modifiche",
   "session.error.folderNotFound": "Cartella non trovata: {{path}}",
+  "session.error.noGit": "Git non è installato. Installalo, poi riavvia Corvane.",
   "session.error.elsewhere": "Sessione di un altro programma",
   "session.error.elsewhere.description": "È stata iniziata tramite /api/ e continua solo lì.",
   "session.error.notFound": "Sessione non trovata",

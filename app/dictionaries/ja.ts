@@ -1695,6 +1695,7 @@ export const dict = {
   "command.palette": "コマンドパレット",
   "corvane.review.changes": "変更",
   "session.error.folderNotFound": "フォルダが見つかりません: {{path}}",
+  "session.error.noGit": "Gitがインストールされていません。インストールしてからCorvaneを再起動してください。",
   "session.error.elsewhere": "別のプログラムのセッション",
   "session.error.elsewhere.description": "/api/ から開始されたため、続きもそこでのみ行えます。",
   "session.error.notFound": "セッションが見つかりません",

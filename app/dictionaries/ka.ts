@@ -713,6 +713,7 @@ export const dict = {
   "command.palette": "ბრძანებების პალიტრა",
   "corvane.review.changes": "ცვლილებები",
   "session.error.folderNotFound": "საქაღალდე არ მოიძებნა: {{path}}",
+  "session.error.noGit": "Git არ არის დაყენებული. დააყენეთ და გადატვირთეთ Corvane.",
   "session.error.elsewhere": "სხვა პროგრამის სესია",
   "session.error.elsewhere.description": "ის /api/-ით დაიწყო და მხოლოდ იქ გრძელდება.",
   "session.error.notFound": "სესია არ მოიძებნა",

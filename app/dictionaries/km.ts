@@ -715,6 +715,7 @@ export const dict = {
   "command.palette": "ផ្ទាំងពាក្យបញ្ជា",
   "corvane.review.changes": "ការផ្លាស់ប្តូរ",
   "session.error.folderNotFound": "រកមិនឃើញថតឯកសារ៖ {{path}}",
+  "session.error.noGit": "មិនទាន់ដំឡើង Git ទេ។ សូមដំឡើងវា រួចចាប់ផ្ដើម Corvane ឡើងវិញ។",
   "session.error.elsewhere": "សម័យរបស់កម្មវិធីផ្សេង",
   "session.error.elsewhere.description": "វាត្រូវបានចាប់ផ្តើមតាម /api/ ហើយបន្តបានតែនៅទីនោះ។",
   "session.error.notFound": "រកមិនឃើញសម័យទេ។",

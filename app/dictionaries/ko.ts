@@ -1785,6 +1785,7 @@ export const dict = {
   "command.palette": "명령어 팔레트",
   "corvane.review.changes": "변경 사항",
   "session.error.folderNotFound": "폴더를 찾을 수 없음: {{path}}",
+  "session.error.noGit": "Git이 설치되어 있지 않습니다. 설치한 뒤 Corvane을 다시 시작하세요.",
   "session.error.elsewhere": "다른 프로그램의 세션",
   "session.error.elsewhere.description": "/api/를 통해 시작되었으며 그곳에서만 이어집니다.",
   "session.error.notFound": "세션을 찾을 수 없습니다",

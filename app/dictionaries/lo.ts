@@ -732,6 +732,7 @@ export const dict = {
   "command.palette": "ແຜງຄຳສັ່ງ",
   "corvane.review.changes": "ການປ່ຽນແປງ",
   "session.error.folderNotFound": "ບໍ່ພົບໂຟນເດີ: {{path}}",
+  "session.error.noGit": "ຍັງບໍ່ໄດ້ຕິດຕັ້ງ Git. ຕິດຕັ້ງແລ້ວຣີສະຕາດ Corvane.",
   "session.error.elsewhere": "ເຊດຊັນຂອງໂປຣແກຣມອື່ນ",
   "session.error.elsewhere.description": "ມັນເລີ່ມຜ່ານ /api/ ແລະ ສືບຕໍ່ໄດ້ສະເພາະຢູ່ບ່ອນນັ້ນ.",
   "session.error.notFound": "ບໍ່ພົບເຊດຊັນ",

@@ -938,6 +938,7 @@ export const dict = {
   "command.palette": "Komandų paletė",
   "corvane.review.changes": "Pakeitimai",
   "session.error.folderNotFound": "Aplankas nerastas: {{path}}",
+  "session.error.noGit": "„Git“ neįdiegta. Įdiekite ją ir paleiskite „Corvane“ iš naujo.",
   "session.error.elsewhere": "Kitos programos seansas",
   "session.error.elsewhere.description": "Jis pradėtas per /api/ ir tęsiamas tik ten.",
   "session.error.notFound": "Seansas nerastas",

@@ -855,6 +855,7 @@ export const dict = {
   "command.palette": "Komandu palete",
   "corvane.review.changes": "Izmaiņas",
   "session.error.folderNotFound": "Mape nav atrasta: {{path}}",
+  "session.error.noGit": "Git nav instalēts. Instalējiet to un restartējiet Corvane.",
   "session.error.elsewhere": "Citas programmas sesija",
   "session.error.elsewhere.description": "Tā ir sākta caur /api/ un turpinās tikai tur.",
   "session.error.notFound": "Sesija nav atrasta",

@@ -773,6 +773,7 @@ export const dict = {
   "command.palette": "Палета на команди",
   "corvane.review.changes": "Промени",
   "session.error.folderNotFound": "Папката не е пронајдена: {{path}}",
+  "session.error.noGit": "Git не е инсталиран. Инсталирајте го, па рестартирајте го Corvane.",
   "session.error.elsewhere": "Сесија на друга програма",
   "session.error.elsewhere.description": "Започната е преку /api/ и продолжува само таму.",
   "session.error.notFound": "Сесијата не е пронајдена",

@@ -773,6 +773,7 @@ export const dict = {
   "command.palette": "Командын самбар",
   "corvane.review.changes": "Өөрчлөлтүүд",
   "session.error.folderNotFound": "Фолдер олдсонгүй: {{path}}",
+  "session.error.noGit": "Git суулгаагүй байна. Суулгаад Corvane-ийг дахин эхлүүлнэ үү.",
   "session.error.elsewhere": "Өөр програмын сесс",
   "session.error.elsewhere.description": "/api/-аар дамжуулан эхэлсэн бөгөөд зөвхөн тэнд үргэлжилнэ.",
   "session.error.notFound": "Сесс олдсонгүй",

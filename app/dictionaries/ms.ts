@@ -868,6 +868,7 @@ export const dict = {
   "command.palette": "Palet arahan",
   "corvane.review.changes": "Perubahan",
   "session.error.folderNotFound": "Folder tidak ditemui: {{path}}",
+  "session.error.noGit": "Git belum dipasang. Pasangnya, kemudian mulakan semula Corvane.",
   "session.error.elsewhere": "Sesi program lain",
   "session.error.elsewhere.description": "Ia dimulakan melalui /api/ dan hanya diteruskan di sana.",
   "session.error.notFound": "Sesi tidak ditemui",

@@ -687,6 +687,7 @@ export const dict = {
   "command.palette": "ညွှန်ကြားချက်စာရင်း",
   "corvane.review.changes": "ပြောင်းလဲမှုများ",
   "session.error.folderNotFound": "ဖိုင်တွဲကို မတွေ့ပါ။ {{path}}",
+  "session.error.noGit": "Git မထည့်သွင်းရသေးပါ။ ထည့်သွင်းပြီးနောက် Corvane ကို ပြန်လည်စတင်ပါ။",
   "session.error.elsewhere": "အခြားပရိုဂရမ်၏ ဆက်ရှင်",
   "session.error.elsewhere.description": "၎င်းကို /api/ မှတစ်ဆင့် စတင်ခဲ့ပြီး ထိုနေရာတွင်သာ ဆက်လုပ်နိုင်သည်။",
   "session.error.notFound": "ဆက်ရှင်ကို မတွေ့ပါ။",

@@ -704,6 +704,7 @@ export const dict = {
   "command.palette": "आदेश प्यालेट",
   "corvane.review.changes": "परिवर्तनहरू",
   "session.error.folderNotFound": "फोल्डर भेटिएन: {{path}}",
+  "session.error.noGit": "Git स्थापना गरिएको छैन। स्थापना गरेपछि Corvane पुनः सुरु गर्नुहोस्।",
   "session.error.elsewhere": "अर्को प्रोग्रामको सत्र",
   "session.error.elsewhere.description": "यो /api/ मार्फत सुरु भएको हो र त्यहीँ मात्र जारी रहन्छ।",
   "session.error.notFound": "सत्र भेटिएन",

@@ -861,6 +861,7 @@ export const dict = {
   "command.palette": "Commandopalet",
   "corvane.review.changes": "Wijzigingen",
   "session.error.folderNotFound": "Map niet gevonden: {{path}}",
+  "session.error.noGit": "Git is niet geïnstalleerd. Installeer het en start Corvane daarna opnieuw.",
   "session.error.elsewhere": "Sessie van een ander programma",
   "session.error.elsewhere.description": "De sessie is via /api/ begonnen en gaat alleen daar verder.",
   "session.error.notFound": "Sessie niet gevonden",

@@ -971,6 +971,7 @@ export const dict = {
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Endringer",
   "session.error.folderNotFound": "Fant ikke mappen: {{path}}",
+  "session.error.noGit": "Git er ikke installert. Installer det, og start Corvane på nytt.",
   "session.error.elsewhere": "Et annet programs sesjon",
   "session.error.elsewhere.description": "Den er startet via /api/ og fortsetter bare der.",
   "session.error.notFound": "Fant ikke sesjonen",

@@ -801,6 +801,7 @@ export const dict = {
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
   "session.error.folderNotFound": "فولڈر نئیں لبھیا: {{path}}",
+  "session.error.noGit": "Git انسٹال نہیں اے۔ اوہنوں انسٹال کر کے Corvane دوبارہ شروع کرو۔",
   "session.error.elsewhere": "کسے ہور پروگرام دا سیشن",
   "session.error.elsewhere.description": "ایہہ /api/ راہیں شروع ہویا سی تے صرف اوتھے ای اگے ودھدا اے۔",
   "session.error.notFound": "سیشن نئیں لبھیا",

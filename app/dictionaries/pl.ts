@@ -1729,6 +1729,7 @@ export const dict = {
   "command.palette": "Paleta poleceń",
   "corvane.review.changes": "Zmiany",
   "session.error.folderNotFound": "Nie znaleziono folderu: {{path}}",
+  "session.error.noGit": "Git nie jest zainstalowany. Zainstaluj go, a potem uruchom ponownie Corvane.",
   "session.error.elsewhere": "Sesja innego programu",
   "session.error.elsewhere.description": "Została rozpoczęta przez /api/ i jest kontynuowana tylko tam.",
   "session.error.notFound": "Nie znaleziono sesji",

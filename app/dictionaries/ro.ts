@@ -863,6 +863,7 @@ export const dict = {
   "command.palette": "Paletă de comenzi",
   "corvane.review.changes": "Modificări",
   "session.error.folderNotFound": "Folderul nu a fost găsit: {{path}}",
+  "session.error.noGit": "Git nu este instalat. Instalați-l, apoi reporniți Corvane.",
   "session.error.elsewhere": "Sesiunea altui program",
   "session.error.elsewhere.description": "A fost începută prin /api/ și continuă doar acolo.",
   "session.error.notFound": "Sesiunea nu a fost găsită",

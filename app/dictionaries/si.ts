@@ -724,6 +724,7 @@ export const dict = {
   "command.palette": "විධාන පුවරුව",
   "corvane.review.changes": "වෙනස්කම්",
   "session.error.folderNotFound": "ෆෝල්ඩරය හමු නොවීය: {{path}}",
+  "session.error.noGit": "Git ස්ථාපනය කර නැත. එය ස්ථාපනය කර Corvane නැවත අරඹන්න.",
   "session.error.elsewhere": "වෙනත් වැඩසටහනක සැසියක්",
   "session.error.elsewhere.description": "එය /api/ හරහා ආරම්භ කර ඇති අතර, ඉදිරියට යන්නේ එහි පමණි.",
   "session.error.notFound": "සැසිය හමු නොවීය",

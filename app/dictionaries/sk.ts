@@ -860,6 +860,7 @@ export const dict = {
   "command.palette": "Paleta príkazov",
   "corvane.review.changes": "Zmeny",
   "session.error.folderNotFound": "Priečinok sa nenašiel: {{path}}",
+  "session.error.noGit": "Git nie je nainštalovaný. Nainštalujte ho a reštartujte Corvane.",
   "session.error.elsewhere": "Relácia iného programu",
   "session.error.elsewhere.description": "Bola začatá cez /api/ a pokračuje len tam.",
   "session.error.notFound": "Relácia sa nenašla",

@@ -874,6 +874,7 @@ export const dict = {
   "command.palette": "Paleta ukazov",
   "corvane.review.changes": "Spremembe",
   "session.error.folderNotFound": "Mape ni mogoče najti: {{path}}",
+  "session.error.noGit": "Git ni nameščen. Namestite ga in znova zaženite Corvane.",
   "session.error.elsewhere": "Seja drugega programa",
   "session.error.elsewhere.description": "Začeta je bila prek /api/ in se nadaljuje samo tam.",
   "session.error.notFound": "Seje ni mogoče najti",

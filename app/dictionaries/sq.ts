@@ -857,6 +857,7 @@ export const dict = {
   "command.palette": "Paleta e komandave",
   "corvane.review.changes": "Ndryshimet",
   "session.error.folderNotFound": "Dosja nuk u gjet: {{path}}",
+  "session.error.noGit": "Git nuk është i instaluar. Instalojeni, pastaj rinisni Corvane.",
   "session.error.elsewhere": "Sesion i një programi tjetër",
   "session.error.elsewhere.description": "Është nisur përmes /api/ dhe vazhdon vetëm atje.",
   "session.error.notFound": "Sesioni nuk u gjet",

@@ -783,6 +783,7 @@ export const dict = {
   "command.palette": "Командна палета",
   "corvane.review.changes": "Измене",
   "session.error.folderNotFound": "Фасцикла није пронађена: {{path}}",
+  "session.error.noGit": "Git није инсталиран. Инсталирајте га, па поново покрените Corvane.",
   "session.error.elsewhere": "Сесија другог програма",
   "session.error.elsewhere.description": "Започета је преко /api/ и наставља се само тамо.",
   "session.error.notFound": "Сесија није пронађена",

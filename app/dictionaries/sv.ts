@@ -865,6 +865,7 @@ export const dict = {
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Ändringar",
   "session.error.folderNotFound": "Mappen hittades inte: {{path}}",
+  "session.error.noGit": "Git är inte installerat. Installera det och starta sedan om Corvane.",
   "session.error.elsewhere": "Ett annat programs session",
   "session.error.elsewhere.description": "Den har påbörjats via /api/ och fortsätter bara där.",
   "session.error.notFound": "Sessionen hittades inte",

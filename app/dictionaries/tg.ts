@@ -776,6 +776,7 @@ export const dict = {
   "command.palette": "Палитраи фармон",
   "corvane.review.changes": "Тағйирот",
   "session.error.folderNotFound": "Папка ёфт нашуд: {{path}}",
+  "session.error.noGit": "Git насб нашудааст. Онро насб кунед ва Corvane-ро аз нав оғоз кунед.",
   "session.error.elsewhere": "Сессияи барномаи дигар",
   "session.error.elsewhere.description": "Он тавассути /api/ оғоз шудааст ва танҳо дар он ҷо идома меёбад.",
   "session.error.notFound": "Сессия ёфт нашуд",

@@ -724,6 +724,7 @@ export const dict = {
   "command.palette": "ชุดคำสั่ง",
   "corvane.review.changes": "การเปลี่ยนแปลง",
   "session.error.folderNotFound": "ไม่พบโฟลเดอร์: {{path}}",
+  "session.error.noGit": "ยังไม่ได้ติดตั้ง Git ติดตั้งแล้วเริ่ม Corvane ใหม่",
   "session.error.elsewhere": "เซสชันของโปรแกรมอื่น",
   "session.error.elsewhere.description": "เซสชันนี้เริ่มผ่าน /api/ และดำเนินต่อได้ที่นั่นเท่านั้น",
   "session.error.notFound": "ไม่พบเซสชัน",

@@ -860,6 +860,7 @@ export const dict = {
   "command.palette": "Buýruk palitrasy",
   "corvane.review.changes": "Üýtgeşmeler",
   "session.error.folderNotFound": "Bukja tapylmady: {{path}}",
+  "session.error.noGit": "Git gurnalmadyk. Ony guruň, soňra Corvane-i täzeden başladyň.",
   "session.error.elsewhere": "Başga programmanyň sessiýasy",
   "session.error.elsewhere.description": "Ol /api/ arkaly başlandy we diňe şol ýerde dowam edýär.",
   "session.error.notFound": "Sessiýa tapylmady",

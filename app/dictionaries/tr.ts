@@ -1723,6 +1723,7 @@ export const dict = {
   "command.palette": "Komut paleti",
   "corvane.review.changes": "Değişiklikler",
   "session.error.folderNotFound": "Klasör bulunamadı: {{path}}",
+  "session.error.noGit": "Git kurulu değil. Kurduktan sonra Corvane'i yeniden başlatın.",
   "session.error.elsewhere": "Başka bir programın oturumu",
   "session.error.elsewhere.description": "/api/ üzerinden başlatıldı ve yalnızca orada devam eder.",
   "session.error.notFound": "Oturum bulunamadı",

@@ -1684,6 +1684,7 @@ export const dict = {
   "command.palette": "Палітра команд",
   "corvane.review.changes": "Зміни",
   "session.error.folderNotFound": "Папку не знайдено: {{path}}",
+  "session.error.noGit": "Git не встановлено. Установіть його й перезапустіть Corvane.",
   "session.error.elsewhere": "Сесія іншої програми",
   "session.error.elsewhere.description": "Її розпочато через /api/, і вона триває лише там.",
   "session.error.notFound": "Сесію не знайдено",

@@ -785,6 +785,7 @@ export const dict = {
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
   "session.error.folderNotFound": "فولڈر نہیں ملا: {{path}}",
+  "session.error.noGit": "Git انسٹال نہیں ہے۔ اسے انسٹال کریں، پھر Corvane دوبارہ شروع کریں۔",
   "session.error.elsewhere": "کسی اور پروگرام کا سیشن",
   "session.error.elsewhere.description": "یہ /api/ کے ذریعے شروع ہوا تھا اور صرف وہیں جاری رہتا ہے۔",
   "session.error.notFound": "سیشن نہیں ملا",

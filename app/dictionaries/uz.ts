@@ -857,6 +857,7 @@ export const dict = {
   "command.palette": "Buyruqlar palitrasi",
   "corvane.review.changes": "O'zgarishlar",
   "session.error.folderNotFound": "Jild topilmadi: {{path}}",
+  "session.error.noGit": "Git o'rnatilmagan. Uni o'rnating, so'ng Corvane'ni qayta ishga tushiring.",
   "session.error.elsewhere": "Boshqa dasturning seansi",
   "session.error.elsewhere.description": "U /api/ orqali boshlangan va faqat o'sha yerda davom etadi.",
   "session.error.notFound": "Seans topilmadi",

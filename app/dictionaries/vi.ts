@@ -820,6 +820,7 @@ export const dict = {
   "command.palette": "Bảng lệnh",
   "corvane.review.changes": "Thay đổi",
   "session.error.folderNotFound": "Không tìm thấy thư mục: {{path}}",
+  "session.error.noGit": "Chưa cài Git. Hãy cài đặt rồi khởi động lại Corvane.",
   "session.error.elsewhere": "Phiên của chương trình khác",
   "session.error.elsewhere.description": "Phiên được bắt đầu qua /api/ và chỉ tiếp tục ở đó.",
   "session.error.notFound": "Không tìm thấy phiên",

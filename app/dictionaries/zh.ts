@@ -1685,6 +1685,7 @@ export const dict = {
   "command.palette": "命令面板",
   "corvane.review.changes": "更改",
   "session.error.folderNotFound": "未找到文件夹：{{path}}",
+  "session.error.noGit": "未安装 Git。安装后请重新启动 Corvane。",
   "session.error.elsewhere": "其他程序的会话",
   "session.error.elsewhere.description": "它通过 /api/ 开始，也只能在那里继续。",
   "session.error.notFound": "未找到会话",

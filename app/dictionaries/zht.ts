@@ -1686,6 +1686,7 @@ export const dict = {
   "command.palette": "命令面板",
   "corvane.review.changes": "變更",
   "session.error.folderNotFound": "找不到資料夾：{{path}}",
+  "session.error.noGit": "尚未安裝 Git。安裝後請重新啟動 Corvane。",
   "session.error.elsewhere": "其他程式的工作階段",
   "session.error.elsewhere.description": "它透過 /api/ 開始，也只能在那裡繼續。",
   "session.error.notFound": "找不到工作階段",

@@ -16,7 +16,7 @@ import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { Chips } from "../chips.tsx"
-import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type ChatModel, type Entry } from "./entries.ts"
+import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
 import { codeFilters, filterOf, providerFilter, studioFilters, type Filter } from "./filters.ts"
 import { createMediaCatalogue } from "./media-catalogue.ts"
 import { ChatRow, MediaRow } from "./rows.tsx"
@@ -57,12 +57,12 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   const [sought, setSought] = createSignal("")
   /** What is selected stays listed, also when it is switched off; who searches for a model finds it. */
   const available = createMemo(() => {
-    const isListed = (model: ChatModel) =>
-      props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected()
-    const { listed = [], hidden = [] } = Object.groupBy(props.model.list(), (model) =>
-      isListed(model) ? "listed" : "hidden",
+    const all = props.model.list()
+    const listed = all.filter(
+      (model) =>
+        props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected(),
     )
-    return sought().trim() ? [...listed, ...hidden] : listed
+    return sought().trim() ? [...new Set([...listed, ...all])] : listed
   })
   const recent = createMemo(() => new Map(props.model.recent().map((model, at) => [chatKey(model), at])))
   const chatEntries = createMemo(() => available().map(chatEntry))
