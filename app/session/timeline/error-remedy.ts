@@ -23,7 +23,8 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
   if (error.name === "ProviderModelNotFoundError") {
     const { problem } = error.data
     if (problem === "no_models" || problem === "denied") return { help: "plan" }
-    return problem === "not_connected" && !isOwn ? { help: "connect" } : isOwn ? { help: "signIn" } : undefined
+    if (problem !== "not_connected") return isOwn ? { help: "signIn" } : undefined
+    return isOwn ? { help: "signIn", text: "corvane.session.account" } : { help: "connect" }
   }
   if (error.name !== "APIError") return isOwn && error.name !== "MessageAbortedError" ? { help: "signIn" } : undefined
   const { statusCode, responseBody } = error.data

@@ -97,6 +97,7 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
       assert.strictEqual(yield* message("local", "zzz"), "Model not found: local/zzz.")
       assert.include(yield* message("anthropic", "claude"), "Did you mean: claude-sonnet-4-5?")
       assert.strictEqual(yield* message("anthropic", "claude-sonnet-4-5"), "The provider Anthropic is not connected.")
+      assert.strictEqual(yield* message("pelk", "corvane-coder"), "The provider Corvane AI is not connected.")
       assert.include(yield* message("grnd", "x"), "Did you mean: grand?")
     }).pipe(instance(local())),
   )

@@ -192,8 +192,8 @@ const layer = Layer.effect(
       const shown = entryOf(catalog, providerID)
       const listed = modelSuggestions(shown, modelID, experimental)
       if (!provider) {
-        // its own name would be the first suggestion
-        if (shown && entryOf(shown.models, modelID))
+        // of the maker's models nobody knows before the sign-in; of others the own name would be the first suggestion
+        if (shown && (providerID === pelk || entryOf(shown.models, modelID)))
           return yield* fail({ reason: `The provider ${shown.name} is not connected.`, problem: "not_connected" })
         const ids = [...new Set([...Object.keys(catalog), ...Object.keys(providers)])]
         return yield* fail({ suggestions: shown ? listed : suggest(providerID, ids) })
