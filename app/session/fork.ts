@@ -13,6 +13,7 @@ import { useLocal } from "../state/local.ts"
 import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
+import { typedUntil } from "../state/type-ahead.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import { returnNotes } from "./returned-notes.ts"
@@ -59,7 +60,9 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const draft = extractPromptFromParts(parts, written())
     const sent = sentWith(message, parts)
     try {
-      const { id } = await api.session.fork({ sessionID, messageID })
+      const forking = api.session.fork({ sessionID, messageID })
+      const typed = await typedUntil(forking)
+      const { id } = await forking
       if (source) navigation.recordFork(server, source, id)
       if (!active()) return true
       const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
@@ -68,7 +71,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
       if (isOwnCommand(parts)) target.mode.set("shell")
       choose(sent, target, local, id)
       returnNotes(parts, target, comments.capture(id))
-      tabs.select(tab)
+      tabs.select(tab, typed)
       return true
     } catch (error) {
       if (active()) showRequestFailure(error, t)

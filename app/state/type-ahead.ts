@@ -52,7 +52,7 @@ export const typedUntil = async (ready: Promise<unknown>, text = ""): Promise<st
     else if (isErasing || isTyping || (isSelected && key === "Delete")) {
       if (isSelected) text = ""
       else if (isErasing) text = withoutLast(text, event)
-      if (isTyping) text = (text + (isLetter ? key : "\n")).trimStart()
+      if (isTyping) text = (text + (isLetter ? key : "\n")).replace(/^\n+/, "")
       isSelected = false
     } else return void (isTaken = isShortcut)
     if (text && target instanceof HTMLButtonElement) target.blur() // the field takes a focus that nobody has
