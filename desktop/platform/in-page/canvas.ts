@@ -158,6 +158,8 @@ export const canvases = (page: any, send: (text: string) => void) => {
     event.preventDefault()
     event.stopImmediatePropagation()
     const [view, { scale }] = found
+    // the window's own page has seen them come, and would wait for them
+    if (event.type === "dragenter") document.dispatchEvent(new page.DragEvent("dragleave"))
     page.corvaneViews.dropped = event.dataTransfer.files
     const params: Protocol.Input.DispatchDragEventRequest = {
       type: steps[event.type as keyof typeof steps],
