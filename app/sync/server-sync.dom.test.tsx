@@ -237,9 +237,11 @@ test("who comes back from mending the configuration finds the folder loaded, and
   await vi.waitFor(() => expect(status()).toBe("complete"))
   asked.length = 0
   window.dispatchEvent(new Event("focus"))
-  await vi.waitFor(() => expect(asked.toSorted()).toEqual(["config.get", "global.config.get"]))
+  await vi.waitFor(() => expect(asked.toSorted()).toEqual(["config.get", "global.config.get", "path.get"]))
   server.publish({ type: "session.idle", properties: { sessionID: "ses_a" } }, "/project")
-  await vi.waitFor(() => expect(asked.toSorted()).toEqual(["config.get", "config.get", "global.config.get"]))
+  await vi.waitFor(() =>
+    expect(asked.toSorted()).toEqual(["config.get", "config.get", "global.config.get", "path.get", "path.get"]),
+  )
 })
 
 test("a server that was gone while the page began is loaded when it is back", async () => {

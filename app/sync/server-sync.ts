@@ -276,17 +276,18 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     applyTo(child, event, before)
   }
 
-  /** When it is asked for the configuration, the server tells of a change. */
-  const lookForChanges = (directory: string) =>
+  /** The folder may be gone by now. And when it is asked for the configuration, the server tells of a change. */
+  const lookForChanges = (directory: string) => {
+    invalidate(queryOptions.path(directory))
     void sdk.api.config.get({ location: { directory } }).catch(console.error)
+  }
   /** The user comes back, perhaps from changing the configuration. */
   const lookAgain = () => {
     invalidate(queryOptions.globalConfig())
     for (const { directory, store, isActive } of children.all()) {
       if (!isActive()) continue
-      if (store.path.missing) invalidate(queryOptions.path(directory))
+      lookForChanges(directory)
       if (unwrap(store).status === "partial") queue.push(directory)
-      else lookForChanges(directory)
     }
   }
   makeEventListener(window, "focus", lookAgain)

@@ -1,26 +1,10 @@
 import { createMemo, Show } from "solid-js"
-import { useI18n, type UiText, type UiTextKey } from "../../ui/i18n.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
 import { CopyButton } from "./action-button.tsx"
 import { BasicTool, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { cleanError } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 import "./tool-error.css"
-
-const names = new Map<string, UiTextKey>([
-  ["read", "ui.tool.read"],
-  ["list", "ui.tool.list"],
-  ["glob", "ui.tool.glob"],
-  ["grep", "ui.tool.grep"],
-  ["task", "ui.tool.task"],
-  ["webfetch", "ui.tool.webfetch"],
-  ["websearch", "ui.tool.websearch"],
-  ["bash", "ui.tool.shell"],
-  ["shell", "ui.tool.shell"],
-  ["patch", "ui.tool.patch"],
-  ["apply_patch", "ui.tool.patch"],
-  ["question", "ui.tool.questions"],
-])
-const displayName = (ui: UiText, tool: string) => (names.has(tool) ? ui.t(names.get(tool)!) : tool)
 
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
@@ -36,7 +20,7 @@ export const ToolErrorCard = (
   props: {
     tool: string
     error: string
-    title?: string | undefined
+    title: string
     /** What it was to work on: the command, the file. */
     subject?: string | undefined
   } & Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange">,
@@ -53,7 +37,7 @@ export const ToolErrorCard = (
         trigger={
           <>
             <ToolTitle
-              title={props.title ?? displayName(ui, props.tool)}
+              title={props.title}
               subtitle={props.subject && error().heading.includes(props.subject) ? undefined : props.subject}
             />
             <span data-slot="tool-failure" dir="auto" translate="no">

@@ -54,7 +54,7 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
       return info("console", "ui.tool.shell", text("command"))
     case "edit":
     case "write":
-      return info("code-lines", `ui.messagePart.title.${tool}`, getFilename(text("filePath")))
+      return info("code-lines", "ui.tool.patch", getFilename(text("filePath")))
     case "patch":
     case "apply_patch": {
       const { length } = listOf(input.files)

@@ -15,7 +15,7 @@ import { CallResults } from "./call-results.tsx"
 import { errorOf, inputOf, isToolPart, metadataOf, textOf, wasRejected } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
-import { getToolInfo, taskSession, webSearchProviderLabel, type ToolInfo } from "./tool-info.ts"
+import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
 import { ToolRegistry, type ToolProps } from "./tool-registry.ts"
 import "./tools/index.ts"
 
@@ -58,6 +58,7 @@ export const ToolPartDisplay = (props: {
     <InlineAgentActivity sessionID={sessionID} active={active()} report={report()} />
   )
 
+  const info = () => getToolInfo(ui, tool, input(), metadata())
   const Card = (card: { render: (props: ToolProps) => ReturnType<typeof GenericTool> }) => (
     <Dynamic
       component={card.render}
@@ -86,7 +87,7 @@ export const ToolPartDisplay = (props: {
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
         <Match when={wasRejected(state())}>
-          <RejectedCall info={getToolInfo(ui, tool, input(), metadata())} />
+          <RejectedCall info={info()} />
         </Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
@@ -106,8 +107,8 @@ export const ToolPartDisplay = (props: {
           <ToolErrorCard
             tool={tool}
             error={error()}
-            title={tool === "websearch" ? webSearchProviderLabel(ui, metadata().provider) : undefined}
-            subject={getToolInfo(ui, tool, input()).subtitle}
+            title={info().title}
+            subject={info().subtitle}
             defaultOpen={props.defaultOpen}
             open={open()}
             onOpenChange={setOpen}
