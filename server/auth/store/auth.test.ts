@@ -3,6 +3,7 @@ import { Effect } from "effect"
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { expectMode } from "../../../testkit/fixtures/mode.ts"
 import { compile } from "../../runtime/node.ts"
 import { Auth, authNode } from "./auth.ts"
 import { create, credentialFile } from "./credential-file.ts"
@@ -31,7 +32,7 @@ layer(compile(authNode))("stored credentials", (it) => {
       expect(Object.keys(yield* auth.all()).toSorted()).toEqual(known)
       yield* auth.set("openai", key)
       expect(stored()).toEqual({ ...before, openai: key })
-      expect(statSync(credentialFile).mode & 0o777).toBe(0o600)
+      expectMode(credentialFile, 0o600)
       expect(yield* auth.get("constructor")).toBeUndefined()
       yield* auth.set("__proto__", key)
       expect(yield* auth.get("__proto__")).toEqual(key)
@@ -60,7 +61,7 @@ layer(compile(authNode))("stored credentials", (it) => {
       expect(others).toEqual([])
       const copy = join(dirname(credentialFile), aside!)
       expect(readFileSync(copy, "utf8")).toBe(readFileSync(join(examples, "cut-off.txt"), "utf8"))
-      expect(statSync(copy).mode & 0o777).toBe(0o600)
+      expectMode(copy, 0o600)
     }),
   )
 

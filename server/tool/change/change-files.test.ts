@@ -11,7 +11,6 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
-  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -22,6 +21,7 @@ import type { Options } from "../../../testkit/drivers/call-tool.ts"
 import { changes } from "../../../testkit/fixtures/changes/changes.ts"
 import type { Change } from "../../../testkit/fixtures/changes/changes.ts"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
+import { expectMode } from "../../../testkit/fixtures/mode.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { Format, formatNode } from "../../lsp/format.ts"
@@ -60,7 +60,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory })
           assert.isUndefined(error, what)
           assert.equal(readFileSync(filePath, "utf8"), expected, what)
-          if (change.mode) assert.equal(statSync(filePath).mode & 0o777, change.mode, what)
+          if (change.mode) expectMode(filePath, change.mode, what)
           if (change.isLink) assert.equal(readlinkSync(filePath), "target", what)
         }
       }
@@ -265,7 +265,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       ])
       assert.isFalse(existsSync(join(directory, "i.tsx")))
       assert.equal(readFileSync(join(directory, "src/moved.tsx"), "utf8"), "first line\ni.tsx\nend\n")
-      assert.equal(statSync(join(directory, "src/moved.tsx")).mode & 0o777, 0o755)
+      expectMode(join(directory, "src/moved.tsx"), 0o755)
     }),
   )
 
