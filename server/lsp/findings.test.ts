@@ -1,3 +1,5 @@
+import { resolve } from "node:path"
+import { pathToFileURL } from "node:url"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { now } from "./documents.ts"
 import { Findings } from "./findings.ts"
@@ -5,6 +7,9 @@ import { Findings } from "./findings.ts"
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const path = resolve("/a")
+const uri = pathToFileURL(path).href
+const otherUri = pathToFileURL(resolve("/b")).href
 const error = { message: "bad", range: { start: { line: 0, character: 0 } } }
 const make = (answer: unknown = null) => new Findings({ request: async () => answer, document: () => undefined })
 
@@ -12,15 +17,14 @@ const make = (answer: unknown = null) => new Findings({ request: async () => ans
 const waitEnds = async (publications: ReadonlyArray<readonly [at: number, publication: object]>, age = 60_000) => {
   const findings = make()
   await vi.advanceTimersByTimeAsync(age)
-  const publish = (publication: object) =>
-    findings.published({ uri: "file:///a", diagnostics: [error], ...publication })
+  const publish = (publication: object) => findings.published({ uri, diagnostics: [error], ...publication })
   for (const [at, publication] of publications) {
     if (at < 0) publish(publication)
     else setTimeout(publish, at + 1, publication)
   }
   await vi.advanceTimersByTimeAsync(1)
   const began = now()
-  const ended = findings.waitForDocumentDiagnostics({ path: "/a", version: 2 }).then(now)
+  const ended = findings.waitForDocumentDiagnostics({ path, version: 2 }).then(now)
   await vi.runAllTimersAsync()
   return Math.round((await ended) - began)
 }
@@ -39,7 +43,7 @@ test.each<[string, Parameters<typeof waitEnds>[0], number]>([
     [
       [-1, {}],
       [100, { version: 1 }],
-      [200, { uri: "file:///b" }],
+      [200, { uri: otherUri }],
     ],
     5000,
   ],
@@ -64,12 +68,12 @@ test.each([
   ["pullDocumentDiagnostics", { items: [] }, true, true],
   [
     "pullDocumentDiagnostics",
-    { relatedDocuments: { "file:///b": { items: [error] }, "x:a": { items: [] } } },
+    { relatedDocuments: { [otherUri]: { items: [error] }, "x:a": { items: [] } } },
     true,
     false,
   ],
   ["pullWorkspaceDiagnostics", { items: [] }, true, false],
-  ["pullWorkspaceDiagnostics", { items: [{ uri: "file:///a", items: [error] }] }, true, true],
+  ["pullWorkspaceDiagnostics", { items: [{ uri, items: [error] }] }, true, true],
 ] as const)("%s with %j", async (pull, answer, handled, matched) => {
-  expect(await make(answer)[pull]("/a")).toMatchObject({ handled, matched })
+  expect(await make(answer)[pull](path)).toMatchObject({ handled, matched })
 })

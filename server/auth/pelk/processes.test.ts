@@ -7,7 +7,7 @@ import { promisify } from "node:util"
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest"
 import { program } from "../../../testkit/drivers/server-process.ts"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
-import { expectMode } from "../../../testkit/fixtures/mode.ts"
+import { expectMode } from "../../../testkit/fixtures/posix.ts"
 import { home } from "../../../testkit/setup/home.ts"
 
 const run = promisify(execFile)

@@ -11,9 +11,10 @@ import { until } from "../../../testkit/drivers/until.ts"
 import { fakeBrowser } from "../../../testkit/fakes/mcp-sign-in.ts"
 import type { SignInOrders } from "../../../testkit/fakes/mcp-sign-in.ts"
 import { startMcpStub } from "../../../testkit/fakes/mcp-stub.ts"
-import { expectMode } from "../../../testkit/fixtures/mode.ts"
+import { expectMode, posixTest } from "../../../testkit/fixtures/posix.ts"
 import { Global } from "../../runtime/global.ts"
 import { openerCommand } from "../../runtime/system/browser.ts"
+import { systemProgram } from "../../runtime/system/which.ts"
 import { mcpAuthFile } from "./credentials.ts"
 
 const limits = vi.hoisted(() => ({ wait: 60_000 }))
@@ -78,7 +79,7 @@ const isListening = () =>
     () => false,
   )
 
-test("signed in once, for every project, until the sign-in is removed", async () => {
+posixTest("signed in once, for every project, until the sign-in is removed", async () => {
   const demo = await startSignInDemo()
   onTestFinished(demo.stop)
   const place = await open(demo.url)
@@ -107,7 +108,7 @@ test("signed in once, for every project, until the sign-in is removed", async ()
   await expect(place.client.mcp.auth.callback({ name, code: "x" })).rejects.toMatchObject({ cause: { status: 400 } })
 })
 
-test("two processes with two projects each renew an expired token once", async () => {
+posixTest("two processes with two projects each renew an expired token once", async () => {
   const stub = await startStub()
   await (await open(stub.url)).signIn()
   stub.signIn.expire()
@@ -128,7 +129,7 @@ test("two processes with two projects each renew an expired token once", async (
   expect(stub.signIn.log.filter(({ grant }) => grant === "refresh_token")).toHaveLength(1)
 })
 
-test("in a turn a token is renewed; one that can't be fails the call, and only a refusal deletes it", async () => {
+posixTest("in a turn a token is renewed; one that can't be fails the call, and only a refusal deletes it", async () => {
   const stub = await startStub()
   const place = await open(stub.url)
   await place.signIn()
@@ -154,7 +155,7 @@ test("in a turn a token is renewed; one that can't be fails the call, and only a
   expect([place.events("mcp.status.changed").length, stub.calls().length]).toEqual([told + 1, 1])
 })
 
-test("a server that lets everybody in and refuses only the call can be signed in to", async () => {
+posixTest("a server that lets everybody in and refuses only the call can be signed in to", async () => {
   const stub = await startStub({ onlyCalls: true })
   const place = await open(stub.url)
   expect([await place.signIn(), existsSync(mcpAuthFile)]).toEqual([connected, false])
@@ -164,7 +165,7 @@ test("a server that lets everybody in and refuses only the call can be signed in
   expect(stub.calls()).toHaveLength(1)
 })
 
-test("servers at two addresses under one name have a sign-in each", async () => {
+posixTest("servers at two addresses under one name have a sign-in each", async () => {
   const first = await startStub()
   const place = await open(first.url)
   await place.signIn()
@@ -187,14 +188,14 @@ test("servers at two addresses under one name have a sign-in each", async () => 
   expect([await other.status(), stored()]).toEqual([needsAuth, {}])
 })
 
-test("a server that registers no clients needs a configured one, which isn't stored", async () => {
+posixTest("a server that registers no clients needs a configured one, which isn't stored", async () => {
   const { url } = await startStub({ registration: false })
   expect(await (await open(url)).status()).toMatchObject({ status: "needs_client_registration" })
   expect(await (await open(url, { clientId: "known" })).signIn()).toEqual(connected)
   expect(Object.keys(stored()[name])).toEqual(["tokens", "serverUrl"])
 })
 
-test("neither other projects nor forged callbacks disturb a sign-in", async () => {
+posixTest("neither other projects nor forged callbacks disturb a sign-in", async () => {
   const { url } = await startStub()
   const address = waitingBrowser()
   const signedIn = (await open(url)).signIn()
@@ -217,7 +218,7 @@ test("neither other projects nor forged callbacks disturb a sign-in", async () =
   expect(await signedIn).toEqual(connected)
 })
 
-test("a sign-in that fails says why, leaves nothing behind, and the next one works", async () => {
+posixTest("a sign-in that fails says why, leaves nothing behind, and the next one works", async () => {
   const stub = await startStub()
   const place = await open(stub.url)
   const others = { other: { tokens: { accessToken: "a", later: 1 }, serverUrl: "https://a.example" } }
@@ -271,7 +272,7 @@ test("a sign-in that fails says why, leaves nothing behind, and the next one wor
   expect(readFileSync(join(Global.directories.log, "server.log"), "utf8")).not.toMatch(/stub-(access|refresh|code)/)
 })
 
-test("the browser, too, is told when its code gives no tokens", async () => {
+posixTest("the browser, too, is told when its code gives no tokens", async () => {
   const stub = await startStub()
   const place = await open(stub.url)
   const address = waitingBrowser()
@@ -282,7 +283,7 @@ test("the browser, too, is told when its code gives no tokens", async () => {
   expect(await outcome).toContain("HTTP 503")
 })
 
-test("a damaged file is copied aside before it is written", async () => {
+posixTest("a damaged file is copied aside before it is written", async () => {
   const damaged = JSON.stringify({ good: { tokens: { accessToken: "a" } }, bad: { tokens: {} } })
   writeFileSync(mcpAuthFile, damaged)
   chmodSync(mcpAuthFile, 0o644)
@@ -308,7 +309,7 @@ test("a server without OAuth starts no sign-in, and its refusal is a failure", a
 test.each([
   ["linux", ["xdg-open"]],
   ["darwin", ["open"]],
-  ["win32", ["rundll32", "url.dll,FileProtocolHandler"]],
+  ["win32", [systemProgram("rundll32"), "url.dll,FileProtocolHandler"]],
 ] as const)("on %s the address is one argument", (platform, opener) => {
   const url = "https://a.example/?a=1&b=$(x)%20"
   expect(openerCommand(url, platform)).toEqual([...opener, url])

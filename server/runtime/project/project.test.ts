@@ -1,6 +1,6 @@
 import { Effect, Layer } from "effect"
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { dirname, join, parse } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { GlobalEvent } from "../../../contract/event.ts"
 import { git, makeRepository } from "../../../testkit/fixtures/repository.ts"
@@ -12,6 +12,9 @@ import { Project, projectNode } from "./project.ts"
 import { ProjectDirectories, projectDirectoriesNode } from "./project-directories.ts"
 import { ProjectV2, projectV2Node, remoteKey } from "./project-identity.ts"
 import { databaseNode } from "../store/database.ts"
+
+/** Where a folder without a repository belongs. */
+const top = parse(import.meta.dirname).root
 
 let made: ReturnType<typeof makeRepository>
 let root = ""
@@ -56,7 +59,7 @@ test("a project is known by its remote, else by its id file, else by its first c
   const remote = await resolve(root)
   expect(remote.id).not.toBe("known")
   expect(remote.previous).toBe("known")
-  expect(await resolve(join(root, ".."))).toEqual({ id: "global", directory: "/" })
+  expect(await resolve(join(root, ".."))).toEqual({ id: "global", directory: top })
 })
 
 test("a repository that belongs to another user keeps its identifier, though git refuses to work there", async () => {
@@ -122,7 +125,7 @@ test("sessions follow their folder when it gets another identifier", () =>
       const folder = join(root, "../plain")
       mkdirSync(folder)
       const before = yield* projects.fromDirectory(folder)
-      expect(before.project).toMatchObject({ id: "global", worktree: "/" })
+      expect(before.project).toMatchObject({ id: "global", worktree: top })
       for (const directory of [folder, join(folder, "in"), `${folder}-other`]) {
         const row = { id: directory, project_id: "global", slug: "", directory, title: "", version: "" }
         yield* db`insert into session ${db.insert({ ...row, time_created: 0, time_updated: 0 })}`
@@ -304,7 +307,7 @@ test("two clones can be opened where the first one is no repository any more", (
         expect((yield* projects.fromDirectory(clone)).project).toMatchObject({ worktree: clone, sandboxes: [] })
       expect((yield* projects.get(id))?.worktree).toBe(clones[0])
       yield* projects.fromDirectory(root)
-      expect(yield* owners).toEqual([["/", root]])
+      expect(yield* owners).toEqual([[top, root]])
     }),
   ))
 
