@@ -77,10 +77,13 @@ export const useCorvaneCredits = (
     }),
   )
 
-  // credits are bought in a browser
+  // credits are bought in a browser, also between two looks at this window
+  let due: ReturnType<typeof setTimeout> | undefined
   createEventListener(window, "focus", () => {
-    if (active() && !state.loading && Date.now() - (state.updated ?? 0) >= creditsFresh) retry()
+    clearTimeout(due)
+    due = setTimeout(() => active() && !state.loading && retry(), creditsFresh - (Date.now() - (state.updated ?? 0)))
   })
+  onCleanup(() => clearTimeout(due))
 
   return { state: state as Readonly<CreditsState>, retry }
 }
