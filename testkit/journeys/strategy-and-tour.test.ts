@@ -21,7 +21,7 @@ import { framedPage } from "../drivers/screens/window.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 
 const say = (text: string) => ({ steps: [{ text }] })
-const apply = (page: Page) => strategyButton(page, "Добавить в запрос")
+const apply = (page: Page) => strategyButton(page, "Добавить к сообщению")
 const setDirection = (page: Page, dir: string) => page.evaluate((dir) => (document.documentElement.dir = dir), dir)
 
 journey("a strategy is put together, runs in stages, and stays until it is switched off", async ({ share }) => {

@@ -1,12 +1,12 @@
 // The composer's menu and the dialogs that it opens.
 export const dict = {
-  "corvane.quick.title": "Добавить к запросу",
+  "corvane.quick.title": "Добавить к сообщению",
   "corvane.quick.add": "Добавить",
   "corvane.quick.commands": "Команды",
   "corvane.quick.feedbackHint":
     "Заметка только копируется в буфер обмена и никуда не отправляется: вставь её туда, куда нужно.",
   "corvane.quick.copyFeedback": "Скопировать заметку",
-  "corvane.strategy.apply": "Добавить в запрос",
+  "corvane.strategy.apply": "Добавить к сообщению",
   "corvane.strategy.remove": "Убрать «{{title}}»",
   "corvane.strategy.path": "Путь в проекте",
   "corvane.strategy.planOnlyHint": "В режиме плана доступно только планирование.",

@@ -14,14 +14,14 @@ export const dict = {
   "corvane.tour.step.newChat.title": "Новая сессия",
   "corvane.tour.step.newChat.body":
     "Для каждой задачи начинай свою сессию: так агент не путает темы. Прежние сессии остаются в списке ниже.",
-  "corvane.tour.step.newChat.tip": "Неотправленный запрос сохраняется, даже если закрыть приложение.",
+  "corvane.tour.step.newChat.tip": "Неотправленное сообщение сохраняется, даже если закрыть приложение.",
   "corvane.tour.step.projects.title": "Проекты",
   "corvane.tour.step.projects.body":
     "Проект — это папка на твоём компьютере. Агент работает в той папке, в которой начата сессия.",
   "corvane.tour.step.projects.tip": "Открывай только папки, которым доверяешь: их настройки и плагины вступают в силу.",
   "corvane.tour.step.composer.title": "Напиши, что нужно",
   "corvane.tour.step.composer.body":
-    "Опиши задачу своими словами. Enter отправляет запрос, Shift+Enter начинает новую строку. Сюда можно вставлять картинки и перетаскивать файлы.",
+    "Опиши задачу своими словами. Enter отправляет сообщение, Shift+Enter начинает новую строку. Сюда можно вставлять картинки и перетаскивать файлы.",
   "corvane.tour.step.composer.tip": "Введи @, чтобы указать файл, или /, чтобы открыть команды.",
   "corvane.tour.step.strategies.title": "Всё, что можно добавить",
   "corvane.tour.step.strategies.body":
@@ -33,7 +33,7 @@ export const dict = {
   "corvane.tour.step.model.tip": "Модель можно сменить посреди разговора.",
   "corvane.tour.step.permissions.title": "Границы задаёшь ты",
   "corvane.tour.step.permissions.body":
-    "Выбери, работает агент или только планирует. Здесь же решается, отвечаешь ли ты на его запросы разрешений или они одобряются автоматически.",
+    "Выбери, работает агент или только планирует. Здесь же решается, отвечаешь ли ты на его запросы разрешений или они подтверждаются автоматически.",
   "corvane.tour.step.permissions.tip": "В проекте с Git ход агента можно отменить вместе с правками в файлах.",
   "corvane.tour.step.studioChip.title": "Изображения и видео",
   "corvane.tour.step.studioChip.body":
@@ -42,13 +42,13 @@ export const dict = {
   "corvane.tour.step.sidePanel.title": "Боковая панель",
   "corvane.tour.step.sidePanel.body":
     "Рядом с разговором видны изменения, файлы и предпросмотр страниц. Панель открывают кнопки над разговором.",
-  "corvane.tour.step.sidePanel.tip": "Оставь комментарий к строке в изменениях, и он уйдёт со следующим запросом.",
+  "corvane.tour.step.sidePanel.tip": "Оставь замечание к строке в изменениях, и оно уйдёт со следующим сообщением.",
   "corvane.tour.step.footer.title": "Аккаунт и настройки",
   "corvane.tour.step.footer.body":
-    "Внизу находятся твой аккаунт и настройки. В настройках выбираются язык, оформление, провайдеры и сочетания клавиш.",
+    "Внизу находятся твой аккаунт и настройки. В настройках выбираются язык, оформление, провайдеры и горячие клавиши.",
   "corvane.tour.step.footer.tip": "Знак вопроса снова откроет этот обзор.",
   "corvane.tour.demo.mcpCaption": "Как это выглядит в сессии",
-  "corvane.tour.demo.mcpStep1": "Запрос",
+  "corvane.tour.demo.mcpStep1": "Сообщение",
   "corvane.tour.demo.mcpStep2": "Студия",
   "corvane.tour.demo.mcpStep3": "Файл в проекте",
   "corvane.tour.demo.mcpPrompt": "Сделай баннер для главной страницы",

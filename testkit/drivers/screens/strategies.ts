@@ -1,6 +1,6 @@
 import type { Page } from "playwright"
 
-export const plusButton = (page: Page) => page.getByRole("button", { name: "Добавить к запросу" })
+export const plusButton = (page: Page) => page.getByRole("button", { name: "Добавить к сообщению" })
 
 export const quickItem = (page: Page, name: string) => page.getByRole("menuitem", { name: new RegExp(`^${name}`) })
 
