@@ -369,7 +369,7 @@ export interface PageApi extends Omit<Api, "session"> {
     /** Rejects when the server doesn't say. */
     isStored(input: { sessionID: string; messageID: string }, options?: RequestOptions): Promise<boolean>
     /** The newest ones of the directory that have no parent. */
-    roots(input: { directory: string; limit: number }): Promise<{ data: ReadonlyArray<Session>; isWhole: boolean }>
+    roots(input: { directory: string; limit: number }): Promise<ReadonlyArray<Session>>
     /** Those of the whole server, a page at a time: until there is no cursor. */
     index(
       input: { archived: boolean; cursor?: string | undefined },

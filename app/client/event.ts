@@ -12,8 +12,8 @@ export interface PageEvent {
   readonly id?: string
   readonly type: string
   readonly properties: any
-  /** The event itself, of a second-generation server. */
-  readonly current?: EventV2
+  /** What a server of the second generation has sent. */
+  readonly eventV2?: EventV2
 }
 
 type Known =

@@ -77,7 +77,7 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       isStored: (input, options) => isFound(apiV2.session.message(input, options)),
       async roots({ directory, limit }) {
         const { data } = await apiV2.session.list({ directory, parentID: null, limit, order: "desc" })
-        return { data: data.map(sessionRecord), isWhole: data.length < limit }
+        return data.map(sessionRecord)
       },
       async index({ cursor }, options) {
         const limit = settings.SESSION_INDEX_PAGE

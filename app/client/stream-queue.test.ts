@@ -15,7 +15,7 @@ const item = (type: string, properties: object, directory = "/a"): QueuedEvent =
 })
 const delta = (text: string, partID = "prt_1", directory = "/a") =>
   item("message.part.delta", { messageID: "msg_1", partID, field: "text", delta: text, length: text.length }, directory)
-const current = (type: string, data: object): EventV2 => ({ id: `evt_${++ids}`, type, data, created: 1 })
+const eventV2 = (type: string, data: object): EventV2 => ({ id: `evt_${++ids}`, type, data, created: 1 })
 
 test("a run of deltas becomes one, with the latest event's other fields", () => {
   const run = Array.from({ length: 500 }, (_, index) => delta(`${index} `))
@@ -32,11 +32,11 @@ test("a run of deltas becomes one, with the latest event's other fields", () => 
 
 test("second-generation deltas merge by what they add to", () => {
   const text = (ordinal: number, delta: string) =>
-    current("session.text.delta", { sessionID: "ses_1", assistantMessageID: "msg_1", ordinal, delta })
-  const compaction = (text: string) => current("session.compaction.delta", { sessionID: "ses_1", text })
+    eventV2("session.text.delta", { sessionID: "ses_1", assistantMessageID: "msg_1", ordinal, delta })
+  const compaction = (text: string) => eventV2("session.compaction.delta", { sessionID: "ses_1", text })
   const events = [text(0, "a"), text(0, "b"), text(1, "c"), compaction("d"), compaction("e")]
   const merged = coalesceServerEvents(events.map((event) => queuedEvent(event)!))
-  expect(merged.map(({ payload }) => payload.current!.data.delta ?? payload.current!.data.text)).toEqual([
+  expect(merged.map(({ payload }) => payload.eventV2!.data.delta ?? payload.eventV2!.data.text)).toEqual([
     "ab",
     "c",
     "de",
@@ -58,9 +58,9 @@ test("what listeners get", () => {
   expect(queuedEvent({ payload: { type: "sync" } } as never)).toBeUndefined()
   const payload = { id: "evt_1", type: "server.connected", properties: {} } as const
   expect(queuedEvent({ payload })).toEqual({ directory: "global", payload })
-  const asked = current("permission.v2.asked", { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["a"] })
+  const asked = eventV2("permission.v2.asked", { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["a"] })
   expect(adaptServerEvent(asked)).toEqual({
-    ...{ id: asked.id, type: "permission.asked", current: asked },
+    ...{ id: asked.id, type: "permission.asked", eventV2: asked },
     properties: { id: "per_1", sessionID: "ses_1", permission: "edit", patterns: ["a"], always: [], metadata: {} },
   })
 })

@@ -28,7 +28,7 @@ const renamed: Readonly<Record<string, string>> = {
 /** A second-generation event as the page's listeners know it. */
 export const adaptServerEvent = (event: EventV2): PageEvent => {
   const { id, type, data } = event
-  const page = { id, type: renamed[type] ?? type, current: event }
+  const page = { id, type: renamed[type] ?? type, eventV2: event }
   if (type !== "permission.v2.asked") return { ...page, properties: data }
   const { source } = data
   const properties = {
@@ -54,7 +54,7 @@ export const enqueueServerEvent = (queue: QueuedEvent[], item: QueuedEvent): boo
 }
 
 /** Events with the same key replace each other. */
-export const coalescedKey = ({ directory, payload }: QueuedEvent): string | undefined => {
+const coalescedKey = ({ directory, payload }: QueuedEvent): string | undefined => {
   if (payload.type === "lsp.updated") return `lsp.updated:${directory}`
   if (payload.type !== "message.part.updated") return undefined
   const { messageID, id } = payload.properties.part
@@ -74,13 +74,13 @@ export const coalesceServerEvents = (items: ReadonlyArray<QueuedEvent>): QueuedE
 }
 
 const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
-  const earlier = currentDelta(before)
-  const delta = currentDelta(event)
+  const earlier = deltaOf(before)
+  const delta = deltaOf(event)
   if (delta) {
-    if (!earlier || currentDeltaKey(earlier) !== currentDeltaKey(delta)) return undefined
-    const text = currentDeltaFragment(earlier) + currentDeltaFragment(delta)
+    if (!earlier || placeOf(earlier) !== placeOf(delta)) return undefined
+    const text = fragmentOf(earlier) + fragmentOf(delta)
     const data = { ...delta.data, [fragmentField(delta)]: text }
-    return { ...event, properties: data, current: { ...delta, data } }
+    return { ...event, properties: data, eventV2: { ...delta, data } }
   }
   if (event.type !== "message.part.delta" || before.type !== event.type) return undefined
   const from = before.properties
@@ -91,14 +91,14 @@ const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
 
 const deltas = ["session.text.delta", "session.reasoning.delta", "session.tool.input.delta", "session.compaction.delta"]
 
-/** The event itself, if it is a second-generation one that adds text. */
-export const currentDelta = ({ current }: PageEvent): EventV2 | undefined =>
-  current && deltas.includes(current.type) ? current : undefined
+/** The second-generation event that adds text, if it is one. */
+const deltaOf = ({ eventV2 }: PageEvent): EventV2 | undefined =>
+  eventV2 && deltas.includes(eventV2.type) ? eventV2 : undefined
 
 const fragmentField = ({ type }: EventV2) => (type === "session.compaction.delta" ? "text" : "delta")
-export const currentDeltaFragment = (delta: EventV2): string => delta.data[fragmentField(delta)]
+const fragmentOf = (delta: EventV2): string => delta.data[fragmentField(delta)]
 /** Where the text goes. */
-export const currentDeltaKey = ({ type, data }: EventV2): string => {
+const placeOf = ({ type, data }: EventV2): string => {
   if (type === "session.compaction.delta") return [type, data.sessionID].join(":")
   const place = type === "session.tool.input.delta" ? data.callID : data.ordinal
   return [type, data.sessionID, data.assistantMessageID, place].join(":")

@@ -134,12 +134,10 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
         const list = async (limit?: number) =>
           (await clientV1(directory).session.list({ directory, roots: true, limit })).data ?? []
         try {
-          const data = await list(limit)
-          return { data, isWhole: data.length < limit }
+          return await list(limit)
         } catch (error) {
           if (statusOf(error) === undefined) throw error
-          // some servers know no limit
-          return { data: await list(), isWhole: true }
+          return list() // some servers know no limit
         }
       },
       async index({ archived, cursor }, options) {

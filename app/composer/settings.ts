@@ -7,8 +7,6 @@ export const settings = {
   /** How long it waits then for what may never come: the commands, or agents that couldn't be loaded. */
   PROMPT_PATIENCE_MS: 5000,
   DOUBLE_CLICK_MS,
-  /** How long a first prompt waits for its new worktree. */
-  WORKTREE_WAIT_MS: 300_000,
   /** Asking whether a message has arrived whose answer was lost, and the pause before asking once more. */
   LOOKUP_TIMEOUT_MS: 5000,
   LOOKUP_AGAIN_MS: 500,

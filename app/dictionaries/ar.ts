@@ -1319,7 +1319,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "تعذر تنفيذ أمر shell",
   "prompt.toast.worktreeCreateFailed.title": "تعذر إنشاء شجرة العمل",
   "prompt.toast.worktreeStartFailed.title": "فشل البرنامج النصي لبدء شجرة العمل",
-  "workspace.error.stillPreparing": "ما زالت شجرة العمل قيد التحضير.",
   "corvane.home.chat": "دردشة",
   "corvane.home.products": "منتجات Corvane",
   "corvane.home.studio": "الاستوديو",

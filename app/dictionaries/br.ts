@@ -1347,7 +1347,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Falha ao executar o comando shell",
   "prompt.toast.worktreeCreateFailed.title": "Falha ao criar worktree",
   "prompt.toast.worktreeStartFailed.title": "O script de inicialização do worktree falhou",
-  "workspace.error.stillPreparing": "O worktree ainda está sendo preparado.",
   "corvane.home.chat": "Chat",
   "corvane.home.products": "Produtos Corvane",
   "corvane.home.studio": "Estúdio",

@@ -1403,7 +1403,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Shell-Befehl konnte nicht ausgeführt werden",
   "prompt.toast.worktreeCreateFailed.title": "Der Worktree konnte nicht erstellt werden",
   "prompt.toast.worktreeStartFailed.title": "Das Startskript des Worktrees ist fehlgeschlagen",
-  "workspace.error.stillPreparing": "Der Worktree wird noch vorbereitet.",
   "corvane.home.chat": "Chat",
   "corvane.home.products": "Corvane-Produkte",
   "corvane.home.studio": "Studio",

@@ -1338,7 +1338,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Fallo al ejecutar el comando de shell",
   "prompt.toast.worktreeCreateFailed.title": "Fallo al crear el árbol de trabajo",
   "prompt.toast.worktreeStartFailed.title": "Falló el script de inicio del árbol de trabajo",
-  "workspace.error.stillPreparing": "El árbol de trabajo aún se está preparando.",
   "corvane.home.chat": "Chat",
   "corvane.home.products": "Productos de Corvane",
   "corvane.home.studio": "Estudio",

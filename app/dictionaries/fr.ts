@@ -1339,7 +1339,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Échec de l'envoi de la commande shell",
   "prompt.toast.worktreeCreateFailed.title": "Échec de la création de l'arbre de travail",
   "prompt.toast.worktreeStartFailed.title": "Échec du script de démarrage de l'arbre de travail",
-  "workspace.error.stillPreparing": "L'arbre de travail est encore en préparation.",
   "corvane.home.chat": "Discussion",
   "corvane.home.products": "Produits Corvane",
   "corvane.home.studio": "Studio",

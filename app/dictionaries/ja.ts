@@ -1304,7 +1304,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "シェルコマンドを実行できませんでした",
   "prompt.toast.worktreeCreateFailed.title": "ワークツリーの作成に失敗しました",
   "prompt.toast.worktreeStartFailed.title": "ワークツリーの起動スクリプトが失敗しました",
-  "workspace.error.stillPreparing": "ワークツリーはまだ準備中です。",
   "corvane.home.chat": "チャット",
   "corvane.home.products": "Corvaneの製品",
   "corvane.home.studio": "スタジオ",

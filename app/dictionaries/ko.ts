@@ -1400,7 +1400,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "셸 명령어를 실행하지 못했습니다",
   "prompt.toast.worktreeCreateFailed.title": "작업 트리를 만들지 못했습니다",
   "prompt.toast.worktreeStartFailed.title": "작업 트리의 시작 스크립트가 실패했습니다",
-  "workspace.error.stillPreparing": "작업 트리를 아직 준비하는 중입니다.",
   "corvane.home.chat": "채팅",
   "corvane.home.products": "Corvane 제품",
   "corvane.home.studio": "스튜디오",

@@ -1335,7 +1335,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Nie udało się wykonać polecenia powłoki",
   "prompt.toast.worktreeCreateFailed.title": "Nie udało się utworzyć drzewa roboczego",
   "prompt.toast.worktreeStartFailed.title": "Skrypt startowy drzewa roboczego zakończył się błędem",
-  "workspace.error.stillPreparing": "Drzewo robocze jest jeszcze przygotowywane.",
   "corvane.home.chat": "Czat",
   "corvane.home.products": "Produkty Corvane",
   "corvane.home.studio": "Studio",

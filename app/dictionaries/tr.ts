@@ -1332,7 +1332,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Kabuk komutu çalıştırılamadı",
   "prompt.toast.worktreeCreateFailed.title": "Çalışma ağacı oluşturulamadı",
   "prompt.toast.worktreeStartFailed.title": "Çalışma ağacının başlangıç betiği başarısız oldu",
-  "workspace.error.stillPreparing": "Çalışma ağacı hâlâ hazırlanıyor.",
   "corvane.home.chat": "Sohbet",
   "corvane.home.products": "Corvane ürünleri",
   "corvane.home.studio": "Stüdyo",

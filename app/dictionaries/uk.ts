@@ -1290,7 +1290,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Не вдалося виконати команду оболонки",
   "prompt.toast.worktreeCreateFailed.title": "Не вдалося створити робоче дерево",
   "prompt.toast.worktreeStartFailed.title": "Скрипт запуску робочого дерева завершився з помилкою",
-  "workspace.error.stillPreparing": "Робоче дерево ще готується.",
   "corvane.home.chat": "Чат",
   "corvane.home.products": "Продукти Corvane",
   "corvane.home.studio": "Студія",

@@ -1310,7 +1310,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "运行 shell 命令失败",
   "prompt.toast.worktreeCreateFailed.title": "创建工作区失败",
   "prompt.toast.worktreeStartFailed.title": "工作区的启动脚本运行失败",
-  "workspace.error.stillPreparing": "工作区仍在准备中。",
   "corvane.home.chat": "聊天",
   "corvane.home.products": "Corvane 产品",
   "corvane.home.studio": "工作室",

@@ -1311,7 +1311,6 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "執行 shell 命令失敗",
   "prompt.toast.worktreeCreateFailed.title": "建立工作樹失敗",
   "prompt.toast.worktreeStartFailed.title": "工作樹的啟動指令碼執行失敗",
-  "workspace.error.stillPreparing": "工作樹仍在準備中。",
   "corvane.home.chat": "聊天",
   "corvane.home.products": "Corvane 產品",
   "corvane.home.studio": "工作室",

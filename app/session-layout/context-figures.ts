@@ -16,8 +16,6 @@ export const countedMessages = (
   return end < 0 ? messages : messages.slice(0, end)
 }
 
-export type SessionContextUsageInfo = NonNullable<ReturnType<typeof getSessionContext>>
-
 /** Of the latest call of a model that reported tokens: no sum over the session. Nothing right after a summary. */
 export const getSessionContext = (messages: readonly Message[] = [], providers: readonly ProviderInfo[] = []) => {
   const message = lastCounted(messages)

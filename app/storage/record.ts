@@ -27,7 +27,17 @@ interface Found {
   text: string
 }
 
-/** `onReady` hears when the stored value is in place, and when it can't be read for now. */
+/**
+ * `onReady` hears when the stored value is in place, and when it can't be read for now.
+ *
+ * 1. `load` finds the value in the record's place, or in an older one, from which it moves.
+ * 2. `takeUp` joins the value with what was changed in the page meanwhile.
+ * 3. `changed` lets a burst of changes end; then `save` sends the record, with the text that it was made from (`from`),
+ *    so that the store can join it with what others have written.
+ * 4. What the store refuses is sent again later; `state` knows at each moment what the store lacks.
+ *
+ * Another window's write begins again at 2, by `take`.
+ */
 export const openRecord = (
   target: PersistTarget,
   platform: Platform,

@@ -8,7 +8,6 @@ import type { Config } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { pathKey } from "../../contract/path-key.ts"
-import type { Session } from "../../contract/session.ts"
 import type { PageEvent } from "../client/event.ts"
 import { createRefCountMap } from "../client/ref-count-map.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
@@ -167,11 +166,10 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   })
 
   const invalidate = ({ queryKey }: { queryKey: QueryKey }) => void cache.invalidateQueries({ queryKey })
-  const applyTo = (child: Child, event: PageEvent, before: Session | undefined) =>
+  const applyTo = (child: Child, event: PageEvent) =>
     applyDirectoryEvent({
       event,
       child,
-      before,
       push: () => child.isActive() && queue.push(child.directory),
       retainedLimit: lists.retainedLimit(child.directory),
       waiting: () => waitingFor(session),
@@ -234,10 +232,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   }
 
   const hear = (name: string, event: PageEvent) => {
-    const { type, properties, current } = event
-    const before = session.peek(properties.info?.id ?? properties.sessionID)
+    const { type, properties, eventV2 } = event
     listener.hear(event)
-    if (current) session.applyV2(current)
+    if (eventV2) session.applyV2(eventV2)
     session.apply(event)
     homeSessions.refresh(type)
     if (providerEvents.has(type)) void refreshProviders()
@@ -252,9 +249,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       if (wholeServerEvents.has(type)) bootstrap()
       return
     }
-    const isMoved = current?.type === "session.moved" || current?.type === "session.next.moved"
-    const isForked = current?.type === "session.forked"
-    const id: string = current?.data.sessionID
+    const isMoved = eventV2?.type === "session.moved" || eventV2?.type === "session.next.moved"
+    const isForked = eventV2?.type === "session.forked"
+    const id: string = eventV2?.data.sessionID
     if (isMoved) list(id)
     if (isForked)
       session.resolve(id, { force: true }).then(
@@ -273,7 +270,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       showToast({ title, description, variant, duration })
     }
     if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
-    applyTo(child, event, before)
+    applyTo(child, event)
   }
 
   /** The folder may be gone by now. And when it is asked for the configuration, the server tells of a change. */

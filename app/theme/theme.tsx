@@ -26,7 +26,10 @@ export interface Theme {
   setTheme(id: string): void
   setColorScheme(scheme: ColorScheme): void
   registerTheme(theme: DesktopTheme): void
-  /** Shows a theme without choosing it, until the preview is committed or cancelled. */
+  /**
+   * Shows a theme without choosing it, until the preview is committed or cancelled. The four are offered to others;
+   * nothing here calls them.
+   */
   previewTheme(id: string): void
   previewColorScheme(scheme: ColorScheme): void
   commitPreview(): void

@@ -37,8 +37,8 @@ export class PluginInternal extends Context.Service<
     /** Until the server's own plug-ins are loaded. */
     readonly booted: Effect.Effect<void>
     /**
-     * Until the user's have had their turn as well. Reads the configuration again if it couldn't be read so far, and fails
-     * if it still can't: nobody knows what it forbids.
+     * Until the user's plug-ins have had their turn as well. Reads the configuration again if it couldn't be read so far, and fails
+     * if it still can't: nobody knows what the file forbids.
      */
     readonly settled: Effect.Effect<void, ConfigError>
   }

@@ -33,7 +33,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
     case "finish-step": {
       if (part.rawFinishReason === "network_error")
         throw new ResponseStreamError("Provider finish_reason: network_error")
-      // a provider that is done says why
+      // a provider gives a reason when its answer is complete
       if (part.finishReason === "interrupted" || (part.finishReason === "other" && part.rawFinishReason === undefined))
         throw new ResponseStreamError("The answer broke off before its end")
       const totalNanoAiu = state.copilotTotalNanoAiu

@@ -55,7 +55,7 @@ export const failureOf = (error: unknown): unknown => {
     return message ? new Error(message) : error
   }
   if (!APICallError.isInstance(error)) return error
-  // asking again leads there again
+  // a second request would be redirected, too
   if (error.message.endsWith("unexpected redirect"))
     return new Error("The provider's address redirects to another one: enter that one")
   // the provider had begun to answer: the connection failed, not the request

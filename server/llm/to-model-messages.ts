@@ -25,7 +25,7 @@ export const toModelMessages = (messages: ReadonlyArray<WithParts>, model: Provi
       : answer
   })
 
-/** A request for a summary that has none would be taken for the user's wish. */
+/** A request whose summary was never written would be taken for the user's wish. */
 const withoutFailedCompactions = (messages: ReadonlyArray<WithParts>) => {
   const summarised = new Set(
     messages.flatMap(({ info }) => (info.role === "assistant" && isCompletedSummary(info) ? [info.parentID] : [])),

@@ -91,6 +91,6 @@ const headOf = (program: string) => {
     const file = openSync(program, "r")
     readSync(file, head)
     closeSync(file)
-  } catch {} // it may be run without being read
+  } catch {} // a program can be executable and not readable
   return head.toString("latin1")
 }

@@ -31,7 +31,7 @@ export const makeSwitches = () => {
   let switches = read()
   const change = (update: (now: Switches) => Switches) =>
     Effect.suspend(() => {
-      switches = update(read()) // another server may have switched others
+      switches = update(read()) // another server process may have changed the file
       return writeAtomic(file, switches)
     }).pipe(
       withFileLock(file),

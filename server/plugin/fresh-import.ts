@@ -46,7 +46,7 @@ export const importFresh = async (url: string): Promise<Readonly<Record<string, 
   try {
     return await import(tree.address)
   } catch (error) {
-    trees.delete(url) // what it missed may be there the next time
+    trees.delete(url) // a module that was missing may be there the next time
     throw error
   }
 }

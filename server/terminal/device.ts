@@ -141,7 +141,7 @@ const patientWriter = ({ fd, _socket: stream }: UnixPty) => {
 const endSession = async (pty: UnixPty, grace: number) => {
   const members = sessionMembers(pty)
   signal(members, "SIGHUP")
-  signal(members, "SIGCONT") // or a stopped job would not hear of it
+  signal(members, "SIGCONT") // a stopped job would not hear of the hang-up
   const end = Date.now() + grace
   while (Date.now() < end && signal(members, 0)) await sleep(20)
   // only Linux still knows the session when its leader has gone

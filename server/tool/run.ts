@@ -115,7 +115,7 @@ const layer = Layer.effect(
         return result
       }),
       modelTool: Effect.fnUntraced(function* (turn, tool, run) {
-        // the calls come from outside: they have to find the turn's instance
+        // the models' library makes the calls: outside of this fiber they have to find the turn's instance
         const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
         return {
           ...tool,

@@ -158,7 +158,11 @@ test.for(cases)("%s: %j is on the server once, or taken back", async ([name, tex
   const [way, arrives] = breaks[name]!
   const { send, asked, session, sessionID, script } = await open(way)
   script.push(say("Hi"))
-  expect(await send([textPart(text)]).catch(() => false)).toBe(arrives)
+  const sent = await send([textPart(text)]).then(
+    () => true,
+    () => false,
+  )
+  expect(sent).toBe(arrives)
   expect(await asked()).toHaveLength(Number(arrives))
   if (!arrives)
     expect([session.data.message[sessionID] ?? [], session.data.session_working(sessionID)]).toEqual([[], false])
@@ -174,7 +178,8 @@ test("whoever stops a session can wait for the prompt that is on its way to it",
   held.resolve()
   await arrival
   expect(await messages()).not.toEqual([])
-  expect([await sending, arrivalAt(sessionID)]).toEqual([true, undefined])
+  await sending
+  expect(arrivalAt(sessionID)).toBeUndefined()
 })
 
 test("a command, a line of the shell and a compaction hold no connection for their turn, which goes on", async () => {
@@ -187,7 +192,7 @@ test("a command, a line of the shell and a compaction hold no connection for the
   script.push({ steps: [{ text: "Hello " }, { pause: go.promise }, { text: "Ada" }] })
   await follow()
   const status = async () => (await client.session.status()).data[sessionID]?.type ?? "idle"
-  expect(await send([textPart("/greet Ada")])).toBe(true)
+  await send([textPart("/greet Ada")])
   expect([connections.map(({ signal }) => signal.aborted), await status()]).toEqual([[true], "busy"])
   go.resolve()
   await expect.poll(status).toBe("idle")

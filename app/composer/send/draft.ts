@@ -46,8 +46,6 @@ export interface DraftDelivery {
   readonly messageID?: MessageID
   readonly delivery?: "queue" | "steer"
   readonly optimisticBusy?: boolean
-  /** Runs when the message is shown, before it leaves. False holds it back. */
-  readonly before?: () => boolean | Promise<boolean>
 }
 
 /** An attachment whose stored bytes are gone. */
@@ -86,8 +84,8 @@ export const departures = (): ReadonlyArray<Departure> => [...onTheirWay.values(
 /** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
 export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)?.arrival
 
-/** True when it was sent, false when `before` held it back. What it has shown is taken back unless it was sent. */
-export const sendFollowupDraft = (input: DraftDelivery): Promise<boolean> => {
+/** What it has shown is taken back when it fails. */
+export const sendFollowupDraft = (input: DraftDelivery): Promise<void> => {
   const { draft, messageID = Identifier.ascending("message") } = input
   const { sessionID } = draft
   const sending = deliverDraft({ ...input, messageID })
@@ -97,7 +95,7 @@ export const sendFollowupDraft = (input: DraftDelivery): Promise<boolean> => {
   return sending
 }
 
-const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">): Promise<boolean> => {
+const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">): Promise<void> => {
   const { api, sync, serverSync, draft, delivery, messageID } = input
   const { sessionID, agent, model, variant } = draft
   // a turn that ran before goes on, whatever becomes of this prompt
@@ -110,17 +108,14 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
   })
 
   const deliver = async (request: () => Promise<unknown>) => {
-    let isSent = false
     try {
-      if ((await input.before?.()) === false) return false
       await unlessArrived(request(), input.isStored, sessionID, messageID)
-      return (isSent = true)
-    } finally {
-      if (!isSent)
-        batch(() => {
-          mark("idle")
-          sync.session.optimistic.remove({ sessionID, messageID })
-        })
+    } catch (error) {
+      batch(() => {
+        mark("idle")
+        sync.session.optimistic.remove({ sessionID, messageID })
+      })
+      throw error
     }
   }
 

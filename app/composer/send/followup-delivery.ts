@@ -32,7 +32,7 @@ interface FollowupDelivery extends Wish {
   /** Rejects unless the server says yes or no. */
   readonly hasMessage: () => Promise<boolean>
   readonly markFailed: () => Promise<void> | void
-  readonly send: (delivery: "queue" | "steer") => Promise<boolean>
+  readonly send: (delivery: "queue" | "steer") => Promise<unknown>
 }
 
 /** True when the prompt counts as delivered, false when it has to wait. */
@@ -54,5 +54,6 @@ export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise
   }
   if (step === "stop and send") await input.interrupt()
   await input.markFailed() // first: if the page ends now, nobody knows whether it has left
-  return input.send(step === "join" ? "steer" : "queue")
+  await input.send(step === "join" ? "steer" : "queue")
+  return true
 }

@@ -15,7 +15,6 @@ import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
-import { Worktree } from "./worktree.ts"
 
 export interface NewSessionOptions {
   /** Whether the directory accepts permission requests by itself. */
@@ -50,7 +49,7 @@ export const useSessionStart = (options: NewSessionOptions) => {
 
   /** The server answers when the checkout is complete. Its start-up script runs after that. */
   const createWorktree = async (): Promise<string | undefined> => {
-    const { client, directory, scope } = sdk()
+    const { client, directory } = sdk()
     const title = t("prompt.toast.worktreeCreateFailed.title")
     onStartFailure(serverSDK().event, (message) => tell(t("prompt.toast.worktreeStartFailed.title"), message))
     const created: unknown = await client.worktree.create({ directory }).then(
@@ -58,8 +57,6 @@ export const useSessionStart = (options: NewSessionOptions) => {
       (error: unknown) => tell(title, failureText(error, t)),
     )
     if (!isRecord(created) || typeof created.directory !== "string") return tell(title, t("common.requestFailed"))
-    Worktree.pending(scope, created.directory)
-    Worktree.ready(scope, created.directory)
     return created.directory
   }
 

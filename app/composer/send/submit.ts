@@ -30,7 +30,6 @@ import {
   type SkillSelection,
 } from "../../state/prompt-state.ts"
 import { typedUntil } from "../../state/type-ahead.ts"
-import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { loadCommands } from "../../sync/queries.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -52,7 +51,6 @@ import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
 import { until } from "./until.ts"
 import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
-import { Worktree, type WorktreeOutcome } from "./worktree.ts"
 
 type WrittenPrompt = PromptStateValue & Partial<Pick<PromptSession, "ready">>
 
@@ -87,9 +85,6 @@ interface SentAlong {
   readonly returnComments: (() => void) | undefined
 }
 
-/** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
-const worktreeWaits = new Map<string, () => void>()
-
 /** When a composer of this window was last emptied by sending. */
 let sentAt = -Infinity
 
@@ -120,8 +115,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!sessionID) return
     serverSync().session.set("todo", sessionID, [])
     options.onAbort?.()
-    const endWait = worktreeWaits.get(ScopedKey.from(sdk().scope, sessionID))
-    if (endWait) return endWait()
     const { session } = sdk().api
     const interrupt = () => session.interrupt({ sessionID }).catch(() => {})
     const arrival = arrivalAt(sessionID)
@@ -249,7 +242,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (isQueued) return undefined
 
     const optimisticBusy = kind === "command" || !started || session.directory === place.sdk.directory
-    deliver({ kind, draft }, { ...place, session, optimisticBusy }, back)
+    deliver({ kind, draft }, { ...place, optimisticBusy }, back)
     await started?.show()
     await next?.ready?.promise
     return next
@@ -276,9 +269,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 
   interface Way extends Pick<DraftDelivery, "sync" | "serverSync" | "optimisticBusy"> {
     readonly sdk: DirectorySDK
-    readonly session: Session
   }
-  const deliver = ({ kind, draft }: Leaving, { sdk, session, ...way }: Way, back: () => void) => {
+  const deliver = ({ kind, draft }: Leaving, { sdk, ...way }: Way, back: () => void) => {
     const failed = (title: TextKey) => (error: unknown) => {
       tell(title, failureText(error, t))
       back()
@@ -293,9 +285,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         failed("prompt.toast.shellSendFailed.title"),
       )
     }
-    const before = () => waitForWorktree(sdk.scope, session, t("workspace.error.stillPreparing"))
-    sendFollowupDraft({ ...way, api, isStored, draft, before }).then(
-      (isSent) => isSent || back(),
+    sendFollowupDraft({ ...way, api, isStored, draft }).catch(
       failed(kind === "command" ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
     )
   }
@@ -370,17 +360,3 @@ const studioOf = (choice: StudioChoice | undefined): PromptDraft["studio"] =>
     active: choice.active,
     ...(choice.active && choice.model && { model: { id: choice.model.id, kind: choice.model.kind } }),
   }
-
-/** False when the user has stopped the wait. */
-const waitForWorktree = async (scope: ServerScope, { id, directory }: Session, tooLong: string): Promise<boolean> => {
-  if (Worktree.get(scope, directory)?.status !== "pending") return true
-  const key = ScopedKey.from(scope, id)
-  const { promise, resolve } = Promise.withResolvers<WorktreeOutcome | undefined>()
-  worktreeWaits.set(key, () => resolve(undefined))
-  const timer = setTimeout(() => resolve({ status: "failed", message: tooLong }), settings.WORKTREE_WAIT_MS)
-  const outcome = await Promise.race([promise, Worktree.wait(scope, directory)])
-  clearTimeout(timer)
-  worktreeWaits.delete(key)
-  if (outcome?.status === "failed") throw new Error(outcome.message)
-  return outcome !== undefined
-}

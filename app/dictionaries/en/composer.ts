@@ -147,5 +147,4 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Could not run the shell command",
   "prompt.toast.worktreeCreateFailed.title": "Could not create the worktree",
   "prompt.toast.worktreeStartFailed.title": "The worktree’s start-up script has failed",
-  "workspace.error.stillPreparing": "The worktree is still being prepared.",
 }

@@ -147,5 +147,4 @@ export const dict = {
   "prompt.toast.shellSendFailed.title": "Не удалось выполнить команду консоли",
   "prompt.toast.worktreeCreateFailed.title": "Не удалось создать рабочую копию",
   "prompt.toast.worktreeStartFailed.title": "Скрипт запуска рабочей копии завершился с ошибкой",
-  "workspace.error.stillPreparing": "Рабочая копия ещё готовится.",
 }

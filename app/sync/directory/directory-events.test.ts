@@ -17,16 +17,14 @@ const open = () =>
       get session() {
         return listed().map((id) => known.get(id)!)
       },
-      sessionTotal: 7,
       limit: 5,
       vcs: { branch: "main", default_branch: "main" },
     } as unknown as DirectoryStore)
     const calls = { push: vi.fn(), keepVcs: vi.fn(), loadLsp: vi.fn(), loadReferences: vi.fn() }
     const apply = (type: string, properties: Partial<Record<"info" | "sessionID" | "branch", any>> = {}) => {
-      const before = known.get(properties.info?.id ?? properties.sessionID ?? "")
       if (properties.info) known.set(properties.info.id, properties.info)
       const child = { directory: "/a", store, setStore, listed, setListed, keepVcs: calls.keepVcs }
-      applyDirectoryEvent({ event: { type, properties }, child, before, waiting: () => ({}), ...calls })
+      applyDirectoryEvent({ event: { type, properties }, child, waiting: () => ({}), ...calls })
     }
     return { store, apply, ...calls }
   })
@@ -34,25 +32,24 @@ const open = () =>
 const archived = { time: { created: 1, updated: 1, archived: 5 } }
 const moved = (sessionID: string, directory: string) => ({ sessionID, location: { directory }, subpath: "sub" })
 
-test.each<[string, object, string[], number]>([
-  ["session.created", { info: session("ses_c") }, ["ses_b", "ses_c", "ses_child", "ses_d"], 8],
-  ["session.created", { info: session("ses_b", { title: "New" }) }, ["New", "ses_child", "ses_d"], 7],
-  ["session.created", { info: session("ses_c", { parentID: "ses_b" }) }, ["ses_b", "ses_c", "ses_child", "ses_d"], 7],
-  ["session.updated", { info: session("ses_b", archived) }, ["ses_child", "ses_d"], 6],
-  ["session.updated", { info: session("ses_x", archived) }, ["ses_b", "ses_child", "ses_d"], 7],
-  ["session.updated", { info: session("ses_a") }, ["ses_a", "ses_b", "ses_child", "ses_d"], 7],
-  ["session.deleted", { info: child }, ["ses_b", "ses_d"], 7],
-  ["session.deleted", { sessionID: "ses_child" }, ["ses_b", "ses_d"], 7],
-  ["session.deleted", { sessionID: "ses_elsewhere" }, ["ses_b", "ses_child", "ses_d"], 6],
-  ["session.deleted", {}, ["ses_b", "ses_child", "ses_d"], 7],
-  ["session.moved", moved("ses_d", "/a"), ["ses_b", "ses_child", "ses_d"], 7],
-  ["session.moved", moved("ses_d", "/elsewhere"), ["ses_b", "ses_child"], 6],
-  ["message.part.delta", { sessionID: "ses_b" }, ["ses_b", "ses_child", "ses_d"], 7],
-])("%s %j", (type, properties, titles, total) => {
+test.each<[string, object, string[]]>([
+  ["session.created", { info: session("ses_c") }, ["ses_b", "ses_c", "ses_child", "ses_d"]],
+  ["session.created", { info: session("ses_b", { title: "New" }) }, ["New", "ses_child", "ses_d"]],
+  ["session.created", { info: session("ses_c", { parentID: "ses_b" }) }, ["ses_b", "ses_c", "ses_child", "ses_d"]],
+  ["session.updated", { info: session("ses_b", archived) }, ["ses_child", "ses_d"]],
+  ["session.updated", { info: session("ses_x", archived) }, ["ses_b", "ses_child", "ses_d"]],
+  ["session.updated", { info: session("ses_a") }, ["ses_a", "ses_b", "ses_child", "ses_d"]],
+  ["session.deleted", { info: child }, ["ses_b", "ses_d"]],
+  ["session.deleted", { sessionID: "ses_child" }, ["ses_b", "ses_d"]],
+  ["session.deleted", { sessionID: "ses_elsewhere" }, ["ses_b", "ses_child", "ses_d"]],
+  ["session.deleted", {}, ["ses_b", "ses_child", "ses_d"]],
+  ["session.moved", moved("ses_d", "/a"), ["ses_b", "ses_child", "ses_d"]],
+  ["session.moved", moved("ses_d", "/elsewhere"), ["ses_b", "ses_child"]],
+  ["message.part.delta", { sessionID: "ses_b" }, ["ses_b", "ses_child", "ses_d"]],
+])("%s %j", (type, properties, titles) => {
   const { store, apply } = open()
   apply(type, properties)
   expect(store.session.map(({ title }) => title)).toEqual(titles)
-  expect(store.sessionTotal).toBe(total)
 })
 
 test("a branch is kept when it changes, and other events ask for what they are about", () => {

@@ -10,8 +10,6 @@ import { trimSessions } from "./trim.ts"
 interface DirectoryEventInput {
   readonly event: PageEvent
   readonly child: Pick<Child, "directory" | "store" | "setStore" | "listed" | "setListed" | "keepVcs">
-  /** The event's session, as it was before. */
-  readonly before: Session | undefined
   /** Asks for the directory to be loaded again. */
   readonly push: () => void
   /** How many sessions without a parent the last load kept. */
@@ -24,12 +22,11 @@ interface DirectoryEventInput {
 
 /** The session cache has taken the event in before: here it only changes which sessions are listed. */
 export const applyDirectoryEvent = (input: DirectoryEventInput): void => {
-  const { event, child, before } = input
+  const { event, child } = input
   const { type, properties } = event
   const { store, setStore } = child
   const isListed = (id: string) => child.listed().includes(id)
-  const count = (by: 1 | -1) => setStore("sessionTotal", (total) => Math.max(0, total + by))
-  const remove = (id: string) => child.setListed((ids) => ids.filter((other) => other !== id))
+  const remove = (id: string) => void (isListed(id) && child.setListed((ids) => ids.filter((other) => other !== id)))
 
   switch (type) {
     case "server.instance.disposed":
@@ -37,30 +34,19 @@ export const applyDirectoryEvent = (input: DirectoryEventInput): void => {
     case "session.created":
     case "session.updated": {
       const info: Session = properties.info
-      if (type === "session.updated" && info.time.archived) {
-        if (isListed(info.id) && !info.parentID) count(-1)
-        return void remove(info.id)
-      }
+      if (type === "session.updated" && info.time.archived) return remove(info.id)
       if (isListed(info.id)) return
       const limit = Math.max(store.limit, input.retainedLimit ?? 0)
       const kept = trimSessions([...store.session, info], { limit, waiting: input.waiting() })
-      child.setListed(kept.map(idOf))
-      if (type === "session.created" && !info.parentID) count(1)
-      return
+      return void child.setListed(kept.map(idOf))
     }
     case "session.deleted": {
       const id: string | undefined = properties.info?.id ?? properties.sessionID
-      if (!id) return
-      remove(id)
-      if (!(properties.info ?? before)?.parentID) count(-1)
-      return
+      return id === undefined ? undefined : remove(id)
     }
     case "session.moved": {
       const { sessionID, location } = properties
-      if (location.directory === child.directory || !isListed(sessionID)) return
-      remove(sessionID)
-      if (!before?.parentID) count(-1)
-      return
+      return location.directory === child.directory ? undefined : remove(sessionID)
     }
     case "vcs.branch.updated": {
       if (store.vcs?.branch === properties.branch) return

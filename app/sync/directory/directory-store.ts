@@ -31,8 +31,6 @@ export interface DirectoryStore {
   readonly reference: ReadonlyArray<Reference>
   /** In the order of their ids. Not every old session is here, but every one that waits for an answer. */
   readonly session: ReadonlyArray<Session>
-  /** About how many sessions without a parent the directory has. */
-  sessionTotal: number
   readonly mcp_ready: boolean
   /** Why the statuses could not be loaded. `mcp_ready` is true then, too. */
   readonly mcp_error: Error | undefined

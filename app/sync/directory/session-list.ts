@@ -30,20 +30,19 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
   const request = (directory: string) =>
     listener.during(async (heard) => {
       const key = pathKey(directory)
-      const { store, setStore, setListed } = children.ensure(directory)
+      const { store, setListed } = children.ensure(directory)
       const limits = retained
       const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
       const most = limit() + settings.SESSION_RECENT_LIMIT
       const listed = await retry(() => sdk.api.session.roots({ directory, limit: most }))
       const isNews = ({ id }: Session) => !heard.has(`session ${id}`)
-      const fetched = listed.data.filter((info) => info.id && !info.time.archived && isNews(info))
+      const fetched = listed.filter((info) => info.id && !info.time.archived && isNews(info))
       // a list that is loaded anew shows what a new page would: of the others only what was heard is certain
       const known = untrack(() => store.session).filter((info) => !isNews(info) || (info.parentID && limits.has(key)))
       const all = new Map([...waitingSessions(session, directory), ...known, ...fetched].map((info) => [info.id, info]))
       const kept = trimSessions([...all.values()], { limit: limit(), waiting: waitingFor(session) })
       batch(() => {
         for (const info of new Set(fetched).intersection(new Set(kept))) session.remember(info)
-        setStore("sessionTotal", listed.data.length + (listed.isWhole ? 0 : 1))
         setListed(kept.map(idOf))
       })
       limits.set(key, limit())

@@ -71,7 +71,7 @@ export const awaitBrowser = async <Result>(options: {
     }
   }
 
-  // "localhost" is the one for some browsers and the other for others
+  // "localhost" is the first address for some browsers, and the second for others
   const port = await listen("127.0.0.1", options.port)
   await listen("::1", port).catch((cause: NodeJS.ErrnoException) => {
     // a computer may lack IPv6; but another program there would get the code

@@ -89,7 +89,7 @@ export const freshCredential = async (key: string, renew: (spent: OAuth) => Prom
     // the old tokens are worth nothing once there are new ones: so these must be sure to find room
     if (isOurs) await store.unlocked.write(current)
     const renewed = { ...current, ...(await renew(current)) }
-    // this request can use them in any case
+    // this request can use the new tokens also when they can't be stored
     if (isOurs) await store.unlocked.write(renewed).catch(() => {})
     else store.replaceInEnvironment(renewed)
     return renewed

@@ -157,7 +157,7 @@ export const createTracker = () => {
       try {
         listener(event)
       } catch {
-        // the others still want to know
+        // one listener's failure mustn't keep the event from the others
       }
     }
   }

@@ -77,7 +77,7 @@ export const refreshListing = (fetch: Fetch, name: string, file = cacheFile(name
       return listing
     } catch (error) {
       if (error instanceof ModelsError && [401, 402, 403].includes(error.status))
-        await rm(file, { force: true }).catch(() => {}) // what it says counts
+        await rm(file, { force: true }).catch(() => {}) // a refusal holds for the stored list, too
       throw error
     } finally {
       refreshes.delete(name)

@@ -55,7 +55,7 @@ export const startBrowserLogin = async ({
   const { verifier, challenge } = pkce()
   const state = randomToken(32)
   const pending = Promise.withResolvers<Tokens>()
-  pending.promise.catch(() => {}) // the caller may never ask for them
+  pending.promise.catch(() => {}) // the caller may never ask for the tokens
   let codeTaken = false
   let finished = false
 

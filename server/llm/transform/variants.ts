@@ -8,7 +8,7 @@ import type { Options } from "./merge.ts"
 import { INCLUDE_ENCRYPTED_REASONING } from "./options.ts"
 
 type Variants = Readonly<Record<string, Options>>
-/** What decides on them. */
+/** What of a model decides on its variants. */
 type Target = Omit<ProviderModel, "variants">
 
 const WIDELY_SUPPORTED_EFFORTS = ["low", "medium", "high"]

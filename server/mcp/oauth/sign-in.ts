@@ -42,7 +42,7 @@ export class SignIns {
     else
       waitForCallback(oauthState, pending.life.signal, (code) => this.#redeem(pending, code))
         .then(() => this.#connect(pending))
-        .catch(() => {}) // the browser has told it
+        .catch(() => {}) // the page in the browser has told the reason
     return { authorizationUrl, oauthState }
   }
 

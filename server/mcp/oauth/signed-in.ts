@@ -52,7 +52,7 @@ export const signedInFetch = (target: Target<RemoteEntry>, store: CredentialStor
   const renew = (refused: string, response: Response) =>
     store.alone(name, async () => {
       const current = await provider.tokens()
-      if (current?.access_token !== refused) return current?.access_token // somebody was quicker
+      if (current?.access_token !== refused) return current?.access_token // renewed by another request
       if (!current.refresh_token) return undefined
       const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(response)
       const result = await auth(provider, { serverUrl, resourceMetadataUrl, scope, fetchFn }).catch(

@@ -259,7 +259,7 @@ const layer = Layer.effect(
         Effect.gen(function* () {
           const opened = yield* looking(undefined, (store, place, folder) => {
             const window: Window = { sessionID, scope: store.scope, folder }
-            // until now it was the work of those that are open
+            // what has changed until now is the work of the steps that are open
             const others = Effect.suspend(() => {
               const open = [...place.windows].filter(({ scope }) => scope === store.scope)
               return look(store, place, open.at(-1))
@@ -275,7 +275,7 @@ const layer = Layer.effect(
             const rest = Effect.promise(async () => leftOver?.())
             const last = store.locked(Effect.ensuring(look(store, place, window), forgetIt))
             window.closing = yield* Effect.forkIn(
-              Effect.ensuring(quietly(Effect.andThen(rest, last)), forgetIt), // without the lock too, when there is none
+              Effect.ensuring(quietly(Effect.andThen(rest, last)), forgetIt), // also when the store can't be locked
               scope,
               { startImmediately: true },
             )
@@ -407,7 +407,7 @@ const settle = Effect.fnUntraced(function* (
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
   const logged = before.log.changes().filter(({ foundIn }) => foundIn !== scope)
-  /** What changes where another one runs, and this one doesn't, is that one's. */
+  /** This command, unless the file lies only in the folder of another one. */
   const ownerOf = (file: string) => {
     const path = join(store.worktree, file)
     if (contains(window.folder, path)) return window

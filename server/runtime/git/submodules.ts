@@ -23,7 +23,10 @@ export interface Submodule {
   readonly link: FileState
 }
 
-/** Those that are checked out, also within each other. One that has its repository in itself would lose it with its files. */
+/**
+ * The submodules that are checked out, also within each other. One whose repository lies in its own folder is left out: it
+ * would lose the repository with its files.
+ */
 const find = async (worktree: string): Promise<ReadonlyArray<Repository>> => {
   const settings = await readText(join(worktree, ".gitmodules")).catch(() => "")
   const found: Repository[] = []

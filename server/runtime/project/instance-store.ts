@@ -212,7 +212,7 @@ const layer = Layer.effect(
     })
     const disposeEvery = Effect.fnUntraced(function* (wait: (key: string) => Effect.Effect<void>) {
       yield* Effect.logInfo("disposing all instances")
-      // at once: one that is held must not keep the others
+      // all at once: an instance that a turn holds must not keep the others
       const each = ([key, entry]: [string, Entry]) => disposeEntry(key, entry, wait(key))
       yield* Effect.forEach([...entries], each, { concurrency: "unbounded", discard: true })
     })

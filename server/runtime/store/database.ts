@@ -94,7 +94,7 @@ const untilFree = <A>(statement: Effect.Effect<A, SqlError.SqlError>) =>
 
 /** Another program may hold the database for long, as a backup does. SQLite's own wait would hold the whole server. */
 const waitBesideOthers = Effect.fnUntraced(function* (db: SqlClient.SqlClient) {
-  const connection = yield* db.reserve // there is only this one
+  const connection = yield* db.reserve // the only connection: all statements go through it
   const { execute, executeRaw, executeUnprepared } = connection
   Object.assign(connection, {
     execute: (...call: Parameters<typeof execute>) => untilFree(execute(...call)),

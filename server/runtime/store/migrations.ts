@@ -149,8 +149,8 @@ export const applyOnly = Effect.fn("Migration.applyOnly")(function* (db: Handle,
   yield* db.withTransaction(Effect.andThen(db.unsafe(createMigrationTable), importLegacyJournal(db, list)))
   const done = yield* recorded(db)
   if (list.every(({ id }) => done.has(id))) return
-  // dropping a table while it is rebuilt would delete the rows that refer to it, and inside a transaction
-  // this switch does nothing
+  // dropping a table while it is rebuilt would delete the rows that refer to it. Inside a transaction the pragma does
+  // nothing.
   yield* db`pragma foreign_keys = off`
   yield* Effect.forEach(list, (migration) => db.withTransaction(migrate(db, migration)), { discard: true }).pipe(
     Effect.ensuring(Effect.orDie(db`pragma foreign_keys = on`)),

@@ -44,7 +44,7 @@ export const holdDatabase = async ({ joins = false } = {}): Promise<Hold> => {
       forget()
       process.once("exit", () => {
         forget()
-        lock.close() // not before: one that is collected is free
+        lock.close() // held until now: a lock that is collected as garbage is free for another server
       })
       return { announce: (address) => writeFileSync(record, JSON.stringify(address), { mode: 0o600 }) }
     } catch (error) {

@@ -384,8 +384,8 @@ export const groupExists = (pid: number): boolean => {
 }
 
 /**
- * Stops all of them, also when the program itself has ended. What is left after `grace` milliseconds is killed; with 0
- * that is done before this returns.
+ * Stops all processes of the group, also when the program itself has ended. Those that are left after `grace`
+ * milliseconds are killed; with 0 that is done before this returns.
  */
 export const stopGroup = async (pid: number, grace: number): Promise<void> => {
   if (process.platform === "win32") return endTree(pid, grace > 0)

@@ -84,7 +84,7 @@ const inShell: Record<ShellClass, (name: string, quote: string, word: string) =>
     if (quote === "'") return word.replace(/['\u2018-\u201b]/g, "$&$&")
     return quote ? `\${env:${name}}` : `"\${env:${name}}"`
   },
-  // it reads a variable's content as a part of the line, too
+  // cmd reads a variable's content as a part of the line: no variable would protect the word
   cmd: (_, quote, word) => {
     const plain = word.replace(/["%\r\n]+/g, " ")
     return quote ? plain : `"${plain}"`

@@ -169,7 +169,7 @@ const layer = Layer.effect(
             if (!queue.jobs.size) queues.delete(sessionID)
           }),
         ),
-        // it belongs to the target, not to the request or the workspace that sent it
+        // the delivery belongs to the target session, not to the request or the workspace that sent it
         Effect.provideService(AfterAnswer, undefined),
         Effect.provideService(CurrentWorkspace, undefined),
         Effect.forkIn(scope, { startImmediately: true }),
@@ -241,7 +241,7 @@ const layer = Layer.effect(
         if (!found) return { user: given }
         const own = yield* Effect.orDie(sessions.get(found.source.sessionID))
         const peers = yield* peersOf(own, found.peers)
-        // they would work by their own agents' rules
+        // the others may edit, by the rules of their own agents: an agent that may not must not have them do it
         const isPlanning = evaluate("edit", "*", agent.permission).action === "deny"
         const intent = found.intent === "dispatch" && isPlanning ? "planning" : found.intent
         const user = yield* withNote(given, intent, peers)

@@ -76,7 +76,7 @@ export const overtakenStrategy = (history: ReadonlyArray<WithParts>, since: numb
     .toSorted((a, b) => byCreation(a.info, b.info))
   for (const [index, user] of users.entries()) {
     const later = users[index + 1]
-    // one that was due belongs to the turn, which goes on by a message of its own
+    // an automatic compaction belongs to the turn, which goes on by a message of its own
     if (!later || compactionOf(later)?.auto || !nextStrategyStep(history, user)) continue
     const own = history.filter(({ info }) => byCreation(info, later.info) < 0)
     if (nextStep(own)?.type !== "done") return { history: own, created: later.info.time.created - 1 }

@@ -278,7 +278,7 @@ const layer = Layer.effect(
         const start = Math.min(...own.map(({ start }) => start))
         const messages = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
         const later = messages.filter(({ info }) => info.time.created >= start)
-        if (later.length === messages.length) continue // nobody knows it any more
+        if (later.length === messages.length) continue // a session that began with these calls: no other call leads to it
         yield* forgetTasks(later.flatMap(({ parts }) => parts))
         for (const { info } of later) yield* sessions.removeMessage({ sessionID, messageID: info.id })
       }
@@ -304,7 +304,7 @@ const layer = Layer.effect(
     const settleFirst = (sessionID: SessionID) =>
       Effect.flatMap(find(sessionID), (session) => (session ? settle(session) : Effect.void))
 
-    /** Both or neither. */
+    /** Makes the revert final and stores something, both or neither. */
     const cleanUpAnd = <A, E>(sessionID: SessionID, store: Effect.Effect<A, E>) =>
       Effect.flatMap(find(sessionID), (session) => (session ? cleanup(session) : Effect.void)).pipe(
         Effect.andThen(store),

@@ -97,7 +97,7 @@ export const strategyStage = (
     access: procedure?.access ?? "read",
     directory,
     depth,
-    scope: stage === "tests" ? { kind: "project" } : scope, // they stand beside what they are for
+    scope: stage === "tests" ? { kind: "project" } : scope, // tests lie beside the code that they test, often outside the scope
     preview: stage === "page",
   }
   const order = ids.map((id) => procedures[id].name).join(" → ")

@@ -122,7 +122,7 @@ const compact = Effect.fn("SessionCompaction.compact")(function* (input: Compact
   const { sessionID, messages, request } = input
   const limits = yield* limitsOf(input, requested && shared.assumedContext)
   if (!limits) return false
-  // who asks for it wants it, also of a history that is still short
+  // who asks for a summary gets one, also of a short history
   const { head, recent } = split(messages, requested ? { ...limits, keep: 0 } : limits)
   const previous = messages
     .filter((message) => message.type === "compaction")

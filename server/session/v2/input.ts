@@ -108,7 +108,7 @@ export const SessionInput = {
           ? Effect.succeed<Admitted>({ ...input, admittedSeq: durable.seq, timeCreated: timestamp })
           : Effect.die(new Error("Prompt admission event is missing aggregate sequence")),
       ),
-      // somebody else may have been quicker
+      // another request may have stored the same input first
       Effect.catchDefect((defect) =>
         Effect.flatMap(find(db, inputID), (stored) => (stored ? Effect.succeed(stored) : Effect.die(defect))),
       ),

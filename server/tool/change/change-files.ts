@@ -207,7 +207,7 @@ export const makeChangeFiles = Effect.gen(function* () {
       }
       const removed = new Set<string>()
       const remove = Effect.fnUntraced(function* (path: string) {
-        // the files before it took their time
+        // somebody may have changed it while the files before it were written
         if (isStale(path, yield* attempt(() => readFound(path)))) return yield* new ToolError({ message: staleText })
         yield* files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
         removed.add(path)

@@ -171,7 +171,7 @@ const chain: ReadonlyArray<Replacer> = [
   ContextAwareReplacer,
 ]
 
-/** What they find is quoted with all its blanks. */
+/** What these find was quoted with all its blanks. */
 const toTheLetter = [SimpleReplacer, EscapeNormalizedReplacer]
 
 const weight = (text: string) => text.replace(/\s+/g, "").length

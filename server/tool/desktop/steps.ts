@@ -87,7 +87,7 @@ export const waitWith =
       try {
         last = (await call({ ...request, op: "probe" }, Math.max(1, left()), signal)) as Probe
       } catch (error) {
-        if (error instanceof MacDesktopTimeout) break // it had all the time that was left
+        if (error instanceof MacDesktopTimeout) break // the probe had all the time that was left
         throw error
       }
       if (Boolean(last.present) !== gone) return { ...last, state: gone ? "gone" : "ready" }

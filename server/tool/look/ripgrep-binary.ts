@@ -52,7 +52,7 @@ export const ripgrepBinaryNode = makeGlobalNode({
 const shipped = () =>
   import("@vscode/ripgrep").then(
     ({ rgPath }) => rgPath,
-    () => undefined, // not for this system
+    () => undefined, // the package has no program for this system
   )
 
 interface Source {

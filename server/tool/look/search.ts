@@ -333,7 +333,7 @@ const isWrittenIn = (encoding: string, encodingOf: EncodingOf): IsMeant => {
     try {
       return "text" in line ? encode(line.text) : undefined
     } catch {
-      return undefined // it has a mark that says otherwise
+      return undefined // no text in this encoding: the file was read by its byte-order mark
     }
   }
   return async (path, line) => {

@@ -64,13 +64,13 @@ export const ARITY: ReadonlyMap<string, number> = new Map([
     terraform workspace, vault auth, vault kv, yarn dlx, yarn run`.split(/,\s+/),
   ),
 ])
-/** They read command lines. */
+/** Programs that read command lines. */
 const shells = new Set(words("bash dash fish ksh sh zsh"))
-/** The command that they run stands behind their own options. */
+/** Programs that run a command, which stands behind their own options. */
 const wrappers = new Set(
   words("builtin command coproc doas env exec nice nohup setsid stdbuf sudo time timeout watch xargs"),
 )
-/** What one of their calls does says nothing about the next one. */
+/** Programs of which one call says nothing about what the next one does. */
 const runners = new Set([
   ...shells,
   ...wrappers,
@@ -78,7 +78,7 @@ const runners = new Set([
 ])
 /** Their second word names a program or a task, unless it is an option: then the program may be a text. */
 const interpreters = new Set(words("node perl php pipx python python3 ruby tsx uv"))
-/** The program that they run stands behind them. */
+/** Words behind which the program stands that they run. */
 const launchers = new Set(
   `npx, pnpx, bunx, uvx, bun x, bundle exec, npm exec, pipenv run, pipx run, pnpm dlx, pnpm exec, poetry run, uv run,
     yarn dlx, yarn exec`.split(/,\s+/),
@@ -154,7 +154,7 @@ const SWITCHES = new Set(
   words(`-append -asbytestream -confirm -container -debug -directory -file -force -hidden -name -noclobber -nonewline
     -passthru -raw -readonly -recurse -verbose -wait -whatif`),
 )
-/** Those whose value is a path. */
+/** Parameters of PowerShell whose value is a path. */
 const FLAGS = new Set(
   words(`-path -literalpath -lp -pspath -destination -filepath -outfile -infile -outputpath -destinationpath
     -workingdirectory -stagingdirectory`),
@@ -217,14 +217,14 @@ const fileCommands = new Set(
   words("cat cd chmod chown cp head less ln ls mkdir more mv pushd rm rmdir source tail tee touch ."),
 )
 const searchCommands = new Set(words("ack ag awk egrep fgrep grep jq perl rg sed select-string"))
-/** They show and copy nothing of what a file holds. */
+/** Commands that show and copy nothing of what a file holds. */
 const blindCommands = new Set(words("cd chmod chown ls mkdir rmdir stat test get-childitem set-location test-path"))
-/** They do nothing but show. */
+/** Commands that do nothing but show. */
 const lookCommands = new Set(
   words("cat cmp diff file head less ls md5sum more sha256sum stat tail test wc [ get-childitem get-content test-path"),
 )
 const lookIntoCommands = new Set(words("ack ag egrep fgrep grep rg select-string"))
-/** They replace or remove all files that they name. */
+/** Commands that replace or remove all files that they name. */
 const writeCommands = new Set(
   words("rm tee touch truncate add-content clear-content new-item out-file remove-item set-content"),
 )

@@ -11,7 +11,7 @@ type SafeText =
 export const readSafeTextFile = async (path: string, maxBytes: number): Promise<SafeText> => {
   const info = await stat(path)
   if (!info.isFile() || info.size > maxBytes) return { ok: false, bytes: 0 }
-  const content = await buffer(createReadStream(path, { end: maxBytes })) // one more: it may have grown
+  const content = await buffer(createReadStream(path, { end: maxBytes })) // one byte more: the file may have grown
   const bytes = content.length
   return bytes > maxBytes || content.includes(0) ? { ok: false, bytes } : { ok: true, bytes, text: content.toString() }
 }

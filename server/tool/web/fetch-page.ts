@@ -156,7 +156,7 @@ const textOf = (body: Uint8Array, contentType: string) => {
   try {
     if (charset) return new TextDecoder(charset).decode(body)
   } catch {
-    // nobody knows it
+    // the page names a character set that doesn't exist
   }
   return decodeText(body)?.text ?? new TextDecoder().decode(body)
 }

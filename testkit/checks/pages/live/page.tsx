@@ -74,7 +74,7 @@ const FolderView = (props: { folder: Folder }) => {
     <section data-directory={props.folder.directory} data-status={sync().status}>
       <h2>{props.folder.directory}</h2>
       <p>
-        {data().sessionTotal} sessions, {data().agent.length} agents, model {data().config.model}, user{" "}
+        {data().session.length} sessions, {data().agent.length} agents, model {data().config.model}, user{" "}
         {String(data().config.username)}
       </p>
       <For each={data().session}>
