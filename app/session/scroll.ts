@@ -139,10 +139,10 @@ export const createSessionScroll = ({
   const onScroll = () => {
     const element = viewport()
     if (!element) return
-    const isUpward = element.scrollTop < lastTop
+    const moved = element.scrollTop - lastTop
     lastTop = element.scrollTop
-    const isByUser = gestures.hasScrollGesture()
-    if (isByUser) happened({ type: "scrolled", isUpward, isAtEnd: isAtEnd(element) })
+    const isByUser = moved !== 0 && gestures.hasScrollGesture()
+    if (isByUser) happened({ type: "scrolled", isUpward: moved < 0, isAtEnd: isAtEnd(element) })
     if (!shouldAnchorBottom() || isPressed()) {
       line.scrolled(element)
       // not while following: a streaming answer would keep the gesture alive for ever
@@ -153,6 +153,7 @@ export const createSessionScroll = ({
   let pressEnd: ReturnType<typeof setTimeout> | undefined
   const press = ({ button }: PointerEvent) => {
     clearTimeout(pressEnd)
+    lastTop = viewport()?.scrollTop ?? 0 // so far the list has scrolled by itself, though it may be told of only later
     setPressed(button === 0)
   }
   /** Who has selected something wants to go on seeing it. After a mere click a second one may select the word. */
