@@ -71,8 +71,36 @@ const fill = (element: HTMLElement, block: RenderedCodeBlock) => {
   const tail = [...block.stable.slice(kept), ...block.unstable]
   let common = 0
   while (sameToken(prior[common], tail[common])) common++
+  const isReplaced = code.childNodes.length > kept + common
+  const selectAgain = isReplaced ? selectionIn(code) : undefined
   for (let count = code.childNodes.length; count > kept + common; count--) code.lastChild!.remove()
   for (const token of tail.slice(common)) code.append(tokenSpan(token))
+  selectAgain?.()
+}
+
+/** Gives what selects the same text again when its spans are others, as they are once it has its colours. */
+const selectionIn = (code: HTMLElement) => {
+  const selection = getSelection()
+  if (!selection || !code.contains(selection.anchorNode) || !code.contains(selection.focusNode)) return undefined
+  const lengthUntil = (node: Node, offset: number) => {
+    const range = new Range()
+    range.setStart(code, 0)
+    range.setEnd(node, offset)
+    return range.toString().length
+  }
+  const anchor = lengthUntil(selection.anchorNode!, selection.anchorOffset)
+  const focus = lengthUntil(selection.focusNode!, selection.focusOffset)
+  return () => selection.setBaseAndExtent(...pointAt(code, anchor), ...pointAt(code, focus))
+}
+
+const pointAt = (code: HTMLElement, length: number): [Node, number] => {
+  let left = length
+  for (const { firstChild } of code.childNodes)
+    if (firstChild instanceof Text) {
+      if (left <= firstChild.length) return [firstChild, left]
+      left -= firstChild.length
+    }
+  return [code, code.childNodes.length]
 }
 
 const sameToken = (one: HighlightToken | undefined, other: HighlightToken | undefined) =>
