@@ -156,7 +156,7 @@ const createServers = (props: ServerInput): Servers => {
       if (password) setPasswords((known) => ({ [key]: password, ...known }))
     }
     const all = Promise.all(untrack(() => state.list).map(read))
-    // what comes later is taken then
+    // a password that comes later is taken in when it comes
     await Promise.race([all, new Promise((resolve) => setTimeout(resolve, settings.SECRET_WAIT_MS))])
     setPasswordsReady(true)
   }

@@ -64,7 +64,7 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
   const hintOf = (mode: PermissionMode) => {
     if (mode === "auto") return t("corvane.permissions.autoHint")
     if (mode === "project" && props.control.projectAuto()) return t("corvane.permissions.projectAuto")
-    // what holds now says what is asked for
+    // only the mode that holds now can be described by its rules
     return t(mode === props.control.mode() ? "corvane.permissions.rulesHint" : "corvane.permissions.manualHint")
   }
   const change = (value: string) => {

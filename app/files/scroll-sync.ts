@@ -15,7 +15,7 @@ export const createScrollSync = (input: {
     restoring ||= requestAnimationFrame(() => {
       restoring = 0
       const position = input.view().scroll(input.tab())
-      // what is still to be saved is newer
+      // a position that is still to be saved is newer
       if (position && !saving) viewport?.scrollTo(position.x, position.y)
     })
   }

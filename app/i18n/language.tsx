@@ -73,7 +73,7 @@ export const readStoredLocale = (): Locale | undefined => {
   }
 }
 
-// what the context will most likely ask for
+// the dictionary that the context will most likely ask for
 const likely = readStoredLocale()
 if (likely) loadLocaleDict(likely).catch(() => {})
 

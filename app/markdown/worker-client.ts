@@ -167,7 +167,7 @@ export const createMarkdownClient = (start: () => MarkdownWorker) => {
       const answer = ask<StreamingCodeState>({ type: "highlight", id, key, text, language, complete })
       for (const [old, { latest }] of codes) {
         if (codes.size <= liveCodeKeys) break
-        if (!requests.has(latest)) disposeStreamingCode(old) // who still waits for an answer gets it
+        if (!requests.has(latest)) disposeStreamingCode(old) // a block that still waits for an answer keeps its state
       }
       return answer
     },

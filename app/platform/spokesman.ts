@@ -8,7 +8,7 @@ import { onCleanup } from "solid-js"
  */
 export const createSpokesman = (name: string): (() => Promise<boolean>) => {
   const locks: LockManager | null | undefined = navigator.locks
-  if (!locks) return async () => true // only a secure page has them
+  if (!locks) return async () => true // without locks, which only a secure page has, each window speaks for itself
   const id = crypto.randomUUID()
   /** A window that ends, however that comes, lets go. */
   const hold = (what: "open" | "in use") => {

@@ -112,7 +112,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
   const reloadKeys = parseKeybind(os === "macos" ? "meta+r" : "ctrl+r")
   const onKeyDown = (event: KeyboardEvent) => {
     if (hidden() || !isHttpUrl(state().url) || !matchKeybind(reloadKeys, event)) return
-    // there it searches the shell's history
+    // in a terminal the key searches the shell's history
     if (event.ctrlKey && isInTerminal(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()

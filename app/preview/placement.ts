@@ -67,7 +67,7 @@ export const createPlacement = (id: string, viewport: () => HTMLElement, hidden:
     observer.observe(viewport())
     onCleanup(() => observer.disconnect())
     makeEventListener(window, "resize", settle)
-    // what moves the panel without changing its size
+    // the row's size and place move the panel without changing its size
     const row = viewport().closest(marks.reviewPanel)?.closest<HTMLElement>("[data-component=session-page]")
     if (!row) return
     observer.observe(row)

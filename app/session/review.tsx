@@ -206,7 +206,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     ready: changes.ready,
     hasReview: () => diffs().length > 0,
     reviewCount: () => diffs().length,
-    /** There are none, and nothing is to be said about it. */
+    /** There are no changes, and no failure to tell of. */
     isEmpty: () => !diffs().length && changes.ready() && !changes.failure(),
     activeFile,
     focusReviewDiff,

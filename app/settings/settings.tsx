@@ -61,7 +61,7 @@ const createSettings = () => {
     createStore<SettingsRecord>({ ...structuredClone(defaults), keybinds: {} }),
   )
 
-  /** It waits until it is known what the record says. */
+  /** As the shell tells it. It is stored once the record has been read, and only the first time. */
   const [isOldInstallation, setOldLayoutEligible] = createSignal<boolean>()
   createEffect(() => {
     if (!ready() || ready.unread?.()) return

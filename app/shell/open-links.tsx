@@ -55,7 +55,7 @@ export const DeepLinks = () => {
       const server = servers.find(key)
       if (!server) return
       await global.ensureServerCtx(server).sync.session.resolve(sessionID)
-      setCovered(false) // it may be the session beneath
+      setCovered(false) // the studio may cover this very session
       return navigate(sessionHref(key, sessionID))
     }
     const project = servers.projects.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory!))

@@ -67,7 +67,7 @@ export const createSessionComposerRegionController = (input: RegionInput) => {
     promptReady: () => prompt.ready(),
     /** What the prompt held when the session was shown last. */
     handoffPrompt: () => getSessionHandoff(sessionKey())?.prompt,
-    /** Also while it closes. */
+    /** Whether the dock is drawn: also while it closes. */
     dock: () => state.dock() || progress() > 0.001,
     dockProgress: () => Math.min(1, Math.max(0, progress())),
     todos,

@@ -174,7 +174,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       if (!edit) return
       const target = prompt()
       batch(() => {
-        controller.addHistory(target.current(), controller.mode()) // what stood there can be called back
+        controller.addHistory(target.current(), controller.mode()) // the text that stood in the field can be called back
         for (const { key } of target.context.items()) target.context.remove(key)
         for (const item of edit.context) target.context.add(item)
         controller.closeShell()

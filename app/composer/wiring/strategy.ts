@@ -116,7 +116,7 @@ export const useStrategy = (input: {
     strategy: { current, set },
     strategyAvailable,
     strategyRest,
-    /** It has nothing left to do for the last prompt. */
+    /** The strategy has nothing left to do for the last prompt. */
     hasRun,
     strategyWorkspace,
     openStrategyProject,

@@ -48,7 +48,7 @@ const saveProject = async (
       if (settings.override !== before.shown.override) sync.project.icon(directory, settings.override || undefined)
       return sync.project.meta(directory, changesOf(before.shown, settings))
     }
-    // what the page has kept would hide the server's record
+    // name and picture that the page has kept would hide those of the server's record
     sync.project.meta(directory, undefined)
     sync.project.icon(directory, saved.icon?.override || undefined)
     sync.set("project", ({ id }) => id === projectID, reconcile(saved))

@@ -58,7 +58,7 @@ export const createPlacer = (server: string, worktrees: ReadonlyArray<string>, o
     const { scope, home } = homeOf(effectiveProject(record))
     const entry = organization.entry(scope, id)
     const isAssigned = record.assignedProject !== undefined
-    // what a first start has made is no project of the user's
+    // the folder that a first start has made is no project of the user's
     const isDefault = !isAssigned && /(^|[\\/])Default Project[\\/]*$/i.test(record.project.worktree)
     const project = isDefault ? undefined : home?.worktree
 

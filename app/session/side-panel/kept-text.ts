@@ -15,7 +15,7 @@ interface Stored {
 export interface KeptText {
   /** The edited text of today's file. */
   readonly text: string | undefined
-  /** That of another one. */
+  /** The edited text of a file that has changed since. */
   readonly earlier: string | undefined
   keep(text: string | undefined): void
   drop(): void

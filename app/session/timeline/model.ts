@@ -42,7 +42,7 @@ export const createTimelineModel = (input: {
       if (!id) return
       let isOpen = true
       onCleanup(() => (isOpen = false))
-      // what is here is shown first
+      // the messages that are here are shown before newer ones are asked for
       if (stored() && !server().session.fresh(id, settings.SESSION_FRESH_MS))
         void afterPaint().then(() => (isOpen ? session.sync(id, { force: true }).catch(() => {}) : undefined))
       session.sync(id).catch((error: unknown) => isOpen && setFailure({ error }))

@@ -44,7 +44,7 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
     setResult(undefined)
     const found = await props.access.diagnose().catch(() => undefined)
     if (found) {
-      latest++ // what was asked before is older
+      latest++ // answers that are still on their way are older than this one
       setStatus(setResult(found).access)
     } else showToast({ variant: "error", title: t(`${stem}.checkUnavailable`) })
     setChecking(false)

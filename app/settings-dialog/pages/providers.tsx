@@ -71,7 +71,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   }
   /** Where a key lies that can't be taken away from here. */
   const hint = ({ id, source }: Item) => {
-    if (isConfigCustom(id)) return undefined // also with a key from the environment
+    if (isConfigCustom(id)) return undefined // its own entry can be removed, also when the key is from the environment
     if (source === "env") return t("settings.providers.connected.environmentDescription")
     return source === "config" ? t("settings.providers.connected.configDescription") : undefined
   }
