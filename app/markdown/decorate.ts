@@ -78,5 +78,18 @@ export const makeFileReferences = (block: HTMLElement, resolve: ResolveFileRefer
     button.title = path
     candidate.replaceWith(button)
     button.append(...(linkTarget === undefined ? [candidate] : candidate.childNodes))
+    keepMarkBehind(button)
   }
+}
+
+/** A line may end behind a button: a full stop would begin the next one. */
+const keepMarkBehind = (button: HTMLElement) => {
+  const { nextSibling: text } = button
+  const mark = text instanceof Text && /^[.,:;!?…)\]»”]+/.exec(text.data)
+  if (!mark) return
+  text.splitText(mark[0].length)
+  const line = document.createElement("span")
+  line.className = "markdown-unbroken"
+  button.replaceWith(line)
+  line.append(button, text)
 }

@@ -111,6 +111,18 @@ it("makes links, file references and text of what looks like them", async () => 
   ])
 })
 
+it("keeps a full stop on the line of the path before it, however wide the column is", () => {
+  const { root } = mount("Look at `src/main.rs`.", { streaming: true, resolveFileReference: (text) => text })
+  const paragraph = root.querySelector("p")!
+  const stop = document.createRange()
+  stop.selectNode(root.querySelector("button")!.nextSibling!)
+  for (let width = 60; width < 300; width += 2) {
+    paragraph.style.width = `${width}px`
+    const path = root.querySelector("button")!.getBoundingClientRect()
+    expect(stop.getBoundingClientRect().top).toBeLessThan(path.bottom)
+  }
+})
+
 it("previews a studio picture on a plain click, once the answer is finished and unless the picture is broken", () => {
   const address = "https://media.corvane.invalid/media/a.png"
   const previewStudioImage = vi.fn()
