@@ -7,7 +7,7 @@ import {
 } from "../../navigation/organization/organization.ts"
 import { buildHomeSessionRecords, createRecordMaker } from "../../navigation/sessions/records.ts"
 import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
-import { buildSidebarHistory, createPlacer, groupKeys } from "./groups.ts"
+import { buildSidebarHistory, createPlacer, groupKeys, inPlacesOf, type SidebarHistory } from "./groups.ts"
 
 afterEach(() => {
   cleanup()
@@ -117,4 +117,10 @@ it("puts sessions that a group's own order lacks last, and the first start's pro
   })
   organization.assign("s", "b", first)
   expect(arrange(organization, { b: first }, [first])).toEqual({ [project(first)]: ["b"] })
+})
+
+it("leaves the rows where they stood, under new ones, without those that are gone", () => {
+  const listed = (ids: string) =>
+    ({ groups: new Map([["g", ids.split("")]]), branches: new Map() }) as unknown as SidebarHistory
+  expect(inPlacesOf(listed("abcd"), listed("dnca")).groups.get("g")).toEqual(["n", "a", "c", "d"])
 })

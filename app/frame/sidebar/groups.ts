@@ -111,3 +111,15 @@ export const buildSidebarHistory = (
     groups: new Map([...groups].map(([group, ids]) => [group, organization.ordered(group, ids)])),
   }
 }
+
+/** The same rows where they stood before. New ones come first. */
+export const inPlacesOf = (before: SidebarHistory, now: SidebarHistory): SidebarHistory => {
+  const keep = (lists: SidebarHistory["groups"], earlier: SidebarHistory["groups"]) =>
+    new Map(
+      [...lists].map(([key, ids]) => {
+        const places = new Map(earlier.get(key)?.map((id, place) => [id, place]))
+        return [key, ids.toSorted((a, b) => (places.get(a) ?? -1) - (places.get(b) ?? -1))]
+      }),
+    )
+  return { ...now, groups: keep(now.groups, before.groups), branches: keep(now.branches, before.branches) }
+}

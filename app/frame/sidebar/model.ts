@@ -8,7 +8,7 @@ import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout.ts"
 import { narrowWindow, sidebarWidth } from "../settings.ts"
-import { buildSidebarHistory, createPlacer, groupKeys, type SidebarHistory } from "./groups.ts"
+import { buildSidebarHistory, createPlacer, groupKeys, inPlacesOf, type SidebarHistory } from "./groups.ts"
 
 /** What is on its way, and where it would land. */
 interface Drag {
@@ -39,12 +39,18 @@ export const createSidebarModel = () => {
     organization.revision()
     return createPlacer(server(), worktrees(), organization)
   })
-  // no row moves under the pointer while one is dragged
-  const history = createMemo<SidebarHistory>((last) =>
-    last && drag.dragged
-      ? last
-      : buildSidebarHistory(sessions.data.sidebarRecords(), sessions.data.organizedRecords(), placer(), organization),
-  )
+  /** The pointer is over the rows. */
+  const [isPointed, setPointed] = createSignal(false)
+  let arrangedBy: ReturnType<typeof placer> | undefined
+  // no row moves under the pointer because an agent has begun or ended; what the user arranges counts at once
+  const history = createMemo<SidebarHistory>((last) => {
+    if (last && drag.dragged) return last
+    const { sidebarRecords, organizedRecords } = sessions.data
+    const now = buildSidebarHistory(sidebarRecords(), organizedRecords(), placer(), organization)
+    const isArranged = arrangedBy !== placer()
+    arrangedBy = placer()
+    return last && isPointed() && !isArranged ? inPlacesOf(last, now) : now
+  })
   const group = (key: string) => history().groups.get(key) ?? wanted().get(key) ?? none
   const placeOf = (id: string) => {
     const record = history().items.get(id)
@@ -111,6 +117,7 @@ export const createSidebarModel = () => {
     toggle: () => layout.sidebar.setCorvaneCompact(!compact()),
     width: () => Math.min(sidebarWidth.max, Math.max(sidebarWidth.min, layout.sidebar.width())),
     history,
+    setPointed,
     group,
     placeOf,
     visibleProjects,

@@ -1,5 +1,6 @@
+import { createEventListener } from "@solid-primitives/event-listener"
 import { useNavigate } from "@solidjs/router"
-import { createSignal, lazy, Show, Suspense } from "solid-js"
+import { createSignal, lazy, onCleanup, Show, Suspense } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SidebarAction, SidebarTool } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
@@ -90,12 +91,15 @@ export const SidebarBrand = () => {
 const CodeNavigation = () => {
   const { t } = useLanguage()
   const command = useCommand()
-  const { compact, selection } = useSidebar()
+  const { compact, selection, setPointed } = useSidebar()
   const pages = usePelkPages()
   const platform = usePlatform()
   const { sessions, studio } = useCorvaneNavigation()
   const { openSkills } = useNewChat()
   const [viewport, setViewport] = createSignal<HTMLElement>()
+  createEventListener(viewport, "pointerenter", () => setPointed(true))
+  createEventListener(viewport, "pointerleave", () => setPointed(false))
+  onCleanup(() => setPointed(false))
   return (
     <>
       <SidebarAction
