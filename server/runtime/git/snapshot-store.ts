@@ -142,6 +142,25 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     return hash
   })
 
+  const refresh = git.refreshStorage({
+    repository,
+    scope,
+    project,
+    maximumUntrackedFileBytes: largestSnapshotFile,
+  })
+  /** After a power failure nobody may be able to read the index. It says nothing that the files don't. */
+  const withNewIndex = (error: OperationError) =>
+    run(["ls-files", "--", ".git"]).pipe(
+      Effect.matchEffect({
+        onSuccess: () => Effect.fail(error),
+        onFailure: () =>
+          Effect.andThen(
+            Effect.promise(() => rm(join(gitDirectory, "index"), { force: true })),
+            refresh,
+          ),
+      }),
+    )
+
   const copyObjects = (
     ids: ReadonlyArray<string>,
     to: { readonly gitDirectory: string },
@@ -199,12 +218,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
 
     /** Takes a snapshot. */
     track: Effect.gen(function* () {
-      const { skipped, ignored } = yield* git.refreshStorage({
-        repository,
-        scope,
-        project,
-        maximumUntrackedFileBytes: largestSnapshotFile,
-      })
+      const { skipped, ignored } = yield* Effect.catch(refresh, withNewIndex)
       const tracked: Tracked = { hash: yield* writeTree, leftOut: [...ignored, ...skipped] }
       return tracked
     }).pipe(

@@ -299,13 +299,13 @@ test("a file outside the project stays, and is named", async () => {
   expect([data.revert?.kept, paths.map((path) => existsSync(path))]).toEqual([[paths[0]], [true, false]])
 })
 
-test("a lost store deletes nothing, and a left lock stops nothing", async () => {
+test("a lost store deletes nothing, and neither a left lock nor a damaged index stops anything", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
   const first = await prompt("one", bash("echo 1 > one.txt"), say("Done"))
   const stores = globSync(join(agent.home, "**/snapshot/*/ready")).map((path) => join(path, ".."))
   expect(stores).not.toEqual([])
-  for (const store of stores) writeFileSync(join(store, "index.lock"), "")
+  for (const store of stores) for (const name of ["index.lock", "index"]) writeFileSync(join(store, name), "")
   const second = await prompt("two", bash("echo 2 > two.txt"), say("Done"))
   expect((await client.session.diff({ sessionID, messageID: second.parentID })).data).toHaveLength(1)
   const loseStores = () => stores.forEach((store) => rmSync(store, { recursive: true }))
