@@ -119,12 +119,12 @@ const stepStarted = (source: Source, { data, metadata, created }: EventV2): Chan
 }
 
 const ended = (message: AssistantV2, { data, created }: EventV2): AssistantV2 => {
-  const { snapshot: end, files, patches } = data
+  const { snapshot: end, files, patches, unseen } = data
   const hasSnapshot = end !== undefined || files !== undefined
   const own = patches?.length ? { start: patches[0].hash, patches } : {}
   return {
     ...message,
-    ...(hasSnapshot && { snapshot: { ...message.snapshot, ...own, end, files } }),
+    ...(hasSnapshot && { snapshot: { ...message.snapshot, ...own, end, files, ...(unseen && { unseen }) } }),
     time: { ...message.time, completed: created },
   }
 }

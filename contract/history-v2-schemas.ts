@@ -112,6 +112,7 @@ export const SessionV2Message: Schema.Codec<SessionMessageV2> = Union([
         end: text,
         files: optional(list(String)),
         patches: optional(list(Struct({ hash: String, to: String, files: list(String) }))),
+        unseen: flag,
       }),
     ),
     finish: text,

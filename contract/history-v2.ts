@@ -105,6 +105,7 @@ export interface AssistantV2 extends Common {
     end?: string
     files?: string[]
     patches?: Array<{ hash: string; to: string; files: string[] }>
+    unseen?: boolean
   }
   finish?: string
   error?: { type: string; message: string }

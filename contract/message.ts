@@ -229,6 +229,8 @@ export const StepFinishPart = part("step-finish", "StepFinishPart", {
   cost: Schema.Finite,
   tokens: Tokens,
   snapshot: Schema.optional(Schema.String),
+  /** The step may have changed files of which no snapshot tells. */
+  unseen: Schema.optional(Schema.Boolean),
 })
 export type StepFinishPart = typeof StepFinishPart.Type
 

@@ -35,6 +35,8 @@ const stepEnd = {
   files: optional(Schema.Array(text)),
   /** What the step has changed, in its order: mostly one. The paths are absolute. */
   patches: optional(Schema.Array(Schema.Struct({ hash: text, to: text, files: Schema.Array(text) }))),
+  /** The step may have changed files of which no snapshot tells. */
+  unseen: optional(Schema.Boolean),
 }
 const callEnd = { ...call, executed: optional(Schema.Boolean), metadata: optional(Metadata) }
 const shell = Schema.Struct({ id: text, command: text, status: text, exit: optional(Schema.Int) })

@@ -25,17 +25,19 @@ export interface LoggedChange extends Change {
 export class ChangeLog {
   #changes: LoggedChange[] = []
   #last = 0
-  readonly #readers = new Set<{ readonly from: number }>()
+  readonly #readers = new Set<{ readonly from: number; readonly missed: Set<string> }>()
 
   /** The log keeps what comes from now on, until `close`. */
   open() {
-    const reader = { from: this.#last }
+    const reader = { from: this.#last, missed: new Set<string>() }
     this.#readers.add(reader)
     return {
       changes: (): ReadonlyArray<LoggedChange> => this.#changes.filter(({ at }) => at > reader.from),
       /** Of work that has ended since, up to that place. */
       workUntil: (last: number): ReadonlyArray<LoggedChange> =>
         this.#changes.filter(({ at, end = at }) => end > reader.from && end <= last),
+      /** The sessions that may have changed more than the log tells. */
+      missed: reader.missed as ReadonlySet<string>,
       close: () => {
         this.#readers.delete(reader)
         const from = Math.min(...[...this.#readers].map(({ from }) => from))
@@ -51,6 +53,11 @@ export class ChangeLog {
 
   get isRead(): boolean {
     return this.#readers.size > 0
+  }
+
+  /** The session may have changed files, and nobody can tell which. */
+  miss(sessionID: string) {
+    for (const { missed } of this.#readers) missed.add(sessionID)
   }
 
   /** Those without a place of their own come last. */

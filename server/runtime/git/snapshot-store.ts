@@ -218,7 +218,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
 
     /** Takes a snapshot. */
     track: Effect.gen(function* () {
-      const { skipped, ignored } = yield* Effect.catch(refresh, withNewIndex)
+      const { skipped, ignored } = yield* refresh.pipe(Effect.catch(withNewIndex))
       const tracked: Tracked = { hash: yield* writeTree, leftOut: [...ignored, ...skipped] }
       return tracked
     }).pipe(

@@ -32,7 +32,7 @@ const measure = Effect.gen(function* () {
   const command = Effect.fnUntraced(function* (pattern?: string) {
     const { end } = yield* snapshots.begin
     yield* snapshots.around("session")(Effect.sync(() => pattern !== undefined && change(pattern)))
-    return yield* end(() => Effect.succeed(true))
+    return (yield* end(() => Effect.succeed(true))).patches
   })
   yield* timed(
     "for comparison, git status",

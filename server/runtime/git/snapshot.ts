@@ -1,4 +1,4 @@
-import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
+import { Array, Cause, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
 import { homedir } from "node:os"
 import { isAbsolute, join, relative, resolve, sep } from "node:path"
@@ -116,7 +116,11 @@ export class Snapshot extends Context.Service<
     >
     /** From now to `end`: what the sessions have changed that it is asked for. */
     readonly begin: Effect.Effect<{
-      readonly end: (isOwn: (sessionID: string) => Effect.Effect<boolean>) => Effect.Effect<ReadonlyArray<OwnPatch>>
+      readonly end: (isOwn: (sessionID: string) => Effect.Effect<boolean>) => Effect.Effect<{
+        readonly patches: ReadonlyArray<OwnPatch>
+        /** A snapshot has failed, on a full disk for example: there may be more than the patches tell. */
+        readonly hasMissed: boolean
+      }>
     }>
 
     /** Changes nothing yet. `undone` is an earlier undo, which ends with this one. Nothing when there are no snapshots. */
@@ -249,8 +253,13 @@ const layer = Layer.effect(
         place.looks.get(scope)?.log.close()
         place.looks.delete(scope)
       })
-    const quietly = (task: Effect.Effect<void, unknown>) =>
-      Effect.catchCause(task, (cause) => Effect.logWarning("snapshot failed", cause))
+    const warn = (cause: Cause.Cause<unknown>) => Effect.as(Effect.logWarning("snapshot failed", cause), undefined)
+    /** Who takes the session's work back is told that there may be more. */
+    const quietly = (place: Place, sessionID: string) => (task: Effect.Effect<void, unknown>) =>
+      Effect.catchCause(task, (cause) => {
+        place.log.miss(sessionID)
+        return warn(cause)
+      })
 
     return Snapshot.of({
       prepare: looking(undefined, (store) => (store.isReady() ? store.pack : Effect.asVoid(store.locked(store.track)))),
@@ -265,7 +274,10 @@ const layer = Layer.effect(
               return look(store, place, open.at(-1))
             })
             const add = Effect.sync(() => place.windows.add(window))
-            return Effect.as(store.locked(Effect.andThen(others, add)), { window, store, place })
+            return Effect.as(store.locked(Effect.andThen(others, add)), { window, store, place }).pipe(
+              Effect.catchDefect(Effect.fail),
+              Effect.tapError(() => Effect.sync(() => place.log.miss(sessionID))),
+            )
           })
           if (!opened) return yield* work
           const { window, store, place } = opened
@@ -275,7 +287,8 @@ const layer = Layer.effect(
             const rest = Effect.promise(async () => leftOver?.())
             const last = store.locked(Effect.ensuring(look(store, place, window), forgetIt))
             window.closing = yield* Effect.forkIn(
-              Effect.ensuring(quietly(Effect.andThen(rest, last)), forgetIt), // also when the store can't be locked
+              // also when the store can't be locked
+              Effect.ensuring(quietly(place, sessionID)(Effect.andThen(rest, last)), forgetIt),
               scope,
               { startImmediately: true },
             )
@@ -304,7 +317,11 @@ const layer = Layer.effect(
         )
         const states = new Map<string, FileState>()
         for (const file of writer.files)
-          if (!isBeside(file)) yield* quietly(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
+          if (!isBeside(file))
+            yield* store.keepFile(file).pipe(
+              Effect.map((state) => void states.set(file, state)),
+              quietly(place, sessionID),
+            )
         return {
           wrote: (path, content, isUnsure = false) => {
             const file = nameOf(path)
@@ -313,9 +330,10 @@ const layer = Layer.effect(
                 place.log.add([{ sessionID, file, before: undefined, after: undefined, byCommand: false }]),
               )
             if (!states.has(file)) return Effect.void
-            const after = content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
-            return quietly(
-              Effect.map(after, (after) => {
+            const after: Effect.Effect<FileState, unknown> =
+              content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
+            return after.pipe(
+              Effect.map((after) => {
                 const before = states.get(file)
                 states.set(file, after)
                 if (before === after) return
@@ -324,6 +342,7 @@ const layer = Layer.effect(
                   { sessionID, file, before, after, byCommand: isUnsure, ...(end !== undefined && { end }) },
                 ])
               }),
+              quietly(place, sessionID),
             )
           },
         }
@@ -333,7 +352,7 @@ const layer = Layer.effect(
         looking(undefined, (store, place) => Effect.sync(() => ({ store, place, log: place.log.open() }))),
         (opened) => ({
           end: Effect.fnUntraced(function* (isOwn) {
-            if (!opened) return []
+            if (!opened) return { patches: [], hasMissed: false }
             const { store, place, log } = opened
             const known = new Map<string, boolean>()
             const isMine = Effect.fnUntraced(function* ({ sessionID }: { readonly sessionID: string }) {
@@ -347,15 +366,15 @@ const layer = Layer.effect(
             for (const writer of writing) writer.end ??= end
             // what still runs counts as far as it has come
             const running = open.findLast(({ closing }) => !closing)
-            if (running) yield* quietly(store.locked(look(store, place, { ...running, end })))
+            if (running) yield* quietly(place, running.sessionID)(store.locked(look(store, place, { ...running, end })))
             yield* Effect.forEach(open, ({ closing }) => (closing ? Fiber.await(closing) : Effect.void))
             yield* Effect.forEach(writing, ({ done }) => Deferred.await(done))
             const own = yield* Effect.filter(log.workUntil(end), isMine)
             log.close()
-            yield* quietly(store.keepStates(own.map(({ before }) => before)))
-            return yield* Effect.catchCause(patchesOf(store, own), (cause) =>
-              Effect.as(Effect.logWarning("snapshot failed", cause), []),
-            )
+            yield* Effect.catchCause(store.keepStates(own.map(({ before }) => before)), warn)
+            const patches = yield* Effect.catchCause(patchesOf(store, own), warn)
+            const missed = yield* Effect.filter([...log.missed], (sessionID) => isMine({ sessionID }))
+            return { patches: patches ?? [], hasMissed: !patches || missed.length > 0 }
           }),
         }),
       ),

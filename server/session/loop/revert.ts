@@ -87,7 +87,10 @@ const hasUnseenWork = (messages: ReadonlyArray<WithParts>, hasSnapshots: boolean
   messages.some(({ info, parts }) => {
     // what the user does himself is in none
     if (info.role === "user") return isOwnCommand(parts)
-    const isSeen = hasSnapshots && info.error?.data.message !== settings.leftOpenText
+    const isSeen =
+      hasSnapshots &&
+      info.error?.data.message !== settings.leftOpenText &&
+      !parts.some((part) => part.type === "step-finish" && part.unseen)
     return !isSeen && parts.some((part) => part.type === "tool" && mayChangeFiles(part.tool))
   })
 

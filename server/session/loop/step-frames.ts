@@ -34,10 +34,11 @@ export const isOwnOf = (sessions: Session["Service"], own: string) =>
  */
 export const closeFrame = Effect.fnUntraced(function* (sessions: Session["Service"], frame: StepFrame, step: Step) {
   const { message, stepStart, stepFinish } = step
-  const patches = yield* frame.end(isOwnOf(sessions, message.sessionID))
-  if (!patches.length) return false
+  const { patches, hasMissed } = yield* frame.end(isOwnOf(sessions, message.sessionID))
+  if (!patches.length && !hasMissed) return false
   const ids = () => partOf(message)
-  yield* sessions.updatePart({ ...(stepStart ?? { ...ids(), type: "step-start" }), snapshot: patches[0]!.hash })
+  const [first] = patches
+  if (first) yield* sessions.updatePart({ ...(stepStart ?? { ...ids(), type: "step-start" }), snapshot: first.hash })
   yield* sessions.updatePart({
     ...(stepFinish ?? {
       ...ids(),
@@ -46,10 +47,11 @@ export const closeFrame = Effect.fnUntraced(function* (sessions: Session["Servic
       cost: 0,
       tokens: message.tokens,
     }),
-    snapshot: patches.at(-1)!.to,
+    ...(first && { snapshot: patches.at(-1)!.to }),
+    ...(hasMissed && { unseen: true }),
   })
   for (const patch of patches) yield* sessions.updatePart({ ...ids(), type: "patch", ...patch })
-  return true
+  return patches.length > 0
 })
 
 /** In their order. Older ones end with their step's last snapshot. */

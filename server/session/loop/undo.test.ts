@@ -183,6 +183,18 @@ test("what a turn had changed when its server died is listed later, and an undo 
   expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
 })
 
+test("an undo says that there may be more when a snapshot has failed", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  await prompt("begin", bash("echo 1 > one.txt"), say("Done"))
+  const [objects] = globSync(join(agent.home, "**/snapshot", fastHash(directory), "objects"))
+  renameSync(objects!, `${objects}-away`)
+  const { parentID: messageID } = await prompt("go", bash("echo 2 > two.txt"), say("Done"))
+  renameSync(`${objects}-away`, objects!)
+  expect((await client.session.revert({ sessionID, messageID })).data.revert).toHaveProperty("unsure", true)
+  expect(existsSync(join(directory, "two.txt"))).toBe(true)
+})
+
 test("what no snapshot held before the step is neither listed nor deleted", async () => {
   const { directory } = repository()
   writeFiles(directory, { "large.log": "x".repeat(3_000_000) })

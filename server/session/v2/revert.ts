@@ -37,7 +37,10 @@ const hasUnseenWork = (messages: ReadonlyArray<SessionMessageV2>, hasSnapshots: 
     if (message.type === "shell") return true // the user's own command
     if (message.type !== "assistant") return false
     const isSeen =
-      hasSnapshots && message.time.completed !== undefined && message.error?.message !== settings.leftOpenText
+      hasSnapshots &&
+      message.time.completed !== undefined &&
+      message.error?.message !== settings.leftOpenText &&
+      !message.snapshot?.unseen
     return !isSeen && message.content.some((item) => item.type === "tool" && mayChangeFiles(item.name))
   })
 

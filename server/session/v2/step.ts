@@ -251,11 +251,12 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
 
   const end = Effect.fnUntraced(function* (error: Failure | undefined) {
     yield* writer.close(error ?? aborted)
-    const patches = yield* frame.end(isOwnOf(yield* Session, sessionID))
+    const { patches, hasMissed } = yield* frame.end(isOwnOf(yield* Session, sessionID))
     const changed = new Set(patches.flatMap(({ files }) => files))
     const files = [...changed].map((path) => relative(root, path).replaceAll(sep, "/"))
     const usage = computeUsage({ usage: finish?.usage ?? {}, metadata: finish?.providerMetadata ?? {}, model })
-    const ending = { assistantMessageID, snapshot: patches.at(-1)?.to, files, patches, ...usage }
+    const unseen = hasMissed && { unseen: true }
+    const ending = { assistantMessageID, snapshot: patches.at(-1)?.to, files, patches, ...unseen, ...usage }
     yield* error
       ? tell(sessionID, SessionEvent.StepFailed, { ...ending, error })
       : tell(sessionID, SessionEvent.StepEnded, { ...ending, finish: finish?.reason ?? "other" })
