@@ -3,9 +3,10 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { parse } from "acorn"
 import sharp from "sharp"
-import { afterAll, beforeEach, expect, test, vi } from "vitest"
+import { afterAll, beforeEach, expect, vi } from "vitest"
 import { parseDesktopTarget } from "../../../contract/desktop-target.ts"
 import { reply, writeDesktopPrograms } from "../../../testkit/fakes/desktop-programs.ts"
+import { posixTest as test } from "../../../testkit/fixtures/posix.ts"
 import { settings } from "../settings.ts"
 
 const { GlobalBus } = await import("../../runtime/store/bus.ts")
