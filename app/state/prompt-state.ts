@@ -265,12 +265,15 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
       value.set([...written, { type: "text", content: text, start, end }, ...store.prompt.filter(isImagePart)], end)
     },
     /** The same with the user's own letters: they go on with what he has begun, also with a line for the shell. */
-    appendTyped: (content: string, separator?: string) =>
+    appendTyped: (content: string, separator?: string) => {
+      const { mode } = store
+      const text = promptContent(store.prompt) ? content : content.trimStart()
+      if (!text) return
       batch(() => {
-        const { mode } = store
-        value.append(content, separator)
+        value.append(text, separator)
         setStore("mode", mode)
-      }),
+      })
+    },
     /** Empties the text. What goes along with it and the model stay. */
     reset: (options: { keepSkill?: boolean } = {}) =>
       batch(() => {
