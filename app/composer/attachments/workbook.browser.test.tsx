@@ -110,8 +110,9 @@ it.each<[string, () => Uint8Array, string]>([
 })
 
 it("counts the text's limit in bytes", async () => {
-  const withText = (more: number) => read(book(row(1, "я".repeat(500_000) + "x".repeat(more))))
-  const first = await withText(0)
-  const room = 1_048_576 - new Blob([first.ok ? first.text : ""]).size
+  const long = Array.from({ length: 20 }, (_, at) => row(at + 1, "я".repeat(25_000))).join("")
+  const withText = (length: number) => read(book(long + row(21, "x".repeat(length))))
+  const first = await withText(1)
+  const room = 1_048_577 - new Blob([first.ok ? first.text : ""]).size
   expect([(await withText(room)).ok, await withText(room + 1)]).toEqual([true, { ok: false, reason: "limit" }])
 })
