@@ -10,7 +10,7 @@ export const strategyCategories = {
 export type StrategyCategory = keyof typeof strategyCategories
 export type StrategyID = (typeof strategyCategories)[StrategyCategory][number]
 
-const strategyIDs: ReadonlyArray<StrategyID> = Object.values(strategyCategories).flat()
+export const strategyIDs: ReadonlyArray<StrategyID> = Object.values(strategyCategories).flat()
 export const strategyDepths = ["quick", "balanced", "deep"] as const
 export const strategyModes = ["plan", "execute"] as const
 

@@ -20,13 +20,6 @@ const boundsOf = (viewport: HTMLElement): PreviewBounds | null => {
   }
 }
 
-/** Toasts come in the window's corner, where they would lie under the view. */
-const moveToastsBeside = (bounds: PreviewBounds | null) => {
-  const { style, dir } = document.documentElement
-  if (!bounds) return void style.removeProperty("--toast-inset")
-  style.setProperty("--toast-inset", `${dir === "rtl" ? bounds.x + bounds.width : innerWidth - bounds.x}px`)
-}
-
 /** Gives what has the place looked at again with the next frame. */
 export const createPlacement = (id: string, viewport: () => HTMLElement, hidden: Accessor<boolean>) => {
   const { preview, webviewZoom } = usePlatform()
@@ -35,10 +28,7 @@ export const createPlacement = (id: string, viewport: () => HTMLElement, hidden:
   let sent: string | undefined
   let isDisposed = false
 
-  const send = (bounds: PreviewBounds | null) => {
-    moveToastsBeside(bounds)
-    preview?.view(id, bounds).catch(() => {})
-  }
+  const send = (bounds: PreviewBounds | null) => void preview?.view(id, bounds).catch(() => {})
   const syncBounds = () => {
     if (frame !== undefined) cancelAnimationFrame(frame)
     frame = undefined

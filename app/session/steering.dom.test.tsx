@@ -797,7 +797,7 @@ it("goes on once with the chosen model in place of a turn that waits long, and h
   await see("Half")
   const status = { type: "retry", attempt: 1, message: "Limit", next: Date.now() + 60_000 }
   server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
-  const button = await screen.findByRole("button", { name: /^Go on now with/ })
+  const button = await screen.findByRole("button", { name: /^Continue now with/ })
   button.click()
   button.click()
   await vi.waitUntil(() => sent.length)

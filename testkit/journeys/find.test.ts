@@ -54,6 +54,10 @@ journey(
     await expect(field(page)).toHaveValue("афи")
     await page.keyboard.press("Escape")
 
+    await search(page, "терминал")
+    await expect(found(page).first()).toContainText("Показать или скрыть терминал")
+    await page.keyboard.press("Escape")
+
     const held = Promise.withResolvers<void>()
     await page.route(/search=|\/find\/file/, (route) => held.promise.then(() => route.continue().catch(() => {})))
     await search(page, "ответвить")

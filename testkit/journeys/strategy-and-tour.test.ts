@@ -55,6 +55,7 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
   })
   await expect(page.getByText("Оба этапа пройдены")).toBeVisible()
   expect(JSON.stringify(model.requests.map(({ body }) => body))).toMatch(/Этап: Исправление ошибки.*Этап: Тесты/)
+  await expect(page.locator("[data-component=agent-card]")).toContainText(["Исправить ошибку", "Добавить тесты"])
   await shoot(page, "strategy-stages")
 
   const goOn = strategyBar(page).getByRole("button", { name: "Продолжить с «Добавить тесты»" })

@@ -14,6 +14,14 @@ import { SessionRevertDock } from "./revert.tsx"
 import { SessionTodoDock } from "./todo.tsx"
 import "./region.css"
 
+/** Over the conversation, above its foot: in the panel beside it they would cover a note, the terminal or a page. */
+const placeToasts = (foot?: DOMRect) => {
+  const { style, dir } = document.documentElement
+  const set = (name: string, pixels = 0) => style.setProperty(name, foot?.width ? `${pixels}px` : "")
+  set("--toast-foot", foot?.height)
+  set("--toast-inset", dir === "rtl" ? foot?.left : innerWidth - (foot?.right ?? 0))
+}
+
 export const SessionComposerRegion = (props: {
   controller: SessionComposerRegionController
   promptInput: JSX.Element
@@ -24,11 +32,9 @@ export const SessionComposerRegion = (props: {
   const waiting = () => (state.permissionRequest() ? "permission" : state.questionRequest() ? "question" : undefined)
   const filled = <Dock extends { items: ReadonlyArray<unknown> }>(dock: Dock | undefined) =>
     dock?.items.length ? dock : undefined
-  const { style } = document.documentElement
   let foot!: HTMLDivElement
-  // toasts stand above it
-  onMount(() => createResizeObserver(foot, ({ height }) => style.setProperty("--toast-foot", `${height}px`)))
-  onCleanup(() => style.removeProperty("--toast-foot"))
+  onMount(() => createResizeObserver(foot, () => placeToasts(foot.getBoundingClientRect())))
+  onCleanup(() => placeToasts())
   return (
     <div ref={foot} data-component="session-prompt-dock" class="corvane-composer-dock">
       <Show when={state.live()}>

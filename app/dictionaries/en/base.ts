@@ -137,7 +137,8 @@ export const dict = {
   "theme.scheme.system": "System",
 
   "toast.mcp.lost.title": "{{server}} doesn't answer any more",
-  "toast.mcp.lost.description": "Corvane has tried several times. The agent works on without this MCP server's tools.",
+  "toast.mcp.lost.description":
+    "Corvane has tried several times. The agent carries on without this MCP server's tools.",
   "toast.mcp.lost.again": "Connect again",
   "toast.mcp.signIn.title": "Sign in to {{server}}",
   "toast.mcp.signIn.description": "Until then the agent doesn't see this MCP server's tools.",
@@ -145,9 +146,9 @@ export const dict = {
   "toast.project.reloadFailed.title": "Could not load {{project}}",
   "toast.link.failed": "The system couldn't open the link",
   "toast.damaged.title": "Saved settings were damaged",
-  "toast.damaged.description": "Corvane has begun anew where they can't be read. The old file is kept: {{path}}",
+  "toast.damaged.description": "What couldn't be read has been reset. The old file is kept: {{path}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",
-  "toast.saving.failed": "Your changes can not be saved at the moment",
+  "toast.saving.failed": "Your changes can't be saved at the moment",
   "toast.archive.stopped": "In the archive. Its work has been stopped",
   "toast.slowShell":
     "{{shell}} took too long to start: programs and keys that it sets may be missing until the next start of Corvane",

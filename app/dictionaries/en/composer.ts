@@ -108,7 +108,7 @@ export const dict = {
   "corvane.strategy.runsAll": "The next message runs all stages",
   "corvane.strategy.noAgent":
     "The agent “{{agent}}” works on the stages, and this project’s configuration has switched it off",
-  "corvane.strategy.goOn": "Go on from “{{title}}”",
+  "corvane.strategy.goOn": "Continue from “{{title}}”",
   "corvane.models.cannotSee.own":
     "This model can't see pictures. If it can, tick that in the settings under “Providers”",
   "corvane.folder.missing": "The project's folder is no longer there. Open it under its new name",
@@ -136,7 +136,7 @@ export const dict = {
   "prompt.toast.attachmentDuplicate.title": "This file is already attached",
   "prompt.toast.attachmentFailed.title": "Could not attach “{{name}}”",
   "prompt.toast.attachmentTooLarge.description": "The file is larger than {{limit}} MB.",
-  "prompt.toast.attachmentUnreadable.description": "It is a folder, or a file that can not be read.",
+  "prompt.toast.attachmentUnreadable.description": "It is a folder, or a file that can't be read.",
   "prompt.toast.commandSendFailed.title": "Could not send the command",
   "prompt.toast.modelAgentRequired.description": "If there is no model, connect a provider: Settings, Providers.",
   "prompt.toast.pasteUnsupported.description": "You can attach images, PDF documents, text files and spreadsheets.",

@@ -15,7 +15,7 @@ export const dict = {
   "corvane.dialog.delete.confirm": "“{{title}}” will be deleted for good, with all its messages.",
   "corvane.dialog.folder.choose": "Folder",
   "corvane.dialog.folder.create": "New folder",
-  "corvane.dialog.folder.duplicate": "There is a folder of this name here already",
+  "corvane.dialog.folder.duplicate": "There is already a folder with this name here",
   "corvane.dialog.folder.first": "Move to a new folder",
   "corvane.dialog.folder.move": "Move to folder",
   "corvane.dialog.folder.name": "Folder name",

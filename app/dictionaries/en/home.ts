@@ -7,7 +7,7 @@ export const dict = {
   "corvane.account.webStudio": "Web studio",
   "corvane.workspace.studio": "Open the studio",
   "corvane.dialog.fork.busy": "Wait until the session has finished its turn",
-  "corvane.dialog.fork.success": "The session is forked",
+  "corvane.dialog.fork.success": "Session forked",
   "corvane.nav.unread": "Needs attention",
   "corvane.nav.working": "In progress",
   "corvane.project.none": "No project",

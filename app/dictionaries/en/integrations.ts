@@ -4,7 +4,7 @@ export const dict = {
   "corvane.integrations.url": "Address",
   "corvane.integrations.nameInvalid":
     "A name has up to 48 Latin letters, digits, “-” or “_”, and begins with a letter or a digit. “constructor” and “prototype” are reserved.",
-  "corvane.integrations.duplicate": "There is a server of that name already.",
+  "corvane.integrations.duplicate": "There is already a server with that name.",
   "corvane.integrations.urlInvalid":
     "The address must begin with https:// and hold no user name or password. Only a server on this computer may use http://.",
   "corvane.integrations.saveFailed": "The server could not be saved.",

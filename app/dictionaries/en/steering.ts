@@ -25,17 +25,17 @@ export const dict = {
   "corvane.queue.draftOccupied.title": "The message field holds a draft",
   "corvane.session.details": "Session details",
   "corvane.retry.overloaded": "The model's service is overloaded.",
-  "corvane.retry.tooMany": "The model's service gets too many requests.",
+  "corvane.retry.tooMany": "The model's service is getting too many requests.",
   "corvane.retry.goOn": "Go on.",
-  "corvane.retry.goOnWith": "Go on now with {{model}}",
+  "corvane.retry.goOnWith": "Continue now with {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Open settings",
   "dialog.usageExceeded.accountRateLimit.description":
-    "The usage limit of your plan is reached. To go on with this model now, allow the use of your balance.",
+    "You have reached your plan's usage limit. To keep using this model now, allow the use of your balance.",
   "dialog.usageExceeded.accountRateLimit.title": "Usage limit reached",
   "dialog.usageExceeded.dontShowAgain": "Don’t show again",
   "dialog.usageExceeded.freeTier.actionLabel": "Subscribe",
   "dialog.usageExceeded.freeTier.description":
-    "The free usage is spent. Subscribe to Brisk to go on with these models.",
+    "The free usage is used up. Subscribe to Brisk to keep using these models.",
   "dialog.usageExceeded.freeTier.title": "Free limit reached",
   "palette.search.placeholder": "Search files, commands and sessions",
   "session.delete.button": "Delete session",
@@ -51,5 +51,5 @@ export const dict = {
   "toast.session.export.failed.description": "The session could not be saved as a file.",
   "toast.session.export.failed.title": "Could not export the session",
   "toast.session.export.success.description": "Saved as {{filename}} in your downloads.",
-  "toast.session.export.success.title": "The session is exported",
+  "toast.session.export.success.title": "Session exported",
 }

@@ -8,7 +8,7 @@ export const dict = {
   "terminal.connectTicket.csrfError":
     "The server doesn't let this page connect to its terminals. Check its allowed origins.",
   "terminal.connectTicket.statusError": "The server refused the connection to the terminal (status {{status}}).",
-  "terminal.connectionLost.abnormalClose": "The connection to the terminal broke off (code {{code}}).",
+  "terminal.connectionLost.abnormalClose": "The connection to the terminal was lost (code {{code}}).",
   "terminal.connectionLost.description": "The terminal couldn't be opened.",
   "terminal.connectionLost.title": "No connection to the terminal",
   "terminal.loading": "Loading the terminal…",

@@ -78,7 +78,7 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}}m {{seconds}}s",
   "ui.message.duration.seconds": "{{count}}s",
   "ui.message.interrupted": "Stopped",
-  "ui.message.abandoned": "Broken off: the server ended",
+  "ui.message.abandoned": "Interrupted: the server stopped",
   "ui.message.commandPrompt": "What the agent was told",
   "ui.message.revertMessage": "Return to this message",
 

@@ -29,15 +29,7 @@ export const useTerminalCommands = () => {
   }
 
   command.register("session-terminal", () => [
-    {
-      id: "terminal.leave",
-      title: t("command.terminal.leave"),
-      category: t("command.category.terminal"),
-      // Ctrl+L clears the screen there; programs can't tell this one from Enter
-      keybind: "ctrl+shift+enter",
-      when: isInTerminal,
-      onSelect: () => command.trigger("input.focus"),
-    },
+    // the palette's first row for "terminal"
     {
       id: TOGGLE_TERMINAL_ID,
       title: t("command.terminal.toggle"),
@@ -53,6 +45,15 @@ export const useTerminalCommands = () => {
       category: t("command.category.terminal"),
       keybind: "ctrl+alt+t",
       onSelect: create,
+    },
+    {
+      id: "terminal.leave",
+      title: t("command.terminal.leave"),
+      category: t("command.category.terminal"),
+      // Ctrl+L clears the screen there; programs can't tell this one from Enter
+      keybind: "ctrl+shift+enter",
+      when: isInTerminal,
+      onSelect: () => command.trigger("input.focus"),
     },
     {
       id: "terminal.close",

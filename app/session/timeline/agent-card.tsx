@@ -1,6 +1,7 @@
 // A sub-agent: a line that says how it is doing, and below it what it has done and reported.
 import { createEffect, createMemo, For, Match, onCleanup, Show, Switch, type Accessor, type JSX } from "solid-js"
 import type { AssistantMessage, ToolPart, ToolState } from "../../../contract/message.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -8,10 +9,10 @@ import type { FirstIconName } from "../../ui/icons/icon.tsx"
 import { backgroundOutcome, taskOutcome, type AgentOutcome, type AgentStatus } from "./agent-state.ts"
 import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
-import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { inputOf, isToolPart, metadataOf } from "./rows/tool-call.ts"
 import { SessionRetry } from "./retry.tsx"
 import { STAGE_ACTIONS } from "./settings.ts"
-import { getToolInfo, type ToolInfo } from "./tool-info.ts"
+import { getToolInfo, taskTitle, type ToolInfo } from "./tool-info.ts"
 import { TurnError } from "./turn-error.tsx"
 import "./agent-card.css"
 
@@ -32,6 +33,7 @@ export const useAnswersOf = (sessionID: Accessor<string | undefined>) => {
 
 export const StrategyAgentCard = (props: AgentCardProps) => {
   const ui = useI18n()
+  const { t } = useLanguage()
   const data = useData()
   const { partsOf, readPartText } = useParts()
   const answers = useAnswersOf(() => props.sessionID)
@@ -121,7 +123,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
               <span class="tool-title">{ui.t("ui.strategyAgent.label")}</span>
             </Show>
             <span data-slot="tool-subtitle" class="tool-words" dir="auto" translate="no">
-              {textOf(inputOf(props.state).description) || ui.t("ui.tool.agent.default")}
+              {taskTitle(t, inputOf(props.state)) || ui.t("ui.tool.agent.default")}
             </span>
             <CallStatus status={status()} role="status" />
           </>

@@ -3,7 +3,7 @@ import { createEffect, createMemo, createSignal, Show, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
 import { showRequestFailure } from "../../composer/send/failure.ts"
-import { useLanguage } from "../../i18n/language.tsx"
+import { useLanguage, type Language } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import type { DirectoryData } from "../../sync/directory/directory-store.ts"
@@ -11,6 +11,7 @@ import { sessionTitle } from "../../sync/error-text.ts"
 import { InlineInput } from "../../ui/controls/text-field.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import { SessionActionsMenu } from "./header-menu.tsx"
+import { taskTitle } from "./tool-info.ts"
 import "./header.css"
 
 const agentSuffix = /\s+\(@[^)]+ subagent\)$/
@@ -30,22 +31,25 @@ export const TimelineHeader = (props: { page: SessionPageState }) => (
 )
 
 /** What the parent has asked of this session: the description of the last task that names it. */
-export const taskDescription = (data: Pick<DirectoryData, "message" | "part">, parentID: string, childID: string) =>
+const taskDescription = (
+  t: Language["t"],
+  data: Pick<DirectoryData, "message" | "part">,
+  parentID: string,
+  childID: string,
+) =>
   (data.message[parentID] ?? [])
     .flatMap(({ id }) => data.part[id] ?? [])
     .flatMap((part) => {
       if (part.type !== "tool" || part.tool !== "task" || !("metadata" in part.state)) return []
-      const { description } = part.state.input
-      return part.state.metadata?.sessionId === childID && typeof description === "string" && description
-        ? [description]
-        : []
+      const title = taskTitle(t, part.state.input)
+      return part.state.metadata?.sessionId === childID && title ? [title] : []
     })
     .at(-1)
 
 const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
   const sync = useSync()
   const { t } = useLanguage()
-  const description = createMemo(() => taskDescription(sync().data, props.parentID, props.page.sessionID() ?? ""))
+  const description = createMemo(() => taskDescription(t, sync().data, props.parentID, props.page.sessionID() ?? ""))
   const title = () => description() || sessionTitle(props.page.info()?.title, t)?.replace(agentSuffix, "")
   createEffect(() => {
     const { parentID } = props

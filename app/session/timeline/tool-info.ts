@@ -1,6 +1,8 @@
 // A tool call in a few words.
 import { getFilename } from "../../../contract/file-name.ts"
 import type { Session } from "../../../contract/session.ts"
+import { strategyIDs } from "../../../contract/strategy.ts"
+import type { Language } from "../../i18n/language.tsx"
 import type { UiText, UiTextKey } from "../../ui/i18n.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
 import { listOf, textOf, type Fields } from "./rows/tool-call.ts"
@@ -165,6 +167,13 @@ export const args = (input: Fields, apart: ReadonlyArray<string> = labelKeys): s
     .map(([key, value]) => `${key}=${String(value)}`)
     // a long one would leave the others no room
     .map((text) => (text.length > longestArg ? `${text.slice(0, longestArg)}…` : text))
+
+/** What a sub-agent was asked for. A strategy's stage is described in Russian, for the model: the page has its name. */
+export const taskTitle = (t: Language["t"], { corvaneStrategyStage: stage, description }: Fields): string => {
+  if (stage === "plan") return t("corvane.agents.plan")
+  const strategy = strategyIDs.find((id) => id === stage)
+  return strategy ? t(`corvane.strategy.${strategy}`) : textOf(description)
+}
 
 /** The name of the agent that a task call asks for, as the server lists it. */
 export const taskAgent = (type: string, agents: ReadonlyArray<{ readonly name: string }>): string =>
