@@ -33,6 +33,24 @@ it.each<[string, () => Promise<BrowserBridgeState>, string, string]>([
   expect(textContent.includes(dict["corvane.quick.browserPrompt"])).toBe(place.includes("prompt-input"))
 })
 
+it("a task for the browser stays out of a draft that is shown before the bridge has answered", async () => {
+  const server = new FakeServer()
+  server.intercept = (_, operation) =>
+    operation === "mcp.status" ? Response.json({ "corvane-browser": { status: "connected" } }) : undefined
+  const state = Promise.withResolvers<BrowserBridgeState>()
+  const browserBridge = vi.fn(() => state.promise)
+  const tabs = await useInApplication(useTabs, { server, platform: { browserBridge } })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await userEvent.click(await find("[data-action=prompt-tools]"))
+  await userEvent.click(await find("[role=menuitem]", dict["corvane.quick.browserHint"]))
+  await vi.waitUntil(() => browserBridge.mock.calls.length)
+  await tabs.newDraft({ server: "sidecar", directory: "/project" }, "Another task")
+  const field = await find("[data-component=prompt-input]", "Another task")
+  state.resolve("connected")
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(field.textContent).toBe("Another task")
+})
+
 it("a note about the application is still there when its dialog was closed by mistake", async () => {
   const tabs = await useInApplication(useTabs, { server: new FakeServer() })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })

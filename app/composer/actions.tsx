@@ -101,11 +101,11 @@ export const useComposerActions = (controller: ComposerController) => {
     },
     openFeedback: () => void dialog.show(() => <CorvaneFeedbackDialog />, refocus),
     async askBrowser() {
-      const { sessionID } = controller
+      const shown = controller.shownPrompt()
       const bridge = await platform.browserBridge?.("status").catch(() => "failed" as const)
       const trouble = bridge === "connected" ? undefined : bridge
       const isReady = !trouble && (await isBrowserConnected())
-      if (sessionID !== controller.sessionID) return // the prompt is another one by now
+      if (shown !== controller.shownPrompt()) return // the instruction was for another prompt
       if (isReady) return append(t("corvane.quick.browserPrompt"))
       showToast({
         title: t(trouble ? `corvane.browser.status.${trouble}` : "corvane.browser.agentUnavailable"),

@@ -225,6 +225,8 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     get sessionID() {
       return sessionID()
     },
+    /** Another one once another draft or session is shown. */
+    shownPrompt: prompt,
     creating: pipeline.creating,
     permissions: permissions.control,
     studio: local.studio,
