@@ -40,7 +40,7 @@ export const dict = {
   "corvane.start.changes": "Changes",
   "corvane.start.changesHint": "Review edits to project files",
   "corvane.start.recent": "Changed files",
-  "corvane.context.dialogTotal": "Total in this session",
+  "corvane.context.dialogTotal": "Total in dialog",
   "corvane.context.role.user": "User",
   "corvane.context.role.assistant": "Assistant",
   "context.usage.view": "Show how the context is used",
