@@ -35,10 +35,6 @@ export const settings = {
   longestEnd: 10_000,
   /** Milliseconds that a run waits at its end for the session's title. */
   titleWait: 1000,
-  /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
-  snapshotDelay: 150,
-  /** The same for the request for a title. */
-  titleDelay: 50,
   /** Milliseconds at least between two reports of what a running turn has changed, and times as long as one has taken. */
   newsPause: 2000,
   newsPauseFactor: 20,

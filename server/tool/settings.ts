@@ -120,8 +120,6 @@ export const settings = {
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 
-  /** Milliseconds after which the shell's grammar loads: by then the request that names the tool has left. */
-  grammarDelay: 250,
   /** Milliseconds that a command may run when the model doesn't say. */
   commandTimeout: 2 * 60 * 1000,
   longestCommandTimeout: 10 * 60 * 1000,

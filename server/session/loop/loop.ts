@@ -1,5 +1,5 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
-import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Queue, Schedule, Stream } from "effect"
+import { Cause, Context, Deferred, Duration, Effect, Exit, Fiber, Layer, Queue, Schedule, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
@@ -15,6 +15,7 @@ import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
+import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../../runtime/project/declared-references.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -79,6 +80,8 @@ interface Run {
   readonly closing: Array<Fiber.Fiber<void>>
   /** The turn that has changed more than the windows know. */
   readonly news: Queue.Queue<MessageID>
+  /** Opens when there is nothing more to ask. */
+  readonly over: Deferred.Deferred<void>
   system?: ReadonlyArray<string>
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
@@ -132,11 +135,14 @@ const layer = Layer.effect(
       return left.map(({ info }) => info.parentID)
     })
 
-    const prepareSnapshots = Effect.gen(function* () {
-      yield* Effect.forkIn(Effect.delay(snapshots.prepare, settings.snapshotDelay), yield* background.get)
+    /** Beside the run's work, but not before the model has its request. */
+    const afterRequest = Effect.fnUntraced(function* ({ over }: Run, task: Effect.Effect<void>) {
+      const left = Effect.promise(() => nextRequestLeft())
+      const later = Effect.andThen(Effect.raceFirst(left, Deferred.await(over)), task)
+      return yield* Effect.forkIn(later, yield* background.get)
     })
 
-    /** Once in a run, beside its work. */
+    /** Once in a run. */
     const beginTitle = Effect.fnUntraced(function* (
       run: Run,
       history: ReadonlyArray<WithParts>,
@@ -151,7 +157,7 @@ const layer = Layer.effect(
           Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
         ),
       )
-      run.titling = yield* Effect.forkIn(Effect.delay(title, settings.titleDelay), yield* background.get)
+      run.titling = yield* afterRequest(run, title)
     })
 
     /**
@@ -259,8 +265,7 @@ const layer = Layer.effect(
             createStructuredOutputTool({ schema: format.schema, onSuccess }),
           ),
         }
-        // what can wait until the request is ready to leave
-        yield* prepareSnapshots
+        yield* afterRequest(run, snapshots.prepare)
         yield* beginTitle(run, history, user.info)
         return llm.stream({
           sessionID: session.id,
@@ -498,10 +503,18 @@ const layer = Layer.effect(
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
-      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], news: yield* Queue.sliding<MessageID>(1) }
+      const run: Run = {
+        sessionID,
+        promptOps,
+        turns: new Set(),
+        closing: [],
+        news: yield* Queue.sliding<MessageID>(1),
+        over: yield* Deferred.make<void>(),
+      }
       yield* events.publish(SessionDiff, { sessionID, diff: [] }) // an undo has left there what it took back
       return yield* steps(run).pipe(
         Effect.scoped,
+        Effect.ensuring(Deferred.succeed(run.over, undefined)),
         // a title that takes longer comes when it comes
         Effect.tap(() =>
           run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void,

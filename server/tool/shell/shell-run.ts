@@ -9,6 +9,7 @@ import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { pathFrom, windowsPath } from "../../runtime/system/path.ts"
+import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
 import { SessionRunState } from "../../session/run-state.ts"
@@ -204,7 +205,7 @@ const prepareGrammar = (shell: ShellClass) => {
   if (prepared.has(shell)) return
   prepared.add(shell)
   // a failure shows with the first command
-  setTimeout(() => void readCommandLine("ls .", shell, { home: "" }).catch(() => {}), settings.grammarDelay).unref()
+  void nextRequestLeft().then(() => readCommandLine("ls .", shell, { home: "" }).catch(() => {}))
 }
 
 const aborted = (signal: AbortSignal | undefined) =>
