@@ -7,7 +7,7 @@ import { zipSync } from "fflate"
 import { onTestFinished } from "vitest"
 import { keepingPath } from "../drivers/app.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
-import { attachment, paste, send, write, written } from "../drivers/screens/composer.ts"
+import { editor, attachment, paste, send, write, written } from "../drivers/screens/composer.ts"
 import { changesToggle, openSession, storeSession } from "../drivers/screens/session.ts"
 import { outsideAnswers, outsideCalls } from "../fakes/outside.ts"
 import { row, workbookParts } from "../fixtures/workbook.ts"
@@ -88,6 +88,7 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   const place = (await viewport.boundingBox())!
   const toast = (await page.getByText("Результат проверки добавлен").boundingBox())!
   expect(toast.x + toast.width).toBeLessThan(place.x)
+  expect(toast.y + toast.height).toBeLessThan((await editor(page).boundingBox())!.y)
   await shoot(page, "preview")
 
   await page.mouse.click(place.x + 100, place.y + 100)

@@ -1,6 +1,5 @@
 // The foot of a session's page: the activity line, and below it the bench with the docks and the composer.
-import { createResizeObserver } from "@solid-primitives/resize-observer"
-import { Match, onCleanup, onMount, Show, Switch, untrack, type JSX } from "solid-js"
+import { Match, Show, Switch, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -14,14 +13,6 @@ import { SessionRevertDock } from "./revert.tsx"
 import { SessionTodoDock } from "./todo.tsx"
 import "./region.css"
 
-/** Over the conversation, above its foot: in the panel beside it they would cover a note, the terminal or a page. */
-const placeToasts = (foot?: DOMRect) => {
-  const { style, dir } = document.documentElement
-  const set = (name: string, pixels = 0) => style.setProperty(name, foot?.width ? `${pixels}px` : "")
-  set("--toast-foot", foot?.height)
-  set("--toast-inset", dir === "rtl" ? foot?.left : innerWidth - (foot?.right ?? 0))
-}
-
 export const SessionComposerRegion = (props: {
   controller: SessionComposerRegionController
   promptInput: JSX.Element
@@ -32,11 +23,8 @@ export const SessionComposerRegion = (props: {
   const waiting = () => (state.permissionRequest() ? "permission" : state.questionRequest() ? "question" : undefined)
   const filled = <Dock extends { items: ReadonlyArray<unknown> }>(dock: Dock | undefined) =>
     dock?.items.length ? dock : undefined
-  let foot!: HTMLDivElement
-  onMount(() => createResizeObserver(foot, () => placeToasts(foot.getBoundingClientRect())))
-  onCleanup(() => placeToasts())
   return (
-    <div ref={foot} data-component="session-prompt-dock" class="corvane-composer-dock">
+    <div data-component="session-prompt-dock" class="corvane-composer-dock">
       <Show when={state.live()}>
         <Column>
           <SessionActivity waiting={waiting()} />
