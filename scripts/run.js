@@ -109,11 +109,16 @@ const build = async () => {
       .flatMap((folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name)))
       .concat(folders, files, "package-lock.json")
       .every((path) => time(path) <= time(result))
-  const options = { stdio: ["ignore", "ignore", "inherit"] }
+  /** What is edited meanwhile stays newer than the result: the next start bundles it. */
+  const bundle = async (result, ...command) => {
+    const begun = new Date()
+    await run(node, command, { stdio: ["ignore", "ignore", "inherit"] })
+    utimesSync(join(root, result), begun, begun)
+  }
   const bundling = []
   if (!isBuilt("dist/server.js", ["contract", "server", "desktop"], ["rolldown.config.ts"])) {
     console.error("Building")
-    bundling.push(run(node, ["node_modules/rolldown/bin/cli.mjs", "--config"], options))
+    bundling.push(bundle("dist/server.js", "node_modules/rolldown/bin/cli.mjs", "--config"))
   }
   // what a packaged application ships as one file
   const quoted = [node, join(root, "server/cli.ts")].map((word) => `'${word.replaceAll("'", "'\\''")}'`)
@@ -123,7 +128,7 @@ const build = async () => {
   if (!existsSync(program) || readFileSync(program, "utf8") !== script) writeFileSync(program, script, { mode: 0o755 })
   if (!isBuilt("dist/app/index.html", ["contract", "app"], ["vite.config.ts"])) {
     console.error("Building the page")
-    bundling.push(run(node, ["node_modules/vite/bin/vite.js", "build", "--logLevel=warn"], options))
+    bundling.push(bundle("dist/app/index.html", "node_modules/vite/bin/vite.js", "build", "--logLevel=warn"))
   }
   await Promise.all(bundling)
 }
