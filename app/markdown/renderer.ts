@@ -31,7 +31,7 @@ interface Placed {
 }
 
 const pageParser = createMarkdownParser()
-/** Until then it loads itself and its highlighter, which takes long. */
+/** Before its first answer the worker loads itself and its highlighter, which takes long. */
 let hasWorkerAnswered = false
 
 /**

@@ -121,7 +121,7 @@ export const createSidebarModel = () => {
     group,
     placeOf,
     visibleProjects,
-    /** Those whose sections have nothing else. */
+    /** The projects of which only wanted rows show. */
     wantedProjects: () =>
       home.project.list().filter(({ worktree }) => wanted().has(groupKeys.wanted(server(), worktree))),
     current,

@@ -74,7 +74,7 @@ export const SidebarProjectsRow = () => {
   )
 }
 
-/** What that row unfolds. */
+/** The projects that the row unfolds. */
 export const SidebarProjects = () => {
   const { t } = useLanguage()
   const { home, projects } = useCorvaneNavigation()

@@ -186,7 +186,7 @@ const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: (
     () => target() && computeCardPosition(target()!, size(), { width: innerWidth, height: innerHeight }),
   )
 
-  // it takes a moment to show: who steps on quickly must not get a draft for each step
+  // a draft takes a moment to show: who steps on quickly must not get one for each step
   let hasAskedForDraft = false
   const prepare = ({ needs, selector }: TourStep) => {
     if (selector) studio.close()

@@ -78,7 +78,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
       if (resumed) note.resume(resumed)
     })
     createEffect(() => unfinished.keep(note.unfinished()))
-    // typed on, finished or thrown away in another window; what was typed here since stays
+    // another window goes on with the note, finishes it or throws it away; what was typed here since stays
     createEffect(
       on(
         () => unfinished.get()?.text,
@@ -92,7 +92,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   })
   // the selection may have gone to another file
   createEffect(on(note.selected, (range) => range ?? note.cancelUntouchedDraft(), { defer: true }))
-  // it may be sent or removed from elsewhere while it is being changed
+  // a comment may be sent or removed elsewhere while it is being changed here
   createComputed(() => {
     const id = note.editing()
     if (id === null || options.comments().some((comment) => comment.id === id)) return

@@ -2,6 +2,7 @@
 import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { normalizeKey } from "../../ui/key-name.ts"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 import { COMMENT_FOCUS_FRAMES, MENTION_ROWS } from "../settings.ts"
@@ -92,7 +93,8 @@ export const CommentField = (props: CommentFieldProps) => {
     event.stopPropagation()
     if (event.isComposing || event.keyCode === 229) return
     const { key } = event
-    const isMove = event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey && /^[np]$/i.test(key)
+    const isMove =
+      event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey && /^[np]$/.test(normalizeKey(event))
     if (key === "Escape" && isSuggesting()) suggest(undefined)
     else if (key === "Tab" && paths().length) insert(list.active() || paths()[0]!)
     else if ((isMove || ["ArrowUp", "ArrowDown", "Enter"].includes(key)) && paths().length) list.onKeyDown(event)

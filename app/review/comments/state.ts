@@ -77,7 +77,7 @@ export const createLineCommentState = (
     isOpen: (id: string) => slots.opened() === id,
     selected: slots.selected,
     commenting: slots.commenting,
-    /** Of the open draft's lines, when it was opened there. */
+    /** What the open draft's lines held when it was opened there. */
     excerpt,
     select,
     closeComment: () => slots.setOpened(null),

@@ -28,7 +28,7 @@ export const createFileFind = (viewer: Searched) => {
   const [chosen, setChosen] = createSignal<Match>()
   const [folds, foldsChanged] = createSignal(undefined, { equals: false })
   let input: HTMLInputElement | undefined
-  /** Has the focus again afterwards. */
+  /** What had the focus before the search gets it back. */
   let before: Element | null = null
 
   const found = createMemo(() => {

@@ -72,7 +72,7 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
     let collapsedMax = false
 
     const move = (to: MouseEvent) => {
-      // let go where the page does not hear it, outside of the window
+      // the button was let go outside the window, where the page doesn't hear it
       if (!to.buttons) return end()
       const current = size + sign * (along(to) - start)
       const before = collapsed || collapsedMax

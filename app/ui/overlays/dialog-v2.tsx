@@ -2,6 +2,7 @@ import { Dialog as Primitive } from "@kobalte/core/dialog"
 import { Show, type JSX, type ParentProps } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { useI18n } from "../i18n.tsx"
+import { dialogContent } from "./layers.ts"
 import "./dialog.css"
 import "./dialog-v2.css"
 
@@ -13,36 +14,20 @@ interface DialogV2Props extends ParentProps, ClassProps {
 }
 
 /** The frame of a second-generation dialog: what `useDialog` shows renders one, with a `DialogHeader` in it. */
-export const DialogV2 = (props: DialogV2Props) => {
-  let content!: HTMLElement
-  const focusWanted = (event: Event) => {
-    const wanted = content.querySelector<HTMLElement>("[autofocus]")
-    if (!wanted) return
-    event.preventDefault()
-    wanted.focus({ preventScroll: true })
-  }
-  return (
-    <div
-      data-component="dialog-v2"
-      data-size={props.size ?? "normal"}
-      data-variant={props.variant === "settings" ? "settings" : undefined}
-      data-fit={props.fit ? "true" : undefined}
-    >
-      <div data-slot="dialog-container" class={props.containerClass}>
-        <Primitive.Content
-          ref={content}
-          data-slot="dialog-content"
-          classList={classesOf(props)}
-          onOpenAutoFocus={focusWanted}
-          // a press beside the dialog is the overlay's
-          onInteractOutside={(event) => event.preventDefault()}
-        >
-          {props.children}
-        </Primitive.Content>
-      </div>
+export const DialogV2 = (props: DialogV2Props) => (
+  <div
+    data-component="dialog-v2"
+    data-size={props.size ?? "normal"}
+    data-variant={props.variant === "settings" ? "settings" : undefined}
+    data-fit={props.fit ? "true" : undefined}
+  >
+    <div data-slot="dialog-container" class={props.containerClass}>
+      <Primitive.Content {...dialogContent} data-slot="dialog-content" classList={classesOf(props)}>
+        {props.children}
+      </Primitive.Content>
     </div>
-  )
-}
+  </div>
+)
 
 interface DialogHeaderProps extends ParentProps {
   closeLabel?: string | undefined

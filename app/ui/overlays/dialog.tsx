@@ -3,6 +3,7 @@ import { createMemo, Show, type JSX, type ParentProps } from "solid-js"
 import { IconButton } from "../controls/button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { useI18n } from "../i18n.tsx"
+import { dialogContent } from "./layers.ts"
 import "./dialog.css"
 
 interface DialogProps extends ParentProps, ClassProps {
@@ -18,17 +19,10 @@ interface DialogProps extends ParentProps, ClassProps {
 /** The frame of a dialog: what `useDialog` shows renders one. */
 export const Dialog = (props: DialogProps) => {
   const text = useI18n()
-  let content!: HTMLElement
   // each look at such a property makes what it holds anew
   const title = createMemo(() => props.title)
   const action = createMemo(() => props.action)
   const hasHeader = () => Boolean(title()) || Boolean(action())
-  const focusWanted = (event: Event) => {
-    const wanted = content.querySelector<HTMLElement>("[autofocus]")
-    if (!wanted) return
-    event.preventDefault()
-    wanted.focus()
-  }
   return (
     <div
       data-component="dialog"
@@ -38,13 +32,10 @@ export const Dialog = (props: DialogProps) => {
     >
       <div data-slot="dialog-container">
         <Primitive.Content
-          ref={content}
+          {...dialogContent}
           data-slot="dialog-content"
           data-no-header={hasHeader() ? undefined : ""}
           classList={classesOf(props)}
-          onOpenAutoFocus={focusWanted}
-          // a press beside the dialog is the overlay's
-          onInteractOutside={(event) => event.preventDefault()}
         >
           <Show when={hasHeader()}>
             <div data-slot="dialog-header">

@@ -1,6 +1,7 @@
 import { Dialog as Primitive } from "@kobalte/core/dialog"
 import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
+import { dialogContent } from "./layers.ts"
 import "./image-preview.css"
 
 /** One picture, large: what `useDialog` shows. */
@@ -10,11 +11,10 @@ export const ImagePreview = (props: { src: string; alt?: string | undefined }) =
   return (
     <div data-component="image-preview">
       <Primitive.Content
+        {...dialogContent}
         data-slot="image-preview-content"
         aria-label={name()}
         translate={props.alt === undefined ? undefined : "no"}
-        // a press beside the picture is the overlay's
-        onInteractOutside={(event) => event.preventDefault()}
       >
         <header>
           <Primitive.CloseButton as={IconButton} icon="close" variant="ghost" aria-label={text.t("ui.common.close")} />

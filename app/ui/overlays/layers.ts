@@ -6,6 +6,18 @@ export const dialogLayer = (depth: number): number => 50 + 10 * depth
 /** For what opens above a dialog: the dialog hides all the rest of the page from screen readers. */
 export const aboveDialogs = { "data-kb-top-layer": "" } as const
 
+/** For the content of a dialog. */
+export const dialogContent = {
+  onOpenAutoFocus(event: Event) {
+    const wanted = (event.target as HTMLElement).querySelector<HTMLElement>("[autofocus]")
+    if (!wanted) return
+    event.preventDefault()
+    wanted.focus({ preventScroll: true })
+  },
+  /** A press beside the dialog is the overlay's. */
+  onInteractOutside: (event: Event) => event.preventDefault(),
+}
+
 /** `escape` closes it; without one the headless kit's own key handling does. */
 interface OpenThing {
   escape?: ((event: KeyboardEvent) => void) | undefined
