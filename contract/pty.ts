@@ -17,6 +17,8 @@ export const PtyInfo = Schema.Struct({
 }).annotate({ identifier: "Pty" })
 export type PtyInfo = typeof PtyInfo.Type
 
+const Size = Schema.Struct({ rows: PositiveInt, cols: PositiveInt })
+
 export const PtyCreateInput = Schema.Struct({
   /** Without one the user's shell starts, as a login shell. */
   command: Schema.optional(Schema.String),
@@ -24,12 +26,14 @@ export const PtyCreateInput = Schema.Struct({
   cwd: Schema.optional(Schema.String),
   title: Schema.optional(Schema.String),
   env: Schema.optional(Schema.Record(Schema.String, Schema.String)),
+  /** A shell that hears of another one only after its first prompt may write that again. */
+  size: Schema.optional(Size),
 })
 export type PtyCreateInput = typeof PtyCreateInput.Type
 
 export const PtyUpdateInput = Schema.Struct({
   title: Schema.optional(Schema.String),
-  size: Schema.optional(Schema.Struct({ rows: PositiveInt, cols: PositiveInt })),
+  size: Schema.optional(Size),
 })
 export type PtyUpdateInput = typeof PtyUpdateInput.Type
 

@@ -309,7 +309,7 @@ const operations = {
   event: { subscribe: events("v2.event.subscribe") },
   pty: {
     list: answer("v2.pty.list"),
-    create: answer("v2.pty.create", "command", "args", "cwd", "title", "env"),
+    create: answer("v2.pty.create", "command", "args", "cwd", "title", "env", "size"),
     get: answer("v2.pty.get"),
     update: answer("v2.pty.update", "title", "size"),
     remove: nothing("v2.pty.remove"),

@@ -323,8 +323,8 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
       ...apiV2.pty,
       shells: async () => (await here().pty.shells()).data ?? [],
       list: async ({ location } = {}) => located((await at(location).pty.list()).data ?? [], location),
-      create: async ({ location, command, args, cwd, title, env } = {}) => {
-        const { data } = await at(location).pty.create({ command, args, cwd, title, env })
+      create: async ({ location, command, args, cwd, title, env, size } = {}) => {
+        const { data } = await at(location).pty.create({ command, args, cwd, title, env, size })
         return located(expect(data, "Failed to create terminal"), location)
       },
       get: async ({ ptyID, location }) => {

@@ -12,13 +12,19 @@ test("a session's tokens are summed over the answers that have any", () => {
     ({ role: "assistant", tokens: { input, output, reasoning: 0, cache: { read, write: 0 } } }) as Message
   const idle = [{ role: "user" } as Message, answer(0, 0, 0)]
   expect(getSessionTokenSummary(idle)).toBeUndefined()
-  expect(getSessionTokenSummary([answer(1000, 200, 3000), answer(500, 100, 1500), ...idle])).toMatchObject({
-    input: 1500,
-    total: 6300,
+  const messages = [answer(1000, 200, 3000), answer(500, 100, 1500), ...idle]
+  const ofLoaded = { input: 1500, total: 6300, steps: 2, cacheHitPercent: 75 }
+  expect(getSessionTokenSummary(messages)).toMatchObject(ofLoaded)
+  // the server knows the older answers, too, but hears of the newest only after it is there
+  const recorded = (input: number) => ({
+    tokens: { input, output: 1000, reasoning: 0, cache: { read: 9000, write: 0 } },
+  })
+  expect(getSessionTokenSummary(messages, recorded(3000))).toMatchObject({
+    total: 13_000,
     steps: 2,
     cacheHitPercent: 75,
-    last: { total: 2100 },
   })
+  expect(getSessionTokenSummary([answer(90_000, 0, 0), ...messages], recorded(3000))?.total).toBe(96_300)
 })
 
 test("numbers are written short", () => {

@@ -1,15 +1,15 @@
 // Sums of tokens and short forms of numbers, alike wherever they are shown.
 import type { AssistantMessage, Message } from "../../contract/message.ts"
+import type { Session } from "../../contract/session.ts"
 
-export type TokenBucket = Record<"input" | "output" | "reasoning" | "cacheRead" | "cacheWrite" | "total", number>
-export interface SessionTokenSummary extends TokenBucket {
-  /** How many messages have reported tokens. */
+type TokenBucket = Record<"input" | "output" | "reasoning" | "cacheRead" | "cacheWrite" | "total", number>
+interface SessionTokenSummary extends TokenBucket {
+  /** How many of the loaded messages have reported tokens. */
   steps: number
   cacheHitPercent: number
-  last: TokenBucket
 }
 
-export const readBucket = ({ tokens }: Pick<AssistantMessage, "tokens">): TokenBucket => {
+const readBucket = ({ tokens }: Pick<AssistantMessage, "tokens">): TokenBucket => {
   const counts = {
     input: tokens.input || 0,
     output: tokens.output || 0,
@@ -20,26 +20,31 @@ export const readBucket = ({ tokens }: Pick<AssistantMessage, "tokens">): TokenB
   return { ...counts, total: Object.values(counts).reduce((sum, count) => sum + count) }
 }
 
-export const getSessionTokenSummary = (messages: ReadonlyArray<Message> = []): SessionTokenSummary | undefined => {
+/**
+ * Of the whole session, as its server keeps it: the page may have loaded the newest messages only, and what was taken back
+ * was used all the same. Right after an answer the messages can be ahead of the session's record.
+ */
+export const getSessionTokenSummary = (
+  messages: ReadonlyArray<Message> = [],
+  session?: Pick<Session, "tokens">,
+): SessionTokenSummary | undefined => {
   const buckets = messages
     .flatMap((message) => (message.role === "assistant" ? readBucket(message) : []))
     .filter(({ total }) => total > 0)
-  const last = buckets.at(-1)
-  if (!last) return undefined
+  if (!buckets.length) return undefined
   const sum = (name: keyof TokenBucket) => buckets.reduce((sum, bucket) => sum + bucket[name], 0)
-  const input = sum("input")
-  const cacheRead = sum("cacheRead")
-  return {
-    input,
+  const loaded: TokenBucket = {
+    input: sum("input"),
     output: sum("output"),
     reasoning: sum("reasoning"),
-    cacheRead,
+    cacheRead: sum("cacheRead"),
     cacheWrite: sum("cacheWrite"),
     total: sum("total"),
-    steps: buckets.length,
-    cacheHitPercent: cacheRead && Math.round((cacheRead / (input + cacheRead)) * 100),
-    last,
   }
+  const recorded = session?.tokens && readBucket({ tokens: session.tokens })
+  const all = recorded && recorded.total >= loaded.total ? recorded : loaded
+  const cacheHitPercent = all.cacheRead && Math.round((all.cacheRead / (all.input + all.cacheRead)) * 100)
+  return { ...all, steps: buckets.length, cacheHitPercent }
 }
 
 /** The same in every language. */

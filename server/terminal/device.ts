@@ -15,6 +15,7 @@ interface DeviceOptions {
   readonly args: ReadonlyArray<string>
   readonly cwd: string
   readonly env: Readonly<Record<string, string>>
+  readonly size: { readonly rows: number; readonly cols: number } | undefined
   /** Whole characters, and all of them before `exited` comes true. */
   readonly onData: (text: string) => void
 }
@@ -44,10 +45,10 @@ process.once("exit", () => {
   for (const device of running) void device.stop(0)
 })
 
-export const openDevice = async ({ command, args, cwd, env, onData }: DeviceOptions): Promise<Device> => {
+export const openDevice = async ({ command, args, cwd, env, size, onData }: DeviceOptions): Promise<Device> => {
   const { spawn } = await import("@lydell/node-pty")
   const closeOnExec = process.platform === "linux" ? await loadCloseOnExec() : undefined
-  const pty = spawn(command, [...args], { cwd, env: { ...env } })
+  const pty = spawn(command, [...args], { cwd, env: { ...env }, ...size })
   closeOnExec?.((pty as UnixPty).fd) // in the same tick: no child can start in between
   const { write, stop } = process.platform === "win32" ? windowsEnds(pty, onData) : unixEnds(pty as UnixPty, onData)
   const device: Device = {

@@ -138,7 +138,7 @@ const layer = Layer.effect(
         for (const listener of listeners) listener.onData(text)
       }
       const device = yield* Effect.tryPromise({
-        try: () => openDevice({ command: program, args, cwd, env, onData }),
+        try: () => openDevice({ command: program, args, cwd, env, size: input.size, onData }),
         catch: (error) => new PtyStartError({ message: `Could not start ${command}: ${errorMessage(error)}` }),
       })
       const id = PtyID.ascending()

@@ -53,7 +53,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   const summary = (): Stats => [
     ["context.stats.totalTokens", number(context()?.total)],
     ["context.stats.limit", number(context()?.limit || undefined)],
-    ["corvane.context.dialogTotal", count(getSessionTokenSummary(messages())?.total)],
+    ["corvane.context.dialogTotal", number(getSessionTokenSummary(messages(), session())?.total)],
   ]
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}

@@ -19,9 +19,10 @@ export const useTerminalCommands = () => {
   }
   const create = () => {
     // the panel makes the first one itself
-    if (terminals().all().length) void terminals().new({ focus: true })
-    else terminals().requestFocus()
+    const isFirst = !terminals().all().length
     view().terminal.open()
+    if (isFirst) terminals().requestFocus()
+    else void terminals().new({ focus: true })
   }
   const close = () => {
     const id = terminals().active()

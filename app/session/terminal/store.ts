@@ -1,8 +1,11 @@
 import { createMemo, on, type Accessor } from "solid-js"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
+import { terminalFontFamily } from "../../settings/fonts.ts"
+import { useSettings } from "../../settings/settings.tsx"
 import { readSessionStateKey } from "../../state/layout-record.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
+import { sizeInPanel } from "./font.ts"
 import { createWorkspaceTerminals, type WorkspaceTerminals } from "./workspace.ts"
 
 const getLegacyTerminalStorageKeys = (slug: string, sessionID: string | undefined) => [
@@ -19,12 +22,14 @@ export const { provider: TerminalProvider, use: useTerminal } = createSimpleCont
   gate: false,
   init: (): Accessor<WorkspaceTerminals> => {
     const sdk = useSDK()
+    const settings = useSettings()
     const { params, workspaceKey } = useSessionKey()
+    const firstSize = () => sizeInPanel(terminalFontFamily(settings.appearance.terminalFont()))
     return createMemo(
       on([sdk, workspaceKey], ([sdk, key]) => {
         if (lastShown?.key !== key) lastShown?.leave()
         const legacyKeys = getLegacyTerminalStorageKeys(readSessionStateKey(key).dir, params.id)
-        const terminals = createWorkspaceTerminals(sdk, legacyKeys)
+        const terminals = createWorkspaceTerminals(sdk, legacyKeys, firstSize)
         lastShown = { key, leave: terminals.leave }
         return terminals
       }),

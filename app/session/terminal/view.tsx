@@ -12,8 +12,8 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { useTerminalUiBindings } from "./bindings.ts"
 import { getTerminalColors } from "./colors.ts"
 import { connectTerminal, createSizeReporter, type ConnectionEnd, type TerminalConnection } from "./connection.ts"
+import { loadFont } from "./font.ts"
 import type { LocalPTY, TerminalChange } from "./records.ts"
-import { FONT_SIZE } from "./settings.ts"
 import type { Widget } from "./widget.ts"
 import { createOutput } from "./writer.ts"
 
@@ -41,13 +41,6 @@ interface TerminalProps {
 }
 
 const loadTerminalEngine = () => import("./widget.ts")
-
-/**
- * The widget measures its cells once, with whatever font is there. Loading fails at once where the system lacks the
- * face with the symbols, while those with the letters are still on their way.
- */
-const loadFont = (family: string) =>
-  document.fonts.load(`${FONT_SIZE}px ${family}`, "Wя").catch(() => document.fonts.ready)
 
 /** What the keys mean to a program, while the widget that knows all of them is still loading. */
 export const typedBy = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined => {

@@ -24,7 +24,8 @@ const open = async (count: number) => {
   }
   const begun = Promise.withResolvers<[WorkspaceTerminals, WorkspaceTerminals]>()
   const inside = () => {
-    const make = () => createWorkspaceTerminals(useServerSDK()().ensureDirSdkContext(directory), [])
+    const make = () =>
+      createWorkspaceTerminals(useServerSDK()().ensureDirSdkContext(directory), [], async () => undefined)
     begun.resolve([make(), make()])
     return <input aria-label="Elsewhere" />
   }

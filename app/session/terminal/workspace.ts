@@ -42,7 +42,12 @@ const createFocusRequests = () => {
 
 const noScreen = { buffer: undefined, cursor: undefined, scrollY: undefined }
 
-export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]) => {
+/** `firstSize` is that of a new terminal, as far as it is known. */
+export const createWorkspaceTerminals = (
+  sdk: DirectorySDK,
+  legacyKeys: string[],
+  firstSize: () => Promise<{ cols: number; rows: number } | undefined>,
+) => {
   const [state, setState, , ready] = persisted(
     {
       ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys),
@@ -87,7 +92,7 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     write(rest, active() === id ? rest[heirOf(index)]?.id : active())
   }
   const create = async (title: string, titleNumber: number): Promise<LocalPTY> => {
-    const { data } = await sdk.api.pty.create({ location, title })
+    const { data } = await sdk.api.pty.create({ location, title, size: await firstSize() })
     if (!data?.id) throw new Error("The server gives the terminal no id")
     unseen.add(data.id)
     return { id: data.id, title: data.title ?? title, titleNumber }

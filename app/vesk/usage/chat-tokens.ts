@@ -3,7 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { countedMessages, getSessionContext } from "../../session-layout/context-figures.ts"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { getSessionTokenSummary, readBucket } from "../../session-layout/token-figures.ts"
+import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 
 /** A session's token figures. They read only the messages' counts, so words that stream in change nothing. */
 export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
@@ -11,22 +11,9 @@ export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
   const sdk = useSDK()
   const sync = useSync()
   const providers = useProviders(() => sdk().directory)
-  const messages = () => {
-    const id = sessionID() ?? ""
-    return countedMessages(sync().data.message[id], sync().session.get(id))
-  }
-  /**
-   * Of the whole session, as its server keeps it: the page may have loaded the newest messages only, and what was taken
-   * back was used all the same.
-   */
-  const summary = createMemo(() => {
-    const loaded = getSessionTokenSummary(messages())
-    const tokens = sync().session.get(sessionID() ?? "")?.tokens
-    const all = tokens && readBucket({ tokens })
-    if (!loaded || !all || all.total < loaded.total) return loaded
-    const cacheHitPercent = all.cacheRead && Math.round((all.cacheRead / (all.input + all.cacheRead)) * 100)
-    return { ...loaded, ...all, cacheHitPercent }
-  })
+  const session = () => sync().session.get(sessionID() ?? "")
+  const messages = () => countedMessages(sync().data.message[sessionID() ?? ""], session())
+  const summary = createMemo(() => getSessionTokenSummary(messages(), session()))
   const context = createMemo(() => getSessionContext(messages(), [...providers.all().values()]))
 
   /** Terms and values, with the numbers and the window's usage written as the caller likes. */

@@ -1,0 +1,23 @@
+import { marks } from "../../ui/icons/marks.ts"
+import { BESIDE_LINES, FONT_SIZE } from "./settings.ts"
+
+/**
+ * The widget measures its cells once, with whatever font is there. Loading fails at once where the system lacks the
+ * face with the symbols, while those with the letters are still on their way.
+ */
+export const loadFont = (family: string) =>
+  document.fonts.load(`${FONT_SIZE}px ${family}`, "Wя").catch(() => document.fonts.ready)
+
+/**
+ * About the size that a terminal in the panel will have, before there is a widget that knows it. Only the columns count: a
+ * shell writes its first prompt by them.
+ */
+export const sizeInPanel = async (family: string): Promise<{ cols: number; rows: number } | undefined> => {
+  await loadFont(family)
+  const panel = document.querySelector(marks.terminalPanel)
+  const context = document.createElement("canvas").getContext("2d")
+  if (!panel || !context) return undefined
+  context.font = `${FONT_SIZE}px ${family}`
+  const cols = Math.floor((panel.clientWidth - BESIDE_LINES) / context.measureText("W").width)
+  return cols > 0 ? { cols, rows: 24 } : undefined
+}
