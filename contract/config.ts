@@ -424,7 +424,7 @@ export type PluginOrigin = typeof PluginOrigin.Type
 
 /** Something of the user's own that is missing, or has no effect, until its file is right. */
 export const ConfigFault = Schema.Struct({
-  kind: Schema.Literals(["agent", "command", "plugin", "setting", "permission"]),
+  kind: Schema.Literals(["agent", "command", "skill", "plugin", "setting", "permission"]),
   name: Schema.String,
   path: Schema.String,
   message: Schema.String,

@@ -4,11 +4,13 @@ import { Plugin } from "../../plugin/plugin.ts"
 import { defaultModelIDs, Provider, toPublicInfo } from "../../llm/provider/provider.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
+import { Skill } from "../../tool/skill/skill.ts"
 import type { Handlers } from "../handler.ts"
 
 const current = Effect.gen(function* () {
   const document = yield* (yield* Config).get()
-  return { ...document, faults: [...document.faults, ...(yield* (yield* Plugin).faults())] }
+  const faults = [...document.faults, ...(yield* (yield* Plugin).faults()), ...(yield* (yield* Skill).faults())]
+  return { ...document, faults }
 })
 
 const levels = {

@@ -30,7 +30,7 @@ import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
 import { amendmentPatience, documentNames } from "./settings.ts"
-import { globalSources, instanceSources, projectSources } from "./sources.ts"
+import { globalSources, instanceSources, projectSources, skillFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
 
@@ -86,9 +86,11 @@ const layer = Layer.effect(
 
     const read = Effect.gen(function* () {
       const current = generation
-      const sources = yield* instanceSources(yield* requireInstance)
+      const instance = yield* requireInstance
+      const sources = yield* instanceSources(instance)
       const info = yield* readSources(sources)
-      return { generation: current, info, print: yield* fingerprint(sources, info) }
+      const folders = skillFolders(instance, sources, info.skills?.paths)
+      return { generation: current, info, print: yield* fingerprint(info, folders) }
     })
     type State = Effect.Success<typeof instances.get>
     /** Amended to the end, whoever has asked for it and leaves. */
@@ -310,12 +312,11 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
 })
 
 /** Changes with everything that an instance is built from. Taken at once: plug-ins change the document itself. */
-const fingerprint = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>, info: ConfigInfo) {
+const fingerprint = Effect.fnUntraced(function* (info: ConfigInfo, skillFolders: ReadonlyArray<string>) {
   const fs = yield* FSUtil
-  const skills = yield* Effect.forEach(sources, (source) => {
-    if (source.type !== "directory") return Effect.succeed([])
-    const options = { cwd: source.path, absolute: true, include: "file", dot: true, symlink: true } as const
-    return Effect.orElseSucceed(fs.glob("{skill,skills}/**/SKILL.md", options), () => [])
+  const skills = yield* Effect.forEach(skillFolders, (cwd) => {
+    const options = { cwd, absolute: true, include: "file", dot: true, symlink: true } as const
+    return Effect.orElseSucceed(fs.glob("**/SKILL.md", options), () => [])
   })
   const plugins = info.plugin_origins
     .map(({ spec }) => (typeof spec === "string" ? spec : spec[0]))

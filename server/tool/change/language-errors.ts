@@ -2,13 +2,16 @@ import { Effect } from "effect"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { Config } from "../../runtime/config/config.ts"
+import { FSUtil } from "../../runtime/system/file-system.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
+import { checkSkills } from "../skill/skill-files.ts"
 
-/** What is wrong with agents and commands that have just been written: nobody else tells the model. */
+/** What is wrong with agents, commands and skills that have just been written: nobody else tells the model. */
 export const makeConfigurationErrors = Effect.gen(function* () {
   const config = yield* Config
+  const files = yield* FSUtil
   return Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
-    const faults = yield* config.check(paths)
+    const faults = [...(yield* config.check(paths)), ...(yield* checkSkills(files, paths))]
     return faults
       .map(({ kind, path, message }) => `\n\nThe ${kind} can't be used, please fix ${path}:\n${message}`)
       .join("")

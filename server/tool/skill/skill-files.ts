@@ -1,6 +1,7 @@
 // Skills as they lie on disk, and as a model reads them.
 import { Effect, Option, Schema } from "effect"
-import { dirname, join } from "node:path"
+import { basename, dirname, join } from "node:path"
+import type { ConfigFault } from "../../../contract/config.ts"
 import { builtInLocation } from "../../../contract/skill.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
 import { readMarkdown } from "../../runtime/config/markdown.ts"
@@ -17,7 +18,19 @@ const readFrontMatter = Schema.decodeUnknownOption(
 /** Loaded when somebody first asks for skills. */
 export const builtInSkills = Effect.promise(async () => (await import("./built-in/skills.ts")).skills)
 
-/** Those of the folder's files that can be read as skills, ordered by path. `nameOf` names one that doesn't say. */
+const readSkill = Effect.fnUntraced(function* (
+  files: FSUtil["Service"],
+  location: string,
+  nameOf: (location: string) => string | undefined,
+) {
+  const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
+  const markdown = /^\uFEFF?---/.test(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
+  const fields = markdown && Option.getOrUndefined(readFrontMatter(markdown.data))
+  const name = fields && (fields.name ?? nameOf(location))
+  return markdown && name ? { ...fields, name, location, content: markdown.content } : undefined
+})
+
+/** The folder's files, ordered by path: what can be read as a skill, and what can't. `nameOf` names one that doesn't say. */
 export const readSkills = Effect.fnUntraced(function* (
   files: FSUtil["Service"],
   folder: string,
@@ -29,14 +42,29 @@ export const readSkills = Effect.fnUntraced(function* (
     () => [],
   )
   const skills: SkillInfo[] = []
+  const unreadable: string[] = []
   for (const location of found.map((path) => join(folder, path)).toSorted()) {
-    const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
-    const markdown = /^\uFEFF?---/.test(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
-    const fields = markdown && Option.getOrUndefined(readFrontMatter(markdown.data))
-    const name = fields && (fields.name ?? nameOf(location))
-    if (markdown && name) skills.push({ ...fields, name, location, content: markdown.content })
+    const skill = yield* readSkill(files, location, nameOf)
+    if (skill) skills.push(skill)
+    else unreadable.push(location)
   }
-  return skills
+  return { skills, unreadable }
+})
+
+export const nameOfFolder = (location: string): string => basename(dirname(location))
+
+export const faultOf = (location: string): ConfigFault => ({
+  kind: "skill",
+  name: nameOfFolder(location),
+  path: location,
+  message: 'its head can\'t be read: "name" and "description" between two lines "---"',
+})
+
+/** What is wrong with those of the files that are meant to be skills. */
+export const checkSkills = Effect.fnUntraced(function* (files: FSUtil["Service"], paths: ReadonlyArray<string>) {
+  const meant = paths.filter((path) => basename(path) === "SKILL.md")
+  const isFaulty = (path: string) => Effect.map(readSkill(files, path, nameOfFolder), (skill) => !skill)
+  return (yield* Effect.filter(meant, isFaulty)).map(faultOf)
 })
 
 /** One for each name: the last, in the place of the first. */

@@ -57,7 +57,7 @@ const layer = Layer.effect(
           dirname(location) === folder ? basename(location, ".md") : undefined,
         ),
       )
-      return skills.flat()
+      return skills.flatMap(({ skills }) => skills)
     })
 
     return SkillV2.of({

@@ -27,6 +27,7 @@ test("skills of the project and the home are listed, become commands and are loa
   writeFiles(directory, {
     ".kestrune/skills/a/SKILL.md": skill("release", "From the project"),
     ".claude/skills/init/SKILL.md": skill("init", "Taken"),
+    ".claude/skills/quoted/SKILL.md": '---\nname: "quoted\n---\nNobody hears of it',
   })
   await client.instance.dispose()
   await until(async () => (await client.app.skills()).data.some(({ name }) => name === "notes"))
@@ -43,6 +44,16 @@ test("skills of the project and the home are listed, become commands and are loa
     `Take notes\n\nBase directory for this skill: ${own}`,
   )
 
+  const { data: configured } = await client.config.get()
+  expect(configured.faults).toMatchObject([
+    { kind: "skill", name: "quoted", path: join(directory, ".claude/skills/quoted/SKILL.md") },
+  ])
+
+  // a mended one is there at once, without a new start
+  writeFiles(directory, { ".claude/skills/quoted/SKILL.md": skill("quoted", "Heard of") })
+  expect((await client.app.skills()).data).toContainEqual(expect.objectContaining({ name: "quoted" }))
+  expect((await client.config.get()).data.faults).toEqual([])
+
   const load = (name: string) => call("skill", { name })
   await prompt(
     "go",
@@ -50,6 +61,7 @@ test("skills of the project and the home are listed, become commands and are loa
     call("read", { filePath: join(own, ".more.md") }),
     load("trip-planning"),
     load("none"),
+    call("write", { filePath: join(directory, ".kestrune/skills/b/SKILL.md"), content: "# Without a head" }),
     say("Done"),
   )
   expect((await calls()).map(({ state }) => state)).toMatchObject([
@@ -60,6 +72,7 @@ test("skills of the project and the home are listed, become commands and are loa
     { output: expect.stringContaining("Beside it") },
     { output: expect.not.stringContaining("Base directory") },
     { error: expect.stringContaining('Skill "none" not found') },
+    { output: expect.stringContaining("The skill can't be used, please fix") },
   ])
   const offered = JSON.stringify(requests[0].tools)
   expect([offered.includes("<name>notes</name>"), offered.includes("deep-research")]).toEqual([true, false])

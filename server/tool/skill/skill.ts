@@ -1,19 +1,17 @@
 import { Context, Effect, Fiber, Layer, Schema } from "effect"
-import { basename, dirname, join, resolve } from "node:path"
+import type { ConfigFault } from "../../../contract/config.ts"
 import { builtInLocation } from "../../../contract/skill.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
-import { instanceSources, projectFolders } from "../../runtime/config/sources.ts"
+import { instanceSources, otherAgents, skillFolders } from "../../runtime/config/sources.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
-import { Global, globalNode } from "../../runtime/global.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
-import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { appProcessNode } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 import { SkillDiscovery, skillDiscoveryNode } from "./discovery.ts"
-import { builtInSkills, byName, readSkills } from "./skill-files.ts"
+import { builtInSkills, byName, faultOf, nameOfFolder, readSkills } from "./skill-files.ts"
 
 class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
   message: Schema.String,
@@ -24,6 +22,8 @@ export class Skill extends Context.Service<
   Skill,
   {
     readonly all: () => Effect.Effect<ReadonlyArray<SkillInfo>>
+    /** Those on this computer that can't be read. */
+    readonly faults: () => Effect.Effect<ReadonlyArray<ConfigFault>>
     readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
   }
 >()("@kestrune/Skill") {}
@@ -34,42 +34,29 @@ const layer = Layer.effect(
     const config = yield* Config
     const files = yield* FSUtil
     const discovery = yield* SkillDiscovery
-    const global = yield* Global
     const { disableExternalSkills, disableClaudeCodeSkills } = yield* RuntimeFlags
-    const external = disableExternalSkills ? [] : [...(disableClaudeCodeSkills ? [] : [".claude"]), ".agents"]
+    const isOff = { ".claude": disableClaudeCodeSkills, ".agents": false }
+    const agents = otherAgents.filter((agent) => !disableExternalSkills && !isOff[agent])
 
     const read = (folders: ReadonlyArray<string>) =>
-      Effect.forEach(
-        folders,
-        (folder) => readSkills(files, folder, "**/SKILL.md", (location) => basename(dirname(location))),
-        {
-          concurrency: "unbounded",
-        },
-      ).pipe(Effect.map((skills) => skills.flat()))
-
-    /** Of two skills with one name the later wins. */
-    const localFolders = Effect.fnUntraced(function* (instance: InstanceContext, paths: ReadonlyArray<string>) {
-      const directories = (yield* instanceSources(instance)).flatMap((source) =>
-        source.type === "directory" ? [source.path] : [],
+      Effect.forEach(folders, (folder) => readSkills(files, folder, "**/SKILL.md", nameOfFolder), {
+        concurrency: "unbounded",
+      }).pipe(
+        Effect.map((found) => ({
+          skills: found.flatMap(({ skills }) => skills),
+          // a folder can be among them twice
+          unreadable: [...new Set(found.flatMap(({ unreadable }) => unreadable))],
+        })),
       )
-      return [
-        ...[global.home, ...projectFolders(instance)].flatMap((place) =>
-          external.map((name) => join(place, name, "skills")),
-        ),
-        ...directories.flatMap((directory) => [join(directory, "skill"), join(directory, "skills")]),
-        ...paths.map((path) =>
-          resolve(
-            instance.directory,
-            path.replace(/^~(?=[\\/]|$)/, () => global.home),
-          ),
-        ),
-      ]
-    })
 
     const state = yield* makeInstanceState(
       Effect.fnUntraced(function* (instance) {
         const { paths = [], urls = [] } = (yield* Effect.orDie(config.get())).skills ?? {}
-        const cached = (url: string) => Effect.flatMap(discovery.cached(url), read)
+        const cached = (url: string) =>
+          discovery.cached(url).pipe(
+            Effect.flatMap(read),
+            Effect.map(({ skills }) => skills),
+          )
         const remote = yield* Effect.forEach(urls, cached)
         const pull = Effect.fnUntraced(function* (url: string, index: number) {
           yield* discovery.pull(url)
@@ -77,15 +64,21 @@ const layer = Layer.effect(
         })
         const pulling = yield* Effect.forkScoped(Effect.forEach(urls, pull, { concurrency: "unbounded" }))
         const builtIn = (yield* builtInSkills).map((skill) => ({ ...skill, location: builtInLocation }))
-        const local = yield* read(yield* localFolders(instance, paths))
-        yield* Effect.timeoutOption(Fiber.await(pulling), settings.skillDownload.wait)
-        return () => byName([...builtIn, ...local, ...remote.flat()])
+        const local = yield* read(skillFolders(instance, yield* instanceSources(instance), paths, agents))
+        const arrival = yield* Effect.forkScoped(
+          Effect.timeoutOption(Fiber.await(pulling), settings.skillDownload.wait),
+        )
+        return {
+          all: Effect.map(Fiber.await(arrival), () => byName([...builtIn, ...local.skills, ...remote.flat()])),
+          faults: local.unreadable.map(faultOf),
+        }
       }),
     )
-    const all = Effect.fn("Skill.all")(() => Effect.map(state.get, (current) => current()))
+    const all = Effect.fn("Skill.all")(() => Effect.flatMap(state.get, ({ all }) => all))
 
     return Skill.of({
       all,
+      faults: Effect.fn("Skill.faults")(() => Effect.map(state.get, ({ faults }) => faults)),
       require: Effect.fn("Skill.require")(function* (name) {
         const skills = yield* all()
         const names = skills.map(({ name }) => name).join(", ")
@@ -101,5 +94,5 @@ const layer = Layer.effect(
 export const skillNode = makeGlobalNode({
   service: Skill,
   implementation: layer,
-  dependencies: [configNode, fsUtilNode, appProcessNode, skillDiscoveryNode, globalNode, runtimeFlagsNode],
+  dependencies: [configNode, fsUtilNode, appProcessNode, skillDiscoveryNode, runtimeFlagsNode],
 })
