@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { channelAppIds } from "../../contract/build.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
+import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { serviceUrl, startBackgroundCli } from "./background-service.ts"
 import { legacyShellDataDir } from "./launch.ts"
 import { createServices } from "./services.ts"
@@ -18,7 +19,7 @@ test("only a web address is a running service", () => {
   ])
 })
 
-test("a packaged program is staged, and a service of the older shell is used where it is", async () => {
+posixTest("a packaged program is staged, and a service of the older shell is used where it is", async () => {
   const userData = mkdtempSync(join(tmpdir(), "service-"))
   onTestFinished(() => rmSync(userData, { recursive: true }))
   const older = legacyShellDataDir(channelAppIds[1]!)

@@ -4,6 +4,7 @@ import { delimiter, join } from "node:path"
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { ensureLoopbackNoProxy } from "../../contract/loopback.ts"
 import { isRunning } from "../../testkit/drivers/running.ts"
+import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { settings } from "../settings.ts"
 import { createLog } from "./log.ts"
 import { createSecrets } from "./secrets.ts"
@@ -34,25 +35,28 @@ test.for([
   expect(parseEnvironment(output)).toEqual(variables),
 )
 
-test("a shell that fails as an interactive one is asked again; one that hangs ends with all it has started", async () => {
-  const lines: string[] = []
-  const slow: string[] = []
-  const load = (shell: string) => loadShellEnv(shell, { log: (line) => lines.push(line) }, () => slow.push(shell))
-  const failing = program("failing", `[ "$1" = -l ] && FOUND=yes exec env -0; exit 1`)
-  expect((await load(failing))?.FOUND).toBe("yes")
-  settings.shellProbe = 2000
-  const hanging = program("hanging", `sleep 1000 & echo $! > ${folder}/pid; wait`)
-  expect(await load(hanging)).toBeUndefined()
-  await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
-  expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
-  expect(slow).toEqual([hanging])
-  expect(await load("/usr/bin/nu")).toBeUndefined()
-  expect(await load(join(folder, "missing"))).toBeUndefined()
-  settings.shellProbe = 20_000
-  const busy = program("busy", `sleep 1000 & echo $! > ${folder}/pid; FOUND=yes exec env -0`)
-  expect((await load(busy))?.FOUND).toBe("yes") // it doesn't wait for what stays in the background
-  process.kill(Number(readFileSync(join(folder, "pid"), "utf8")))
-})
+posixTest(
+  "a shell that fails as an interactive one is asked again; one that hangs ends with all it has started",
+  async () => {
+    const lines: string[] = []
+    const slow: string[] = []
+    const load = (shell: string) => loadShellEnv(shell, { log: (line) => lines.push(line) }, () => slow.push(shell))
+    const failing = program("failing", `[ "$1" = -l ] && FOUND=yes exec env -0; exit 1`)
+    expect((await load(failing))?.FOUND).toBe("yes")
+    settings.shellProbe = 2000
+    const hanging = program("hanging", `sleep 1000 & echo $! > ${folder}/pid; wait`)
+    expect(await load(hanging)).toBeUndefined()
+    await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
+    expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
+    expect(slow).toEqual([hanging])
+    expect(await load("/usr/bin/nu")).toBeUndefined()
+    expect(await load(join(folder, "missing"))).toBeUndefined()
+    settings.shellProbe = 20_000
+    const busy = program("busy", `sleep 1000 & echo $! > ${folder}/pid; FOUND=yes exec env -0`)
+    expect((await load(busy))?.FOUND).toBe("yes") // it doesn't wait for what stays in the background
+    process.kill(Number(readFileSync(join(folder, "pid"), "utf8")))
+  },
+)
 
 test("no proxy stands before this computer", () => {
   const env = { NO_PROXY: " LocalHost,, example.com " }
@@ -70,7 +74,7 @@ test("the log holds no secrets", () => {
   expect(JSON.parse(text)).toMatchObject({ scope: "main", level: "info", message: "said [cut]" })
 })
 
-test("passwords go to the system's store through its input, and into a file where there is none", async () => {
+posixTest("passwords go to the system's store through its input, and into a file where there is none", async () => {
   const file = createStores(folder, () => {}).store("secrets")
   const secrets = createSecrets(file)
   process.env.PATH = folder
@@ -99,13 +103,16 @@ test("passwords go to the system's store through its input, and into a file wher
   expect(await secrets.get("http://server")).toBe("third")
 })
 
-test("a login shell that fails is answered for by its last environment, of which no credential was kept", async () => {
-  const last = createStores(folder, () => {}).store("last")
-  const variables = "XDG_DATA_HOME=/data AWS_SECRET_ACCESS_KEY=hush DATABASE_URL=postgres://me:hush@db"
-  vi.stubEnv("SHELL", program("login", `exec env -i -0 ${variables}`))
-  onTestFinished(() => void vi.unstubAllEnvs())
-  expect(await userEnvironment(last, { log() {} })).toMatchObject({ AWS_SECRET_ACCESS_KEY: "hush" })
-  expect(readFileSync(join(folder, "last.json"), "utf8")).not.toContain("hush")
-  program("login", "exit 1")
-  expect(await userEnvironment(last, { log() {} })).toEqual({ XDG_DATA_HOME: "/data" })
-})
+posixTest(
+  "a login shell that fails is answered for by its last environment, of which no credential was kept",
+  async () => {
+    const last = createStores(folder, () => {}).store("last")
+    const variables = "XDG_DATA_HOME=/data AWS_SECRET_ACCESS_KEY=hush DATABASE_URL=postgres://me:hush@db"
+    vi.stubEnv("SHELL", program("login", `exec env -i -0 ${variables}`))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    expect(await userEnvironment(last, { log() {} })).toMatchObject({ AWS_SECRET_ACCESS_KEY: "hush" })
+    expect(readFileSync(join(folder, "last.json"), "utf8")).not.toContain("hush")
+    program("login", "exit 1")
+    expect(await userEnvironment(last, { log() {} })).toEqual({ XDG_DATA_HOME: "/data" })
+  },
+)

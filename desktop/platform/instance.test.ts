@@ -17,7 +17,7 @@ test("the first instance gets the arguments of later ones, also after one that w
       () => true,
     )
   expect(await start("first")).toBe(true)
-  const killed = connect(join(folder, "instance")).end('["hal')
+  const killed = connect(meetingPlace(folder)).end('["hal')
   killed.resume()
   await once(killed, "close")
   expect(await start("corvane://link")).toBe(false)
@@ -31,7 +31,7 @@ test("a later instance waits for its answer with an open connection: a pipe on W
   const running = createServer((socket) => {
     socket.once("end", () => (hasEnded = true))
     socket.once("data", () => setTimeout(() => socket.end(hasEnded ? "ending" : "taken"), 100))
-  }).listen(join(folder, "instance"))
+  }).listen(meetingPlace(folder))
   const start = isOnlyInstance(
     folder,
     ["corvane://link"],

@@ -9,6 +9,7 @@ import { delimiter, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { build } from "../../contract/build.ts"
 import { recordStream } from "../../testkit/drivers/event-stream.ts"
+import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { handlers } from "./handlers.ts"
@@ -188,7 +189,7 @@ test("a stop ends what is open: a stream, a socket, a request that never came wh
   await expect(fetch(stopping.url)).rejects.toThrow()
 })
 
-test("a stop doesn't wait for a folder that is slow to start", async () => {
+posixTest("a stop doesn't wait for a folder that is slow to start", async () => {
   const programs = folder("programs")
   writeFileSync(join(programs, "git"), "#!/bin/sh\necho $$ >> asked\nexec sleep 40\n", { mode: 0o755 })
   vi.stubEnv("PATH", [programs, process.env.PATH].join(delimiter))

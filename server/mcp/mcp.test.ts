@@ -6,7 +6,7 @@ import { afterAll, expect, onTestFinished, test } from "vitest"
 import { call, say, startAgent } from "../../testkit/drivers/agent.ts"
 import { everything, startEverything } from "../../testkit/drivers/mcp-reference.ts"
 import { mcpStatuses } from "../../testkit/drivers/mcp-statuses.ts"
-import { isRunning } from "../../testkit/drivers/running.ts"
+import { isRunning, stubbornPair } from "../../testkit/drivers/running.ts"
 import { until } from "../../testkit/drivers/until.ts"
 import { localStub, readStubLog, startMcpStub } from "../../testkit/fakes/mcp-stub.ts"
 import { AppRuntime } from "../app.ts"
@@ -105,7 +105,7 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
   onTestFinished(() => void Object.assign(settings, { localStart }))
   const place = await open({
     good: good.entry,
-    silent: { type: "local", command: ["sh", "-c", "echo $$ > pid; exec sleep 600"], timeout: 3000 },
+    silent: { type: "local", command: stubbornPair, timeout: 3000 },
     missing: { type: "local", command: ["no-such-program"] },
     banner: localStub({ tools, banner: "Welcome!" }),
     circle: (await remoteStub({ tools, repeatsCursor: "tools" })).entry,
@@ -127,7 +127,7 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
     address: failed('Invalid MCP URL for "address"'),
     off: { status: "disabled" },
   })
-  expect(isRunning(readFileSync(join(place.directory, "pid"), "utf8").trim())).toBe(false)
+  expect(readFileSync(join(place.directory, "pids"), "utf8").split(" ").map(isRunning)).toEqual([false, false])
 
   const slow = await remoteStub({ silent: ["initialize"] })
   const added = place.client.mcp.add({ name: "slow", config: { ...slow.entry, timeout: 600_000 } })

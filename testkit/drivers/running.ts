@@ -4,12 +4,26 @@ import { until } from "./until.ts"
 /** Whether a process still does something. One that has ended can stay listed until the system clears it away. */
 export const isRunning = (pid: number | string): boolean => {
   try {
+    if (process.platform !== "linux") return process.kill(Number(pid), 0)
     const status = readFileSync(`/proc/${pid}/stat`, "utf8")
     return status.slice(status.lastIndexOf(")") + 2)[0] !== "Z"
   } catch {
     return false
   }
 }
+
+/**
+ * The command of a program that doesn't end when it is asked to, and has started another. The file "pids" in its folder
+ * tells both numbers.
+ */
+export const stubbornPair = [
+  process.execPath,
+  "-e",
+  `process.on("SIGTERM", () => {})
+  const { pid } = require("node:child_process").spawn(process.execPath, ["-e", "setTimeout(() => {}, 600_000)"])
+  require("node:fs").writeFileSync("pids", pid + " " + process.pid)
+  setTimeout(() => {}, 600_000)`,
+] as const
 
 export type TestProcess = { pid: number; session: number }
 

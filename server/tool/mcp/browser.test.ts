@@ -6,6 +6,7 @@ import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import { createMcpStub } from "../../../testkit/fakes/mcp-stub.ts"
+import { posixTest } from "../../../testkit/fixtures/posix.ts"
 import { entry } from "../../mcp/browser/entry.ts"
 import { socketPath, statusPath } from "../../mcp/browser/socket.ts"
 import { pattern, resolveTab, siteOf } from "./browser.ts"
@@ -54,7 +55,7 @@ test("the user allows sites one by one, and a call goes to the tab that they all
   await until(async () => (await place.client.mcp.status()).data["corvane-browser"]?.status === "disabled")
 })
 
-test("when the bridge is there", async () => {
+posixTest("when the bridge is there", async () => {
   const socket = newSocket()
   const env = { CORVANE_BROWSER_SOCKET: socket }
   const says = (state: string, at = Date.now()) => writeFileSync(statusPath(socket), JSON.stringify({ state, at }))
@@ -94,7 +95,7 @@ test.each([
   ["darwin", { HOME: "/Users/a" }, "/Users/a/Library/Caches/corvane-bridge/browser.sock"],
   ["linux", { HOME: "/h" }, "/h/.cache/corvane-bridge/browser.sock"],
   ["linux", { XDG_RUNTIME_DIR: "/run/1" }, "/run/1/corvane-bridge/browser.sock"],
-  ["linux", { HOME: `/${"я".repeat(40)}`, TMPDIR: "/t" }, `/t/corvane-bridge-${process.getuid!()}/browser.sock`],
+  ["linux", { HOME: `/${"я".repeat(40)}`, TMPDIR: "/t" }, `/t/corvane-bridge-${process.getuid?.() ?? 0}/browser.sock`],
 ] as const)("the socket on %s with %j", (platform, env, path) => expect(socketPath(env, platform)).toBe(path))
 
 test.each([
