@@ -1,9 +1,7 @@
 // The composer as the user sees it: the editor, with what is chosen for the next prompt above and below it.
 import { For, Show, untrack } from "solid-js"
-import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { StrategyRequest } from "../../contract/strategy.ts"
 import { isCompatible } from "../dialogs/connect/custom-provider.ts"
-import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
@@ -24,6 +22,7 @@ import { isBuiltInAgent } from "./controls.ts"
 import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
 import { PromptInputV2 } from "./editor/editor.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"
+import { useMissingModel } from "./missing-model.ts"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
 import { QuickActions } from "./quick-actions.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
@@ -48,11 +47,10 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const actions = useComposerActions(controller)
   const platform = usePlatform()
   const command = useCommand()
-  const sdk = useSDK()
   const serverSDK = useServerSDK()
   const navigation = useCorvaneNavigation()
   const sync = useSync()
-  const connection = useCorvaneModelConnection(() => sdk().directory)
+  const missingModel = useMissingModel(() => controller.model.selection)
   const pages = usePelkPages()
   const { t } = useLanguage()
   const isNormal = () => controller.mode() === "normal"
@@ -69,14 +67,6 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const unreadText = () => {
     if (unread() === "pdf") return "corvane.models.cannotReadPdf"
     return isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee"
-  }
-  const modelName = () => {
-    const { selection } = controller.model
-    const isPelk = [undefined, CORVANE_PROVIDER_ID].includes(selection.reference()?.providerID)
-    if (model()) return model()!.name
-    if (isPelk && connection.offersSignIn()) return connection.signInLabel()
-    const away = selection.away()
-    return away ? t("corvane.models.away", { model: away.name }) : t("command.model.choose")
   }
 
   command.register("corvane-strategies", () => [
@@ -148,7 +138,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
             providerID={controller.model.selection.reference()?.providerID}
             modelID={controller.model.selection.reference()?.modelID}
             family={model()?.family}
-            modelName={modelName()}
+            modelName={model()?.name ?? missingModel()!.label}
             onClick={() => actions.chooseModel()}
           />
         }

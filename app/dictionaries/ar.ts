@@ -1332,6 +1332,7 @@ export const dict = {
   "corvane.models.cannotSee.own": "هذا النموذج لا يرى الصور. إن كان يراها، فحدد ذلك في الإعدادات ضمن «الموفرون»",
   "corvane.folder.missing": "لم يعد مجلد المشروع في مكانه. افتحه باسمه الجديد",
   "corvane.models.cannotReadPdf": "هذا النموذج لا يقرأ ملفات PDF. اختر نموذجًا آخر",
+  "corvane.models.unusable": "{{model}} · غير متاح",
   "corvane.models.away": "{{model}} · غير متصل",
   "corvane.models.away.description": "الموفر «{{provider}}» غير متصل الآن. اتصل به مجددًا أو اختر نموذجًا آخر.",
   "corvane.nav.unread": "تحتاج إلى انتباه",

@@ -1380,6 +1380,7 @@ export const dict = {
   "corvane.models.cannotSee.own": "Este modelo não vê imagens. Se vê, marque isso nas configurações, em “Provedores”",
   "corvane.folder.missing": "A pasta do projeto não está mais lá. Abrir com o novo nome",
   "corvane.models.cannotReadPdf": "Este modelo não lê arquivos PDF. Escolher outro",
+  "corvane.models.unusable": "{{model}} · indisponível",
   "corvane.models.away": "{{model}} · não conectado",
   "corvane.models.away.description":
     "O provedor “{{provider}}” não está conectado agora. Conecte-o novamente ou escolha outro modelo.",

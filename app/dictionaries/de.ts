@@ -1439,6 +1439,7 @@ export const dict = {
     "Dieses Modell sieht keine Bilder. Falls doch, haken Sie das in den Einstellungen unter „Anbieter“ an",
   "corvane.folder.missing": "Der Projektordner ist nicht mehr da. Unter seinem neuen Namen öffnen",
   "corvane.models.cannotReadPdf": "Dieses Modell liest keine PDF-Dateien. Ein anderes wählen",
+  "corvane.models.unusable": "{{model}} · nicht verfügbar",
   "corvane.models.away": "{{model}} · nicht verbunden",
   "corvane.models.away.description":
     "Der Anbieter „{{provider}}“ ist gerade nicht verbunden. Verbinden Sie ihn erneut oder wählen Sie ein anderes Modell.",

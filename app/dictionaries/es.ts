@@ -1371,6 +1371,7 @@ export const dict = {
   "corvane.models.cannotSee.own": "Este modelo no ve imágenes. Si las ve, márcalo en los ajustes, en «Proveedores»",
   "corvane.folder.missing": "La carpeta del proyecto ya no está. Abrirla con su nuevo nombre",
   "corvane.models.cannotReadPdf": "Este modelo no lee archivos PDF. Elegir otro",
+  "corvane.models.unusable": "{{model}} · no disponible",
   "corvane.models.away": "{{model}} · no conectado",
   "corvane.models.away.description":
     "El proveedor «{{provider}}» no está conectado ahora. Vuelve a conectarlo o elige otro modelo.",

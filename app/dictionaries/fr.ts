@@ -1373,6 +1373,7 @@ export const dict = {
     "Ce modèle ne voit pas les images. S'il les voit, cochez-le dans les paramètres, sous « Fournisseurs »",
   "corvane.folder.missing": "Le dossier du projet n'est plus là. L'ouvrir sous son nouveau nom",
   "corvane.models.cannotReadPdf": "Ce modèle ne lit pas les fichiers PDF. En choisir un autre",
+  "corvane.models.unusable": "{{model}} · non disponible",
   "corvane.models.away": "{{model}} · non connecté",
   "corvane.models.away.description":
     "Le fournisseur « {{provider}} » n'est pas connecté en ce moment. Reconnectez-le ou choisissez un autre modèle.",

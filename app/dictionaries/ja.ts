@@ -1324,6 +1324,7 @@ export const dict = {
     "このモデルは画像を見られません。見られる場合は、設定の「プロバイダー」でチェックを入れてください",
   "corvane.folder.missing": "プロジェクトのフォルダが見つかりません。新しい名前で開く",
   "corvane.models.cannotReadPdf": "このモデルはPDFを読めません。別のモデルを選択",
+  "corvane.models.unusable": "{{model}} · 利用不可",
   "corvane.models.away": "{{model}} · 未接続",
   "corvane.models.away.description":
     "プロバイダー「{{provider}}」は現在接続されていません。再接続するか、別のモデルを選択してください。",

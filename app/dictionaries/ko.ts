@@ -1436,6 +1436,7 @@ export const dict = {
     '이 모델은 그림을 볼 수 없습니다. 볼 수 있는 모델이라면 설정의 "공급자"에서 체크하세요',
   "corvane.folder.missing": "프로젝트 폴더가 더 이상 없습니다. 새 이름으로 열기",
   "corvane.models.cannotReadPdf": "이 모델은 PDF를 읽을 수 없습니다. 다른 모델 선택",
+  "corvane.models.unusable": "{{model}} · 사용할 수 없음",
   "corvane.models.away": "{{model}} · 연결되지 않음",
   "corvane.models.away.description":
     '"{{provider}}" 공급자가 지금 연결되어 있지 않습니다. 다시 연결하거나 다른 모델을 선택하세요.',

@@ -1368,6 +1368,7 @@ export const dict = {
     'Ten model nie widzi obrazów. Jeśli widzi, zaznacz to w ustawieniach, w sekcji "Dostawcy"',
   "corvane.folder.missing": "Folderu projektu już tu nie ma. Otwórz go pod nową nazwą",
   "corvane.models.cannotReadPdf": "Ten model nie czyta plików PDF. Wybierz inny",
+  "corvane.models.unusable": "{{model}} · niedostępny",
   "corvane.models.away": "{{model}} · niepołączony",
   "corvane.models.away.description":
     'Dostawca "{{provider}}" nie jest teraz połączony. Połącz go ponownie lub wybierz inny model.',

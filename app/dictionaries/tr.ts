@@ -1365,6 +1365,7 @@ export const dict = {
     "Bu model görselleri göremez. Görebiliyorsa bunu ayarlarda “Sağlayıcılar” altında işaretleyin",
   "corvane.folder.missing": "Projenin klasörü artık yerinde değil. Yeni adıyla aç",
   "corvane.models.cannotReadPdf": "Bu model PDF dosyalarını okuyamaz. Başka birini seç",
+  "corvane.models.unusable": "{{model}} · kullanılamıyor",
   "corvane.models.away": "{{model}} · bağlı değil",
   "corvane.models.away.description":
     "“{{provider}}” sağlayıcısı şu anda bağlı değil. Yeniden bağlayın veya başka bir model seçin.",

@@ -1300,6 +1300,7 @@ export const dict = {
     'Ця модель не бачить зображень. Якщо бачить, позначте це в налаштуваннях, у розділі "Провайдери"',
   "corvane.folder.missing": "Папки проєкту більше немає на місці. Відкрийте її під новою назвою",
   "corvane.models.cannotReadPdf": "Ця модель не читає файли PDF. Виберіть іншу",
+  "corvane.models.unusable": "{{model}} · недоступно",
   "corvane.models.away": "{{model}} · не підключено",
   "corvane.models.away.description":
     'Провайдера "{{provider}}" зараз не підключено. Підключіть його знову або виберіть іншу модель.',

@@ -1342,6 +1342,7 @@ export const dict = {
   "corvane.models.cannotSee.own": "此模型看不到图片。如果它能看到，请在设置的“提供商”中勾选",
   "corvane.folder.missing": "项目文件夹已不在原处。以新名称打开",
   "corvane.models.cannotReadPdf": "此模型无法读取 PDF 文件。选择其他模型",
+  "corvane.models.unusable": "{{model}} · 不可用",
   "corvane.models.away": "{{model}} · 未连接",
   "corvane.models.away.description": "提供商“{{provider}}”目前未连接。请重新连接，或选择其他模型。",
   "home.sessions.failed": "无法加载会话",

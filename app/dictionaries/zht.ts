@@ -1343,6 +1343,7 @@ export const dict = {
   "corvane.models.cannotSee.own": "此模型看不到圖片。如果它看得到，請在設定的「提供者」中勾選",
   "corvane.folder.missing": "專案資料夾已不在原處。以新名稱開啟",
   "corvane.models.cannotReadPdf": "此模型無法讀取 PDF 檔案。選擇其他模型",
+  "corvane.models.unusable": "{{model}} · 無法使用",
   "corvane.models.away": "{{model}} · 未連線",
   "corvane.models.away.description": "提供者「{{provider}}」目前未連線。請重新連線，或選擇其他模型。",
   "home.sessions.failed": "無法載入工作階段",

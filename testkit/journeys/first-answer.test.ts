@@ -134,18 +134,19 @@ journey(
 
     await openSettings(page, "Провайдеры")
     const problems = [
-      [{ body: { data: [] } }, "нет моделей для агента"],
-      [{ status: 402 }, "не позволяет"],
-      [{ status: 500 }, "сейчас недоступны"],
-      [{ status: 401 }, "Вход устарел"],
+      [{ body: { data: [] } }, "нет моделей для агента", "coder · недоступна"],
+      [{ status: 402 }, "не позволяет", "coder · недоступна"],
+      [{ status: 500 }, "сейчас недоступны", "coder · недоступна"],
+      [{ status: 401 }, "Вход устарел", "Войти снова"],
     ] as const
-    for (const [answer, text] of problems) {
+    for (const [answer, text, model] of problems) {
       pelk.orders.api["/v1/models"] = answer
       await server.auth.remove({ providerID: "pelk" })
       const { data: attempt } = await server.provider.oauth.authorize({ providerID: "pelk", method: 0 })
       await pelk.approveSignIn(attempt!)
       await server.provider.oauth.callback({ providerID: "pelk", method: 0 })
       await expect(settingsRow(page, "Corvane AI")).toContainText(text)
+      await expect(page.locator("[data-action=prompt-model]")).toContainText(model)
     }
   },
 )

@@ -6,14 +6,10 @@ import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
-import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { messageIDOf } from "../../client/until-stored.ts"
-import { useConnectProvider } from "../../dialogs/connect/open.tsx"
-import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
-import { usePlanAction } from "../../dialogs/plan-action.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLocal, type Local } from "../../state/local.ts"
@@ -35,6 +31,7 @@ import { loadCommands } from "../../sync/queries.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { setCursorPosition } from "../editor/caret.ts"
+import { useMissingModel } from "../missing-model.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
 import {
@@ -98,9 +95,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const navigation = useCorvaneNavigation()
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
-  const connection = useCorvaneModelConnection(() => sdk().directory)
-  const planAction = usePlanAction()
-  const connectProvider = useConnectProvider(() => sdk().directory)
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
   const [stage, setStage] = createSignal<"loading" | "starting">()
@@ -108,6 +102,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const [isGone, setGone] = createSignal(false)
   onCleanup(() => setGone(true))
   const selection = () => options.model ?? local.model
+  const missingModel = useMissingModel(selection)
 
   const abort = async () => {
     if (isLoading()) return void setStage(undefined)
@@ -295,31 +290,12 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
     if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
     const model = selection().current()
-    if (!model || !agent) {
-      const away = selection().away()
-      const problem = model || (away && away.providerID !== CORVANE_PROVIDER_ID) ? undefined : connection.obstacle()
-      if (away && !problem)
-        return void showToast({
-          title: t("corvane.models.away", { model: away.name }),
-          description: t("corvane.models.away.description", { provider: away.provider }),
-        })
-      return void showToast({
-        title: t("prompt.toast.modelAgentRequired.title"),
-        description: problem ?? t("prompt.toast.modelAgentRequired.description"),
-        actions: model ? [] : wayOut(),
-      })
-    }
+    if (!model || !agent) return void showToast(missingModel()?.notice ?? t("prompt.toast.modelAgentRequired.title"))
     return {
       agent: agent.name,
       model: { providerID: model.provider.id, modelID: model.id },
       variant: selection().variant.current(),
     }
-  }
-
-  const wayOut = () => {
-    if (connection.offersSignIn()) return [{ label: connection.signInLabel(), onClick: connection.connect }]
-    if (connection.problem()) return planAction(connection.problem())
-    return [{ label: t("command.provider.connect"), onClick: () => connectProvider() }]
   }
 
   const giveBack = (submission: PromptSubmission, { mode, skill, context, returnComments }: SentAlong) => {

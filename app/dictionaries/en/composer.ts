@@ -113,6 +113,7 @@ export const dict = {
     "This model can't see pictures. If it can, tick that in the settings under “Providers”",
   "corvane.folder.missing": "The project's folder is no longer there. Open it under its new name",
   "corvane.models.cannotReadPdf": "This model can't read PDF files. Choose another one",
+  "corvane.models.unusable": "{{model}} · not available",
   "corvane.models.away": "{{model}} · not connected",
   "corvane.models.away.description":
     "The provider “{{provider}}” is not connected now. Connect it again, or choose another model.",

@@ -112,6 +112,7 @@ export const dict = {
     "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",
   "corvane.folder.missing": "Папки проекта больше нет на месте. Открыть её под новым именем",
   "corvane.models.cannotReadPdf": "Эта модель не читает PDF. Выбрать другую",
+  "corvane.models.unusable": "{{model}} · недоступна",
   "corvane.models.away": "{{model}} · не подключена",
   "corvane.models.away.description":
     "Провайдер «{{provider}}» сейчас не подключён. Подключи его снова или выбери другую модель.",

@@ -13,7 +13,7 @@ interface ToastAction {
   onClick: (() => void) | "dismiss"
 }
 
-interface ToastOptions {
+export interface ToastOptions {
   title?: JSX.Element
   description?: JSX.Element
   /** "success" and "error" have a look of their own. */

@@ -1,0 +1,52 @@
+import type { Accessor } from "solid-js"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
+import { useConnectProvider } from "../dialogs/connect/open.tsx"
+import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
+import { usePlanAction } from "../dialogs/plan-action.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import type { Local } from "../state/local.ts"
+import { useSDK } from "../sync/contexts.ts"
+import type { ToastOptions } from "../ui/overlays/toast.tsx"
+
+interface MissingModel {
+  /** On the model's button. */
+  readonly label: string
+  /** For who sends all the same: the reason, and what helps. */
+  readonly notice: ToastOptions
+}
+
+/** Gives why the next prompt has no model; nothing while it has one. */
+export const useMissingModel = (
+  selection: Accessor<Pick<Local["model"], "current" | "away">>,
+): Accessor<MissingModel | undefined> => {
+  const { t } = useLanguage()
+  const sdk = useSDK()
+  const directory = () => sdk().directory
+  const connection = useCorvaneModelConnection(directory)
+  const connectProvider = useConnectProvider(directory)
+  const planAction = usePlanAction()
+  return () => {
+    if (selection().current()) return undefined
+    const away = selection().away()
+    const isOwn = !away || away.providerID === CORVANE_PROVIDER_ID
+    const choose = t("prompt.toast.modelAgentRequired.title")
+    if (isOwn && connection.offersSignIn()) {
+      const label = connection.signInLabel()
+      const actions = [{ label, onClick: connection.connect }]
+      return { label, notice: { title: choose, description: connection.obstacle(), actions } }
+    }
+    if (isOwn && connection.problem()) {
+      const label = away ? t("corvane.models.unusable", { model: away.name }) : t("command.model.choose")
+      const actions = planAction(connection.problem())
+      return { label, notice: { title: away ? label : choose, description: connection.obstacle(), actions } }
+    }
+    if (away) {
+      const label = t("corvane.models.away", { model: away.name })
+      const description = t("corvane.models.away.description", { provider: away.provider })
+      return { label, notice: { title: label, description } }
+    }
+    const actions = [{ label: t("command.provider.connect"), onClick: () => connectProvider() }]
+    const description = t("prompt.toast.modelAgentRequired.description")
+    return { label: t("command.model.choose"), notice: { title: choose, description, actions } }
+  }
+}
