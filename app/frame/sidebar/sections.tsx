@@ -20,8 +20,9 @@ export const SidebarSections = () => {
   const sidebar = useSidebar()
   const { home, organization, sessions } = useCorvaneNavigation()
   const { server } = sessions.session
+  // sections that come one after the other would push each other down
   return (
-    <>
+    <Show when={!sessions.data.loading()}>
       <Show when={sidebar.group(groupKeys.pinned(server())).length}>
         <section aria-label={t("corvane.dialog.pinned")}>
           <header>
@@ -53,7 +54,7 @@ export const SidebarSections = () => {
         )}
       </Keyed>
       <HistorySection />
-    </>
+    </Show>
   )
 }
 
@@ -86,7 +87,7 @@ const HistorySection = () => {
   const { sessions } = useCorvaneNavigation()
   const { newGeneralSession } = useNewChat()
   const drafts = createMemo(() => tabs.store.filter((tab) => tab.type === "draft"))
-  const isEmpty = () => !sessions.data.loading() && !drafts().length && !history().items.size
+  const isEmpty = () => !drafts().length && !history().items.size
   return (
     <section aria-label={t("corvane.nav.history")}>
       <header>
