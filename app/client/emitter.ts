@@ -15,7 +15,7 @@ export const createEmitter = () => {
       try {
         handler(event)
       } catch (error) {
-        // the others, and the events behind this one, still arrive
+        // the other listeners, and the events behind this one, still get theirs
         console.error("[global-sdk] event listener failed", error)
       }
   }

@@ -51,7 +51,7 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       request: (options) => apiV2.session.shell(value, options),
     })
   }
-  /** These servers keep agent and model with the session: its messages name none. */
+  /** Servers of the second generation keep agent and model with the session: its messages name none. */
   const choose = async ({ sessionID, agent, model, variant }: Omit<Parameters<typeof prompt>[0], "text">) => {
     if (agent) await apiV2.session.switchAgent({ sessionID, agent })
     if (model) await apiV2.session.switchModel({ sessionID, model: { variant, ...referenceOf(model) } })

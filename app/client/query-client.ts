@@ -16,7 +16,7 @@ export const createQueryClient = (): QueryClient =>
 export interface QueryOptions<Data> {
   readonly queryKey: QueryKey
   readonly queryFn: () => Promise<Data>
-  /** After a failure; absent for those that try again by themselves. */
+  /** How often a failed request is repeated; absent where `queryFn` does that itself. */
   readonly retry?: number
 }
 

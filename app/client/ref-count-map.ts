@@ -9,7 +9,7 @@ export const createRefCountMap = <Key, Item, Identity = Key>(
   remove?: (identity: Identity) => void,
   identity: (key: Key) => Identity = (key) => key as unknown as Identity,
 ) => {
-  // not the first user's: the item outlives it
+  // the map's owner and not the first user: the item outlives that one
   const surroundings = getOwner()
   const items = new Map<Identity, { readonly item: Item; readonly end: () => void; count: number }>()
   const make = (key: Key) => createRoot((end) => ({ item: create(key), end, count: 0 }), surroundings)

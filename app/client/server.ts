@@ -169,7 +169,7 @@ const createServers = (props: ServerInput): Servers => {
     return readPasswords()
   })
   createEffect(on(unread, (is, was) => void (was && !is && readPasswords())))
-  // another window may have added one
+  // another window may have added a server, with its password
   const keys = createMemo(() => state.list.map(keyOf).join("\n"))
   createEffect(on(keys, () => void (untrack(arePasswordsReady) && readPasswords()), { defer: true }))
 

@@ -81,18 +81,19 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
   }
 
   const loop = async (own: number) => {
-    const wanted = () => started && generation === own && !disposed
+    const wanted = () => generation === own && !disposed
+    // a connection that a sleeping computer has lost says nothing; only the first generation sends heartbeats
+    const hasHeartbeat = (await protocol) === "v1"
     while (wanted()) {
       const current = (attempt = new AbortController())
       let silence: ReturnType<typeof setTimeout> | undefined
       const heard = () => {
         clearTimeout(silence)
-        silence = setTimeout(() => current.abort(), settings.STREAM_SILENCE_MS)
+        if (hasHeartbeat) silence = setTimeout(() => current.abort(), settings.STREAM_SILENCE_MS)
       }
-      // these tell regularly that they live; a connection that a sleeping computer has lost says nothing any more
-      if ((await protocol) === "v1") heard()
+      heard()
       try {
-        await read(current, silence === undefined ? () => {} : heard)
+        await read(current, heard)
       } catch (error) {
         if (!isStreamClosed(error, current.signal) && !logged) {
           logged = true

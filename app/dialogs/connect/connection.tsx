@@ -151,7 +151,7 @@ const Visit = (props: VisitProps) => {
   )
 }
 
-/** What was there before has gone, and the focus with it. */
+/** The view before has gone, and the focus with it. */
 const takeFocus = (element: HTMLElement) =>
   onMount(() => element.querySelector<HTMLElement>("input, button, a")?.focus({ preventScroll: true }))
 

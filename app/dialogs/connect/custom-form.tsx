@@ -82,7 +82,7 @@ export const CustomProviderForm = (props: { autofocus?: boolean; provider?: stri
     if (!isConfigurable()) throw new Error(t("provider.custom.unavailable"))
     const disabled_providers = (store.data.config.disabled_providers ?? []).filter((id) => id !== providerID)
     if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
-    // a stored one would win over a typed variable
+    // a stored key would win over a typed variable
     else if (!hasKey || form.apiKey.trim()) await client.auth.remove({ providerID })
     try {
       await store.updateConfig({ provider: { [providerID]: config }, disabled_providers })

@@ -148,7 +148,7 @@ export const createSignIn = (
     step,
     selectMethod,
     showMethods,
-    /** These two reject with the server's refusal. */
+    /** `sendKey` and `sendCode` reject with the server's refusal. */
     sendKey: (key: string, inputs: Record<string, string> | undefined) =>
       completeAfter(integration.connect.key({ ...target(), key, inputs })),
     sendCode: ({ attemptID }: SignInAttempt, code: string) =>

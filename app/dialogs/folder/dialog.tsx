@@ -49,7 +49,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
   let browser!: HTMLDivElement
   onMount(() => {
     picker.tree.render(browser)
-    // the dialog's scroll lock can't see into the tree's shadow root, and would take these for the page's
+    // the dialog's scroll lock can't see into the tree's shadow root, and would take its events for the page's
     for (const type of ["wheel", "touchmove"]) makeEventListener(browser, type, (event) => event.stopPropagation())
   })
 

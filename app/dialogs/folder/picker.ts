@@ -28,7 +28,7 @@ export interface PickerSuggestion {
 export const createPicker = (input: {
   disk: Disk
   policy: ReturnType<typeof pickerMode>
-  /** These two are empty while they aren't known. */
+  /** The home and the first folder are empty while they aren't known. */
   home: Accessor<string>
   start: Accessor<string>
 }) => {
@@ -94,9 +94,9 @@ export const createPicker = (input: {
     ].slice(0, policy.includeFiles ? ALL_SUGGESTIONS : FOLDER_SUGGESTIONS)
   }
   const typed = createMemo(() => cleanPickerInput(state.text))
-  /** Nothing while those for the text are on their way. */
+  /** Nothing while the suggestions for the text are on their way. */
   const [suggestions, setSuggestions] = createSignal<ReadonlyArray<PickerSuggestion>>()
-  /** A Tab or an Enter that came before them. */
+  /** A Tab or an Enter that came before the suggestions. */
   let waiting: (() => void) | undefined
   createEffect(
     on([typed, () => state.root], ([text]) => {

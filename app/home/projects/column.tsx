@@ -36,7 +36,7 @@ export const HomeProjects = (
 
   let column!: HTMLElement
   const onWheel = (event: WheelEvent) => {
-    // above the sessions it is a part of the page, and scrolls with it
+    // in a narrow window the column stands above the sessions, and scrolls with the page
     if (event.target !== column && getComputedStyle(column).position === "sticky")
       props.scroll.viewport.containWheel(event)
   }

@@ -28,7 +28,7 @@ export const OpenMenu = createContext<Signal<string | undefined>>()
 
 export const useRowMenu = (id: () => string) => {
   const [current, setCurrent] = useContext(OpenMenu)!
-  /** Kept from the opening: a row that leaves may have no server to ask any more. */
+  /** The menu's id, kept from its opening: a row that leaves may have no server to ask for it. */
   let opened: string | undefined
   const open = () => current() === id()
   const setOpen = (value: boolean) => {

@@ -60,7 +60,7 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
     shell.view(null).catch(() => {})
   })
 
-  // the sign-in is the history's too
+  // the sidebar's history needs the same sign-in
   let wasAsked = false
   createEffect(
     on(status, (now) => {

@@ -18,7 +18,7 @@ import { useSendImage, type ImageIntent } from "./send-image.ts"
 import { MAX_BRIEF } from "./settings.ts"
 import "./job.css"
 
-/** What is asked for by job, until a draft has it: the user may look something up in the code meanwhile. */
+/** The changes that the user writes down for a job, by its id. They outlive its screen, until a draft has them. */
 const [followUps, setFollowUps] = createStore<Record<string, string>>({})
 
 const presets = ["warm", "light", "details"] as const

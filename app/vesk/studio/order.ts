@@ -17,7 +17,7 @@ export const quickModels = (models: Models, chosen: StudioCatalogModel, recent: 
   return [...new Set([...remembered, ...models])].filter((model) => model !== chosen).slice(0, QUICK_MODELS)
 }
 
-/** Nothing is "automatic". */
+/** Nothing where the model decides. */
 export const aspectOf = (model: StudioCatalogModel, { aspect }: StudioDraft): string | undefined =>
   model.aspects.find((offered) => offered === aspect && offered !== "auto")
 
