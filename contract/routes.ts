@@ -83,6 +83,7 @@ export const instanceRoutes = {
   "session.fork": { method: "POST", path: "/session/:sessionID/fork" },
   "session.abort": { method: "POST", path: "/session/:sessionID/abort" },
   "session.revert": { method: "POST", path: "/session/:sessionID/revert" },
+  "session.revertFiles": { method: "GET", path: "/session/:sessionID/revert", query: ["messageID"] },
   "session.unrevert": { method: "POST", path: "/session/:sessionID/unrevert" },
   "session.todo": { method: "GET", path: "/session/:sessionID/todo" },
   "session.children": { method: "GET", path: "/session/:sessionID/children", away: "record" },

@@ -1,6 +1,6 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
-import type { MessageID } from "../../contract/identifier.ts"
+import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../contract/prompt.ts"
 import type { SessionRevert } from "../../contract/session.ts"
@@ -83,13 +83,21 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     )
   }
 
-  /** What commands have changed from the message on: the user may have saved it himself meanwhile. */
-  const filesInDoubt = (messageID: string) => {
+  /**
+   * What commands have changed from the message on: the user may have saved it himself meanwhile. What he has changed or
+   * deleted since stays as it is, and isn't asked about.
+   */
+  const filesInDoubt = async (sessionID: string, messageID: string) => {
     const messages = page.timeline.visibleUserMessages()
     const first = messages.findIndex(({ id }) => id === messageID)
     const taken = first < 0 ? [] : messages.slice(first)
     const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
-    return [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
+    const files = [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
+    if (!files.length) return []
+    const ids = { sessionID: sessionID as SessionID, messageID: messageID as MessageID }
+    const request = sdk().client.session.revertFiles(ids)
+    const goesBack = new Set((await request.catch(() => ({ data: files }))).data) // an older server doesn't tell
+    return files.filter((file) => goesBack.has(file))
   }
 
   /** A stopped command may tidy up when the session is idle already: an interrupt waits for that too. */
@@ -123,7 +131,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     try {
       if (isUnfinished(sessionID)) await finish(sessionID)
       if (!current()) return undefined
-      const files = filesInDoubt(messageID)
+      const files = await filesInDoubt(sessionID, messageID)
+      if (!current()) return undefined
       const keep = files.length ? await confirmFiles(files) : []
       return current() ? keep : undefined
     } finally {

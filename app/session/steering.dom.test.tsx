@@ -138,6 +138,7 @@ it("lists what a command has changed before that goes back, also of a running tu
   const diff = { patch: "", additions: 1, deletions: 0, status: "modified" }
   const diffs = [
     { ...diff, file: "by-hand.txt", byCommand: true },
+    { ...diff, file: "deleted-since.txt", byCommand: true },
     { ...diff, file: "by-tool.txt" },
   ]
   const [message, ...rest] = talk.messages
@@ -149,6 +150,7 @@ it("lists what a command has changed before that goes back, also of a running tu
   const revert = { messageID: message!.info.id, kept: ["mine.txt"] }
   server.intercept = (_, operation) => {
     if (operation === "session.revert") return Response.json({ ...info, revert })
+    if (operation === "session.revertFiles") return Response.json(["by-hand.txt", "by-tool.txt"])
     if (operation === "session.status") return Response.json({ [info.id]: { type: "busy" } })
     if (operation !== "session.abort") return undefined
     server.memory.store({ messages }) // known when the turn has ended
@@ -166,10 +168,10 @@ it("lists what a command has changed before that goes back, also of a running tu
   expect((await undo()).querySelector("ul")?.textContent).toBe("by-hand.txt")
   press("button")
   await vi.waitUntil(() => !document.querySelector("[data-component=confirm-dialog]"))
-  expect(server.requests.join()).not.toContain("/revert")
+  expect(server.requests.join()).not.toMatch(/POST \S*\/revert/)
   await undo()
   press("submit")
-  await vi.waitUntil(() => server.requests.join().includes("/revert"))
+  await vi.waitUntil(() => /POST \S*\/revert/.test(server.requests.join()))
   sync().session.change(info.id, { revert } as never)
   await see("mine.txt")
 })

@@ -148,6 +148,11 @@ export const sessionOperations = {
     errors: [SessionBusyError, FileInUseError],
     summary: "Revert to a message",
   },
+  "session.revertFiles": {
+    request: { ...session, messageID: MessageID },
+    answer: Schema.Array(Schema.String),
+    summary: "Get the files that a revert would change now",
+  },
   "session.unrevert": {
     request: session,
     answer: Session,

@@ -121,6 +121,9 @@ export const sessionHandlers = {
   "session.revert": Effect.fn("SessionHttpApi.revert")(function* (input) {
     return yield* (yield* SessionRevert).revert(input)
   }),
+  "session.revertFiles": Effect.fn("SessionHttpApi.revertFiles")(function* (input) {
+    return yield* (yield* SessionRevert).files(input)
+  }),
   "session.unrevert": Effect.fn("SessionHttpApi.unrevert")(function* (input) {
     return yield* (yield* SessionRevert).unrevert(input)
   }),

@@ -51,9 +51,10 @@ export interface Undo {
   /** How the files were before anything was taken back, and how they are afterwards. */
   readonly snapshot: string
   readonly reverted: string
-  /** What has to be done. */
+  /** What has to be done, and to which files, by their names in the work tree. */
   readonly way: Way
-  /** By their names in the work tree: somebody has changed them since, or nobody knows how they were, so they stay. */
+  readonly files: ReadonlyArray<string>
+  /** Somebody has changed these since, or nobody knows how they were, so they stay. */
   readonly kept: ReadonlyArray<string>
   /** Where git stood at `since`, when it stands elsewhere now. */
   readonly head: Head | undefined
@@ -537,7 +538,15 @@ const plan = Effect.fnUntraced(function* (
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = yield* wayOf(store, moves)
   const head = since === undefined ? undefined : yield* Effect.promise(() => headAt(store.project, since))
-  const undo: Undo = { snapshot, reverted, way, head, kept: [...new Set([...kept, ...lost])], isLost: !found }
+  const undo: Undo = {
+    snapshot,
+    reverted,
+    way,
+    files: moves.map(({ file }) => file),
+    head,
+    kept: [...new Set([...kept, ...lost])],
+    isLost: !found,
+  }
   return undo
 })
 

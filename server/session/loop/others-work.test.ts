@@ -71,7 +71,7 @@ test("what the user writes while a request waits isn't the turn's", async () => 
 })
 
 test("a file that somebody has changed since the turn stays, and is named", async () => {
-  const { directory, sessions, prompt, changed, undo, redo } = await openShared()
+  const { client, directory, sessions, prompt, changed, undo, redo } = await openShared()
   const [first, second] = sessions
   const write = (name: string, content: string) => call("write", { filePath: join(directory, name), content })
   const messageID = await prompt(first, write("a", "1"), write("b", "1"), write("c", "1"), bash("echo 1 > d"))
@@ -80,6 +80,7 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   const before = textsOf(directory)
   expect((await changed(second, theirs)).map(({ file }) => file)).toEqual(["b", "e"])
 
+  expect((await client.session.revertFiles({ sessionID: first, messageID })).data.toSorted()).toEqual(["a", "d"])
   expect((await undo(first, messageID))?.kept?.toSorted()).toEqual(["b", "c"])
   const { a: _a, d: _d, ...left } = before
   expect(textsOf(directory)).toEqual(left)

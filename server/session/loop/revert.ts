@@ -41,6 +41,8 @@ export class SessionRevert extends Context.Service<
   SessionRevert,
   {
     readonly revert: (input: RevertInput) => Effect.Effect<Info, Refusal>
+    /** What `revert` would change now, by the names that a turn's changes give them. */
+    readonly files: (input: RevertInput) => Effect.Effect<ReadonlyArray<string>, Refusal>
     /** A file that the user has changed since the revert keeps that change. */
     readonly unrevert: (input: { readonly sessionID: SessionID }) => Effect.Effect<Info, Refusal>
     /** Removes for good what a pending revert has taken back. */
@@ -342,6 +344,13 @@ const layer = Layer.effect(
       revert: Effect.fn("SessionRevert.revert")((input) =>
         whileIdle(input.sessionID, (session) => revert(session, input)),
       ),
+      files: Effect.fn("SessionRevert.files")(function* (input) {
+        const session = yield* sessions.get(input.sessionID)
+        const target = findTarget(yield* sessions.messages({ sessionID: input.sessionID }), input)
+        if (!target) return []
+        const undo = yield* snapshots.planUndo({ patches: patchesOf(target.after), undone: undoneBy(session) })
+        return undo?.files ?? []
+      }),
       unrevert: Effect.fn("SessionRevert.unrevert")(function* ({ sessionID }) {
         yield* Effect.logInfo("unreverting", { sessionID })
         return yield* whileIdle(sessionID, unrevert)
