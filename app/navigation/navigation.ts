@@ -46,15 +46,16 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
   const forkDialog = async (source: Session, connection: ServerConnection, isActive: () => boolean): Promise<void> => {
     if (forking() || !organization.ready() || !isActive()) return
     setForking(true)
+    const prompt = tabs.promptOnScreen()
     try {
       const copying = sessions.session.forkFull(source, connection)
       const typed = await typedUntil(copying)
       const copy = await copying
-      if (!copy) return
-      recordFork(connection, source, copy.id)
-      const tab = { server: ServerConnection.key(connection), sessionId: copy.id }
-      if (isActive()) tabs.select(tabs.addSessionTab(tab), typed)
-      showToast({ variant: "success", title: t("corvane.dialog.fork.success") })
+      if (copy) recordFork(connection, source, copy.id)
+      if (copy && isActive())
+        tabs.select(tabs.addSessionTab({ server: ServerConnection.key(connection), sessionId: copy.id }), typed)
+      else prompt?.appendTyped(typed)
+      if (copy) showToast({ variant: "success", title: t("corvane.dialog.fork.success") })
     } finally {
       setForking(false)
     }

@@ -16,10 +16,13 @@ export const useOpenWithoutProject = () => {
   return async (connection: ServerConnection, skill?: SkillSelection): Promise<void> => {
     const place = () => JSON.stringify([layout.route(), layout.home.selection()])
     const asked = place()
+    const prompt = tabs.promptOnScreen()
     const asking = homeDirectoryOf(global.ensureServerCtx(connection))
     const typed = await typedUntil(asking)
     const directory = await asking
-    if (place() !== asked) return
+    const isWanted = place() === asked
+    if (!directory || !isWanted) prompt?.appendTyped(typed)
+    if (!isWanted) return
     if (!directory) return requestFailed()
     await tabs.newDraft({ server: ServerConnection.key(connection), directory, withoutProject: true }, skill ?? typed)
   }

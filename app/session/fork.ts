@@ -59,24 +59,24 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const parts = partsOf(messageID)
     const draft = extractPromptFromParts(parts, written())
     const sent = sentWith(message, parts)
-    try {
-      const forking = api.session.fork({ sessionID, messageID })
-      const typed = await typedUntil(forking)
-      const { id } = await forking
-      if (source) navigation.recordFork(server, source, id)
-      if (!active()) return true
-      const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
-      const target = prompt.capture({ dir: base64Encode(directory), id })
-      target.set(draft, promptLength(draft))
-      if (isOwnCommand(parts)) target.mode.set("shell")
-      choose(sent, target, local, id)
-      returnNotes(parts, target, comments.capture(id))
-      tabs.select(tab, typed)
-      return true
-    } catch (error) {
-      if (active()) showRequestFailure(error, t)
-      return false
+    const asked = prompt.capture()
+    const forking = api.session.fork({ sessionID, messageID })
+    const typed = await typedUntil(forking)
+    const copy = await forking.catch((error: unknown) => void (active() && showRequestFailure(error, t)))
+    if (copy && source) navigation.recordFork(server, source, copy.id)
+    if (!copy || !active()) {
+      asked.appendTyped(typed) // no page comes that it could go to
+      return copy !== undefined
     }
+    const { id } = copy
+    const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
+    const target = prompt.capture({ dir: base64Encode(directory), id })
+    target.set(draft, promptLength(draft))
+    if (isOwnCommand(parts)) target.mode.set("shell")
+    choose(sent, target, local, id)
+    returnNotes(parts, target, comments.capture(id))
+    tabs.select(tab, typed)
+    return true
   }
   return { choices, fork }
 }

@@ -71,13 +71,16 @@ export const createTabs = (window: TabsWindow) => {
     await Promise.all([shown, prompt.ready.promise])
     return prompt
   }
-  /** `typed` was meant for it before. */
+  /** `typed` is what the user has already written for the tab. */
   const select = (tab: Tab, typed?: string) => void typeAhead(shownPrompt(tab, show(tab)), typed)
-  untrack(() => {
+  /** As the address names it: it may have no tab in the list. */
+  const tabOnScreen = (): Tab | undefined => {
     const route = shownRoute(window.location)
-    if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))
-    if (route.type === "draft") beginWith(shownPrompt({ ...route, server: "", directory: "" }))
-  })
+    if (route.type === "session") return { server: window.active(), ...route }
+    return route.type === "draft" ? { ...route, server: "", directory: "" } : undefined
+  }
+  const first = untrack(tabOnScreen)
+  if (first) beginWith(shownPrompt(first))
   // also where a draft or a session that has gone was to be shown
   createEffect(() => shownRoute(window.location).type === "home" && endTypeAhead())
 
@@ -274,6 +277,11 @@ export const createTabs = (window: TabsWindow) => {
       if (known?.title !== title || known.directory !== directory) setInfo(tabKey(tab), { title, directory })
     },
     select,
+    /** The prompt of the page that is shown, if it has one. */
+    promptOnScreen(): PromptSession | undefined {
+      const tab = untrack(tabOnScreen)
+      return tab && memory.get(tabKey(tab), "prompt")
+    },
     remember(tab: Tab) {
       if (recent() !== tabKey(tab)) makeRecent(tab)
     },

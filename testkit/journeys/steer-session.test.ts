@@ -137,8 +137,24 @@ journey("a session is taken back, renamed, exported, forked, archived and delete
     (await talk(app)).length,
   )
 
-  await slash(page, "fork")
-  await page.getByRole("dialog").getByText("Исправь @plan.txt").click()
+  const forkHere = async () => {
+    await slash(page, "fork")
+    await page.getByRole("dialog").getByText("Исправь @plan.txt").click()
+  }
+  for (const fork of [forkHere, () => sessionAction(page, "Ответвить")]) {
+    const refusal = Promise.withResolvers<void>()
+    await page.route(/\/fork(\?|$)/, (route) => refusal.promise.then(() => route.abort("connectionreset")))
+    const asked = page.waitForRequest(/\/fork(\?|$)/)
+    await fork()
+    await asked
+    await page.keyboard.type("next")
+    refusal.resolve()
+    await page.keyboard.press("Escape") // the list of messages stays, for another try
+    await expect.poll(() => written(page)).toBe("next")
+    await page.unrouteAll()
+    await write(page, "")
+  }
+  await forkHere()
   await expect.poll(() => written(page)).toBe("Исправь @plan.txt ")
   await expect(attachment(page, "note.txt")).toBeAttached()
   await expect(page.getByText("Здравствуйте")).toBeVisible()
