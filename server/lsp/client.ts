@@ -13,7 +13,6 @@ import { build } from "../../contract/build.ts"
 import { isRecord } from "../../contract/record.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { normalizePath } from "../runtime/system/path.ts"
-import { stopGroup } from "../runtime/system/process.ts"
 import type { ServerHandle } from "./definition.ts"
 import { Documents } from "./documents.ts"
 import { Findings } from "./findings.ts"
@@ -143,7 +142,7 @@ export class LspClient {
   }
 
   async #stop() {
-    const { process: child, cleanUp } = this.#input.server
+    const { process: child, group, cleanUp } = this.#input.server
     this.findings.end()
     const politely = async () => {
       await this.#connection.sendRequest("shutdown")
@@ -154,7 +153,7 @@ export class LspClient {
     const timer = setTimeout(late.resolve, settings.shutdownTimeout)
     await Promise.race([politely().catch(() => {}), late.promise])
     clearTimeout(timer)
-    if (child.pid !== undefined) await stopGroup(child.pid, settings.stopGrace)
+    await group?.stop(settings.stopGrace)
     this.#connection.dispose()
     for (const pipe of child.stdio) pipe?.destroy()
     await cleanUp?.().catch(() => {})

@@ -1,6 +1,9 @@
 // What the service knows of a language server: which files it serves, where it runs, and how it is started.
 import type { Lsp } from "../../contract/config.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
+import { groupOf } from "../runtime/system/group.ts"
+import type { Group } from "../runtime/system/group.ts"
+import { prepareJobs } from "../runtime/system/job.ts"
 import { Process } from "../runtime/system/process.ts"
 import { withOurNode } from "./project-files.ts"
 
@@ -44,6 +47,7 @@ export interface Launch {
 
 export interface ServerHandle extends Pick<Launch, "initialization" | "cleanUp"> {
   readonly process: ReturnType<typeof Process.spawn>
+  readonly group: Group | undefined
 }
 
 /** No failure: most computers lack most servers. The message says what to install. */
@@ -52,11 +56,9 @@ export class NotAvailableError extends Error {}
 export const spawn = async (definition: ServerDefinition, context: LaunchContext): Promise<ServerHandle> => {
   const { command, env, initialization, cleanUp } = await definition.launch(context)
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
-  return {
-    process: Process.spawn(command, { cwd: context.root, env: withOurNode(env), ...pipes }),
-    initialization,
-    cleanUp,
-  }
+  await prepareJobs()
+  const child = Process.spawn(command, { cwd: context.root, env: withOurNode(env), ...pipes })
+  return { process: child, group: groupOf(child), initialization, cleanUp }
 }
 
 /** The built-in servers as the configuration changes them. */

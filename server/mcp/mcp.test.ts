@@ -97,6 +97,13 @@ test("a call that reports progress outlives its time-out, and Stop ends it", asy
   expect((await states(place)).map(({ status }) => status)).toEqual(["completed", "error"])
 })
 
+/** A server that ends at once, without what it has started. */
+const leavesHelper = `
+  const { pid } = require("node:child_process").spawn(process.execPath, ["-e", "setTimeout(() => {}, 600_000)"])
+  require("node:fs").writeFileSync("helper", String(pid))
+  console.error("bad key " + process.env.KEY)
+  process.exit(1)`
+
 test("a server that hangs, is missing or talks nonsense costs only its own tools", async () => {
   const tools = [{ name: "a" }, { name: "b", outputSchema: { type: "string" } }, { name: "c" }]
   const good = await remoteStub({ tools, pageSize: 2 })
@@ -110,7 +117,7 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
     banner: localStub({ tools, banner: "Welcome!" }),
     circle: (await remoteStub({ tools, repeatsCursor: "tools" })).entry,
     bare: (await remoteStub()).entry,
-    dies: { type: "local", command: ["sh", "-c", "echo bad key $KEY >&2"], environment: { KEY: "very-private" } },
+    dies: { type: "local", command: [process.execPath, "-e", leavesHelper], environment: { KEY: "very-private" } },
     address: { type: "remote", url: "file:///etc/passwd" },
     off: { ...good.entry, enabled: false },
     untyped: { enabled: true },
@@ -127,7 +134,8 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
     address: failed('Invalid MCP URL for "address"'),
     off: { status: "disabled" },
   })
-  expect(readFileSync(join(place.directory, "pids"), "utf8").split(" ").map(isRunning)).toEqual([false, false])
+  const started = ["pids", "helper"].flatMap((name) => readFileSync(join(place.directory, name), "utf8").split(" "))
+  expect(started.map(isRunning)).toEqual([false, false, false])
 
   const slow = await remoteStub({ silent: ["initialize"] })
   const added = place.client.mcp.add({ name: "slow", config: { ...slow.entry, timeout: 600_000 } })

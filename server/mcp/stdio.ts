@@ -8,7 +8,10 @@ import { existsSync } from "node:fs"
 import { resolve } from "node:path"
 import { finished } from "node:stream/promises"
 import { setTimeout } from "node:timers/promises"
-import { Process, stopGroup } from "../runtime/system/process.ts"
+import { groupOf } from "../runtime/system/group.ts"
+import type { Group } from "../runtime/system/group.ts"
+import { prepareJobs } from "../runtime/system/job.ts"
+import { Process } from "../runtime/system/process.ts"
 import { withoutValues } from "./entry.ts"
 import type { LocalEntry, Target } from "./entry.ts"
 import { settings } from "./settings.ts"
@@ -23,6 +26,7 @@ export class StdioTransport implements Transport {
   #pieces: Buffer[] = []
   #length = 0
   #child?: ReturnType<typeof Process.spawn>
+  #group?: Group | undefined
   #errorOutput = ""
   #closed?: Promise<void>
 
@@ -40,6 +44,7 @@ export class StdioTransport implements Transport {
     const cwd = resolve(directory, entry.cwd ?? ".")
     // the system would say that the program is missing
     if (!existsSync(cwd)) throw new Error(`The working directory does not exist: ${cwd}`)
+    await prepareJobs()
     const child = Process.spawn(entry.command, {
       cwd,
       env: entry.environment ?? {},
@@ -48,6 +53,7 @@ export class StdioTransport implements Transport {
       stderr: "pipe",
     })
     this.#child = child
+    this.#group = groupOf(child)
     await once(child, "spawn")
     child.stdin!.on("error", () => {}) // its exit tells
     child.stdout!.on("data", (chunk: Buffer) => this.#read(chunk))
@@ -74,11 +80,9 @@ export class StdioTransport implements Transport {
   }
 
   async #stop() {
-    const child = this.#child
-    if (child?.pid === undefined) return
-    child.stdin?.end()
-    await stopGroup(child.pid, settings.stopGrace)
-    for (const pipe of child.stdio) pipe?.destroy()
+    this.#child?.stdin?.end()
+    await this.#group?.stop(settings.stopGrace)
+    for (const pipe of this.#child?.stdio ?? []) pipe?.destroy()
   }
 
   #read(chunk: Buffer) {

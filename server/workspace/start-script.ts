@@ -13,7 +13,7 @@ export const runStartScript = Effect.fnUntraced(function* (shell: string, script
     Effect.sync(() => {
       const { argv, verbatim } = Shell.start(shell, script, cwd)
       const run = startCommand(argv, { verbatim, cwd, env: { TERM: "dumb" }, log })
-      commands.started(run.pid, run.exited)
+      commands.started(run)
       return run
     }),
     ({ close }) =>

@@ -35,12 +35,20 @@ export const openJob = (pid: number): Job | undefined => {
     call("CloseHandle", job)
     return undefined
   }
+  let isOpen = true
+  const end = () => {
+    if (isOpen) call("CloseHandle", job)
+    isOpen = false
+  }
   return {
     isEmpty: () => {
+      if (!isOpen) return true
       const counts = Buffer.alloc(48)
       call("QueryInformationJobObject", job, basicAccounting, counts, counts.length, 0)
-      return counts.readUInt32LE(40) === 0
+      const isEmpty = counts.readUInt32LE(40) === 0
+      if (isEmpty) end() // nothing gets into it any more
+      return isEmpty
     },
-    end: () => void call("CloseHandle", job),
+    end,
   }
 }

@@ -374,18 +374,18 @@ const endTree = (pid: number, wait = true): Promise<void> | void => {
   return new Promise((done) => void execFile(systemProgram("taskkill"), args, options, () => done()))
 }
 
-/** Whether the program that `Process.spawn` started, or (except on Windows) anything that it has started, is still there. */
+/** Whether the program that `Process.spawn` started, or anything that it has started, is still there. */
 export const groupExists = (pid: number): boolean => {
   try {
-    return process.kill(process.platform === "win32" ? pid : -pid, 0)
+    return process.kill(-pid, 0)
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "EPERM"
   }
 }
 
 /**
- * Stops all processes of the group, also when the program itself has ended. Those that are left after `grace`
- * milliseconds are killed; with 0 that is done before this returns.
+ * Stops all processes of the group, also (except on Windows) when the program itself has ended. Those that are left
+ * after `grace` milliseconds are killed; with 0 that is done before this returns.
  */
 export const stopGroup = async (pid: number, grace: number): Promise<void> => {
   if (process.platform === "win32") return endTree(pid, grace > 0)

@@ -8,6 +8,7 @@ import { RuntimeFlags } from "../../runtime/flag.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
+import type { Group } from "../../runtime/system/group.ts"
 import { pathFrom, windowsPath } from "../../runtime/system/path.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { Shell } from "../../runtime/system/shell.ts"
@@ -18,7 +19,7 @@ import { OutputLog, startCommand } from "./command.ts"
 import type { Limits } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { describe } from "./shell-description.ts"
-import { StartedCommands, stopCommand } from "./started-commands.ts"
+import { StartedCommands } from "./started-commands.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { truncationNotice, withNotice } from "../output/truncate.ts"
@@ -151,8 +152,7 @@ export const makeRunShell = Effect.gen(function* () {
           startFiles: caller.user !== undefined || !Shell.hasUserEnvironment(),
         })
         const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
-        started.in(project.directory).started(run.pid, run.exited)
-        return run
+        return { ...run, group: started.in(project.directory).started(run) }
       }).pipe(
         // a line can be too long for the system
         Effect.catchDefect((error) =>
@@ -162,15 +162,16 @@ export const makeRunShell = Effect.gen(function* () {
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
       const limit = caller.user === "line" ? Infinity : Math.min(timeout, longest)
       let stopping: Promise<void> | undefined
-      const stop = (pid: number | undefined) => {
-        stopping = stopCommand(pid)
+      /** Settles when nothing of the command is left: it may tidy up before. */
+      const stop = (group: Group | undefined) => {
+        stopping = group?.stop(settings.commandGrace) ?? Promise.resolve()
         if (caller.sessionID) runs.leave(caller.sessionID, stopping)
         return stopping
       }
       const whole = Effect.suspend(() =>
         caller.abort?.aborted
           ? Effect.succeed(stoppedByUser)
-          : Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.pid))),
+          : Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.group))),
       )
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
       const end = yield* caller.sessionID && !caller.user

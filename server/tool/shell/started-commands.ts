@@ -2,16 +2,17 @@
 import { Context, Effect, Layer } from "effect"
 import type { Socket } from "node:net"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { openJob, prepareJobs } from "../../runtime/system/job.ts"
-import type { Job } from "../../runtime/system/job.ts"
+import { groupOf } from "../../runtime/system/group.ts"
+import type { Group } from "../../runtime/system/group.ts"
+import { prepareJobs } from "../../runtime/system/job.ts"
 import { contains } from "../../runtime/system/path.ts"
-import { groupExists, Process, stopGroup } from "../../runtime/system/process.ts"
+import { Process } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 
 /** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
-const all = new Set<Set<number>>()
+const all = new Set<Set<Group>>()
 process.once("exit", () => {
-  for (const groups of all) for (const group of groups) void stopGroup(group, 0)
+  for (const groups of all) for (const group of groups) void group.stop(0)
 })
 
 /** Reads which groups there are, and ends them when nobody can tell it any more. */
@@ -34,47 +35,34 @@ const tellGuard = () => {
     input.on("error", () => {}).once("close", () => (guard = undefined))
     guard = input
   }
-  guard.write(`${[...all].flatMap((groups) => [...groups]).join(" ")}\n`)
-}
-
-/** Ends when nothing of it is left: it may tidy up before. */
-export const stopCommand = async (group: number | undefined): Promise<void> => {
-  if (group !== undefined) await stopGroup(group, settings.commandGrace)
+  const pids = [...all].flatMap((groups) => [...groups].map(({ pid }) => pid))
+  guard.write(`${pids.join(" ")}\n`)
 }
 
 const makeCommands = () => {
-  const groups = new Set<number>()
-  const jobs = new Set<Job>()
+  const groups = new Set<Group>()
   all.add(groups)
   let timer: NodeJS.Timeout | undefined
   // the system gives the number of a group that has ended to somebody else
   const forget = () => {
-    for (const group of groups) if (!groupExists(group)) groups.delete(group)
-    for (const job of jobs)
-      if (job.isEmpty()) {
-        job.end()
-        jobs.delete(job)
-      }
+    for (const group of groups) if (!group.exists()) groups.delete(group)
     tellGuard()
-    if (groups.size || jobs.size) return
+    if (groups.size) return
     clearInterval(timer)
     timer = undefined
   }
   return {
-    started: (group: number | undefined, exited: Promise<unknown>) => {
-      if (group === undefined) return
-      const job = openJob(group)
-      if (job) jobs.add(job)
+    started: (program: Parameters<typeof groupOf>[0]) => {
+      const group = groupOf(program)
+      if (!group) return undefined
       groups.add(group)
       tellGuard()
-      // there the number is only the program's own, and soon somebody else's
-      if (process.platform === "win32") void exited.finally(() => groups.delete(group)).catch(() => {})
       timer ??= setInterval(forget, settings.backgroundCheck).unref()
+      return group
     },
     end: async () => {
       clearInterval(timer)
-      await Promise.all([...groups].map((group) => stopGroup(group, settings.commandGrace)))
-      for (const job of jobs) job.end()
+      await Promise.all([...groups].map((group) => group.stop(settings.commandGrace)))
       all.delete(groups)
       tellGuard()
     },
