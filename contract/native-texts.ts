@@ -169,7 +169,7 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.recovery.loadFailed": "The window could not be loaded.",
   "desktop.recovery.terminated": "The window has closed unexpectedly.",
   "desktop.recovery.unresponsive": "The window is not responding.",
-  "desktop.recovery.unresponsive.detail": "You can wait for it or relaunch Corvane.",
+  "desktop.recovery.unresponsive.detail": "You can wait for it or relaunch the window.",
   "desktop.recovery.loadFailed.detail": "Window: {{window}}\nAddress: {{url}}\nError: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Window: {{window}}\nReason: {{reason}}\nExit code: {{code}}",
   "desktop.recovery.unknown": "<unknown>",

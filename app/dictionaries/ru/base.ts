@@ -68,7 +68,7 @@ export const dict = {
   "desktop.recovery.loadFailed": "Не удалось загрузить окно.",
   "desktop.recovery.terminated": "Окно неожиданно закрылось.",
   "desktop.recovery.unresponsive": "Окно не отвечает.",
-  "desktop.recovery.unresponsive.detail": "Можно подождать или перезапустить Corvane.",
+  "desktop.recovery.unresponsive.detail": "Можно подождать или перезапустить окно.",
   "desktop.recovery.loadFailed.detail": "Окно: {{window}}\nАдрес: {{url}}\nОшибка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Окно: {{window}}\nПричина: {{reason}}\nКод выхода: {{code}}",
   "desktop.recovery.unknown": "<неизвестно>",
