@@ -17,7 +17,7 @@ export const launcherOf = (root: string, platform: string = process.platform): s
 export const executableName = (platform: string = process.platform): string =>
   platform === "win32" ? "kestrune-cli.exe" : "kestrune-cli"
 
-/** Never one that happens to lie in the current folder. */
+/** A program of Windows itself, never one of that name in the current folder. */
 export const resolveSystem32Command = (name: string): string =>
   join(process.env.SystemRoot ?? "C:\\Windows", "System32", name)
 

@@ -56,7 +56,7 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     const database = await server.holdDatabase({ joins: true })
     if ("announce" in database) database.announce(null)
     else if (database.holder) throw Object.assign(new Error("Another server works here"), { running: database.holder })
-    // it knows its directories by now; the programs that it runs keep theirs where they do without us
+    // the server knows its directories by now; the programs that it runs keep their state where they do without us
     if (env.XDG_STATE_HOME === userDataPath) delete env.XDG_STATE_HOME
     server.GlobalBus.on("event", onEvent)
     const options = { port, hostname, username: "kestrune", password, cors: [schemeOrigin] }

@@ -68,7 +68,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
       ? startBackgroundCli(services, app.dir("userData"), telemetry.serverEnv)
       : localServer.start()
   const serverAccess = Promise.race([prepared.then(startServer), ended])
-  serverAccess.catch(() => {}) // the pages tell
+  serverAccess.catch(() => {}) // each page asks for it, and tells what has failed
 
   let ending = false
   app.onQuitting(() => {

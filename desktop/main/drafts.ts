@@ -35,7 +35,7 @@ export const openDrafts = (
   }
   try {
     opened()
-  } catch {} // whoever needs them hears of it
+  } catch {} // whoever needs the drafts gets the error
   return {
     get: (key) => opened().get(key),
     set: (key, value) => opened().set(key, value),

@@ -131,7 +131,7 @@ export const createLocalServer = (
         if (running) {
           desktopLog.hide(running.password)
           log("joins a server that runs already", { url: running.url })
-          door.close() // none of ours will come, also when an update fails
+          door.close() // this application starts no server of its own, also when an update fails
           return running
         }
         error("server could not be started", { reason })

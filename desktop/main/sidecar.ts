@@ -110,7 +110,7 @@ export const startSidecar = async (
     throw new Error(`Sidecar exited before health check passed with code ${code}`)
   })
   const wait = Promise.race([healthy(), diedEarly])
-  wait.catch(() => {}) // whoever waits hears of it
+  wait.catch(() => {}) // whoever waits for the server hears of its end
 
   let stopped: Promise<void> | undefined
   let requests = 0

@@ -60,7 +60,7 @@ export class BrowserApp implements App {
     const receive = (more: string[]) => this.#events.emit("arguments", more)
     if (!(await isOnlyInstance(userData, list, receive, () => !this.#ending))) return false
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit())
-    if (packaged) registerLinks(this.#options).catch(() => {}) // then links open the application some other day
+    if (packaged) registerLinks(this.#options).catch(() => {}) // the next start tries it again
     queueMicrotask(() => receive(list))
     return true
   }

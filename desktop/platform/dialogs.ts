@@ -129,7 +129,7 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
     const answer = await askBeside(owner, askInWindow, { kind: "info", message: title, ...line })
     return answer.button === 0 && answer.path ? [answer.path] : null
   }
-  // capitals count there, and cameras write them
+  // zenity tells "*.jpg" from "*.JPG", as cameras write it
   const patterns = filter?.extensions.flatMap((ending) => [`*.${ending}`, `*.${ending.toUpperCase()}`])
   return split(
     await run(owner, "zenity", [

@@ -23,14 +23,14 @@ const start = (program: string, args: string[], options: { verbatim?: boolean } 
     child.unref()
   })
 
-/** By whatever the system has chosen for it. */
+/** In the program that the system has chosen for such files or links. */
 const open = (target: string) => {
-  // it takes a comma for the end of the path, except between quotes
+  // Explorer takes a comma for the end of the path, except between quotes
   if (process.platform === "win32") return start("explorer.exe", [`"${target}"`], { verbatim: true })
   return start(process.platform === "darwin" ? "open" : "xdg-open", [target])
 }
 
-/** A folder as its argument would be a command. The first one has no window, and opens one that begins in its folder. */
+/** PowerShell takes a folder for a command. So one without a window starts another, which begins in the same folder. */
 const openPowerShell = (program: string, cwd: string) =>
   promisify(execFile)(program, ["-NoProfile", "-Command", "Start-Process powershell"], { cwd, windowsHide: true })
 

@@ -161,7 +161,7 @@ const prepareInstaller = async ({ root, folder, pid }: UpdateSource, work: strin
   const installation: Installation = { pid, patience: settings.updateEnd, root, work, command }
   const script = join(folder, "installer.mjs")
   await writeFile(script, `await (${String(installer)})(${JSON.stringify(installation)})\n`)
-  // there a folder from which a program runs can't be renamed
+  // on Windows a folder from which a program runs can't be renamed
   const node = isWindows ? join(folder, "node.exe") : process.execPath
   if (isWindows) await copyFile(process.execPath, node)
   return [node, script] as const

@@ -50,7 +50,7 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
       onExit: (f) => events.on("exit", f),
       onError: (f) => events.on("error", f),
       kill() {
-        // there nobody is asked first, so what it has started can't be left to it
+        // Windows ends a process without asking it first: it could not end what it has started
         if (process.platform === "win32")
           return void execFile("taskkill", ["/pid", `${child.pid}`, "/t", "/f"], { windowsHide: true }, () => {})
         child.kill()

@@ -93,7 +93,7 @@ export class BrowserWindow implements AppWindow {
 
   zoomedNow(factor: number) {
     if (Math.abs(factor - this.#zoom) < 0.001) return
-    // the browser forgets it with the document
+    // the browser forgets the zoom with the document
     if (performance.now() - this.#documentSince < settings.zoomLost)
       return void this.setZoom(this.#zoom).catch(() => {})
     this.#zoom = factor

@@ -36,7 +36,7 @@ export const createPreviews = (platform: Platform) => {
       if (shown) void shown.reload()
       else window.page.reload()
     })
-    window.page.on("newDocument", closeAll) // it knows none of them, and what they play could not be stopped
+    window.page.on("newDocument", closeAll) // the new page knows none of the tabs, and could not stop what they play
     window.onChange((what) => {
       if (what === "bounds") tabs.forEach((tab) => tab.resized(window.contentSize()))
       if (what !== "closed") return

@@ -34,9 +34,9 @@ export const createPreviewServer = async (directory: string, onChange: () => voi
 
   const followed = new Set<string>()
   const onStat = (now: Stats, before: Stats) => now.mtimeMs !== before.mtimeMs && onChange()
-  /** From its present state on. Looking holds no folder, and outlives one that is replaced. */
+  /** From the file's present state on. Looking holds no folder open, and goes on when the folder is replaced. */
   const follow = (path: string) => {
-    if (!server.listening) return // who asked has been left meanwhile
+    if (!server.listening) return // the page that asked has been left meanwhile
     if (!followed.has(path) && followed.size >= settings.previewFiles) return
     unwatchFile(path, onStat)
     watchFile(path, { interval: settings.previewLook, persistent: false }, onStat)

@@ -3,7 +3,7 @@ import { pelkEnvironment, studioMcpUrl, studioPageUrl } from "../../../contract/
 import { record, texts } from "./fields.ts"
 import { settings } from "../../settings.ts"
 
-/** It keeps the login, which the view and the calls share. */
+/** Keeps the login, which the view and the calls share. */
 export const studioPartition = "studio"
 
 export const studioOrigin = () => pelkEnvironment(process.env).web
