@@ -137,7 +137,7 @@ export const useSessionCommands = (input: {
           id: "session.archive",
           title: t("command.session.archive"),
           keybind: "mod+shift+backspace",
-          // there it deletes to the beginning of the line, and is pressed when Shift is still down
+          // in a text these keys delete to the beginning of the line, and Shift is often still down from the last letter
           when: (event) => IS_MAC || event.key !== "Backspace" || !isEditableTarget(event.target),
           ...acting(archive),
         },

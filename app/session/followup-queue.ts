@@ -18,7 +18,7 @@ interface FollowupRecord {
   failed: BySession<string>
   /** The items that have been on their way: only they can be on the server already. */
   attempted: BySession<string[]>
-  /** False: the user lets it go on, even behind an answer that was cut off. That holds for one delivery. */
+  /** False: the user lets the queue go on, even behind an answer that was cut off. That holds for one delivery. */
   paused: BySession<boolean>
   priority: BySession<string>
   /** Taken out of the queue, and still to be loaded by the composer. */
@@ -80,8 +80,8 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
     },
     /**
-     * `isWorking`: it waits for the end of a turn that the user hasn't stopped, and not only for those before it. Who
-     * has stopped the agent is heard before all that waits.
+     * `isWorking`: the item waits for the end of a turn that the user hasn't stopped, and not only for the items before
+     * it. What the user adds after he has stopped the agent goes before all that waits.
      */
     add: (item: FollowupItem, isWorking: boolean) =>
       change((record) => {
@@ -92,7 +92,7 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
         if (isNext) record.priority[sessionID] = id
         record.paused[sessionID] = isWorking && record.paused[sessionID] === undefined ? undefined : false
       }),
-    /** It has left before all others, and nobody knows whether it has arrived. */
+    /** For an item that has left before all others, and of which nobody knows whether it has arrived. */
     addDeparted: (item: FollowupItem) =>
       change((record) => {
         record.items[item.sessionID] = [item, ...(record.items[item.sessionID] ?? [])]

@@ -59,7 +59,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     return queue.remove(sessionID, id)
   }
 
-  /** Its queue has stopped: the session counts as unread until its page has been seen. */
+  /** For a session whose queue has stopped: it counts as unread until its page has been seen. */
   const markUnread = (sessionID: string) => {
     const server = ServerConnection.key(serverSDK().server)
     if (!servers.find(server)) return // removed meanwhile
@@ -111,12 +111,12 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     )
     return !answer.time.completed || answer.error !== undefined || isRefused === true
   }
-  /** The page shows it already, though the session may still count as working. */
+  /** The page shows already that the last answer has failed, though the session may still count as working. */
   const isSeenCutOff = (sessionID: string): boolean => {
     const last = sync().data.message[sessionID]?.at(-1)
     return last?.role === "assistant" && last.error !== undefined
   }
-  /** Without a model all of the queue would be lost one by one. */
+  /** Behind an answer that was cut off the queue waits: without a model it would lose one prompt after the other. */
   const staysCutOff = async (sessionID: string): Promise<boolean> => {
     if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return false
     // the answer may have ended unheard, as while the page started
@@ -236,7 +236,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     if (!queue.ready() || !connection) return
     for (const sessionID of queue.sessions()) {
       const item = find(sessionID, queue.record.failed[sessionID])
-      // and when the message comes after all: a command may take its time before that
+      // and once more when the message comes after all: that of a command may take its time
       const isHere = sync().data.message[sessionID]?.some(({ id }) => id === item?.id) === true
       const question = `${connection} ${item?.id} ${isHere}`
       if (!item || sending[sessionID] || asked.get(sessionID) === question) continue
@@ -299,17 +299,17 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     )
   })
 
-  // for the time when no page shows this directory
+  // other pages look after the queues of this directory while none shows it
   const places = useWaitingPlaces()
   const place = untrack(() =>
     placeKey({ server: ServerConnection.key(serverSDK().server), directory: sdk().directory }),
   )
-  // also one that counts as failed: another window may be sending it right now
+  // an item that counts as failed waits as well: another window may be sending it right now
   const waits = createMemo(
     () => queue.ready() && queue.sessions().some((id) => queue.items(id).length > 0 && !queue.record.paused[id]),
   )
   createEffect(() => waits() && places.mark(place, true))
-  // only what was there before can be over: another window may still be writing what it has told of
+  // nothing is over that this page hasn't seen: another window may still be writing the item that it has marked
   createEffect(on(waits, (waits, before) => before && !waits && places.mark(place, false)))
 
   return { queue, place, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove, send }

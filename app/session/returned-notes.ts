@@ -5,10 +5,10 @@ import { linesFromSelection, readCommentMetadata } from "../state/comment-note.t
 import type { useComments } from "../state/comments.ts"
 import type { PromptStateValue } from "../state/prompt-state.ts"
 
-/** They keep the identifier of their part. */
+/** A note that has come back keeps the identifier of its message's part. */
 const isReturned = (id: string | undefined): id is string => id?.startsWith("prt_") === true
 
-/** Those of another message that came back earlier go. What the user has noted himself since stays. */
+/** The notes of another message, which came back earlier, go. What the user has noted himself since stays. */
 export const returnNotes = (
   parts: ReadonlyArray<Part>,
   { context }: Pick<PromptStateValue, "context">,

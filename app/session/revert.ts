@@ -43,7 +43,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const [restoring, setRestoring] = createSignal<string>()
 
   const partsOf = (id: string | undefined) => (id && sync().data.part[id]) || []
-  /** The steps in which it goes back and forth. */
+  /** The steps in which undo and redo go back and forth. */
   const prompts = createMemo(() =>
     page.timeline
       .userMessages()
@@ -73,7 +73,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     }
   }
 
-  /** Nobody would miss it: nothing, or what taking that message back has put there. */
+  /** Whether the composer has nothing of the user's own: nothing at all, or what taking that message back has put there. */
   const isPutBack = (target: PromptStateValue, messageID: string | undefined) => {
     const prompt = target.current()
     const back = extractPromptFromParts(partsOf(messageID), written())
@@ -113,7 +113,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     await followups.pause(sessionID)
     if (hasToWait) await session.interrupt({ sessionID }).catch(() => {})
   }
-  /** Only then it is known what the commands of the turn have changed. */
+  /** Ends the turn: only then it is known what its commands have changed. */
   const finish = async (sessionID: string) => {
     await halt(sessionID)
     await sync()
@@ -147,7 +147,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       : revert.clear({ sessionID })
   }
 
-  /** Tells why when it doesn't. */
+  /** Tells the user why when it doesn't. */
   const succeeds = (request: Promise<unknown>) =>
     request.then(
       () => true,
@@ -201,7 +201,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     setRestoring(undefined)
   }
 
-  /** What the user has had done without a word to the agent. */
+  /** The line of a summary or a command that the user has asked for himself, without a word to the agent. */
   const ownAction = (id: string): string | undefined => {
     const parts = partsOf(id)
     if (parts.some(({ type }) => type === "compaction")) return t("command.session.compact")
@@ -251,8 +251,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
           }
         : undefined,
     /**
-     * These two ask the server first, and change nothing when it refuses. Who writes the command before other words
-     * goes on with those: they stay in the composer.
+     * Undo and redo ask the server first, and change nothing when it refuses. `isWritten`: the command was typed before
+     * other words, which stay in the composer.
      */
     async undo(activate: Activate, isWritten = false) {
       const sessionID = page.sessionID()

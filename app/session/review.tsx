@@ -261,7 +261,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       batch(() => {
         const shown = changes.showResult(turn, diffs, path)
         focusReviewDiff(shown)
-        // by keys it would be far from here to there
+        // by keys it would be far from the result to its diff
         if (page.panel.isDesktop() && document.activeElement?.matches(":focus-visible")) setAwaitingFocus(shown)
       }),
   }

@@ -8,7 +8,7 @@ export const createHeldLine = (viewport: Accessor<HTMLElement | undefined>) => {
   let timer: ReturnType<typeof setTimeout> | undefined
   const placeOf = (root: HTMLElement, element: Element, edge: "top" | "bottom" = "top") =>
     element.getBoundingClientRect()[edge] - root.getBoundingClientRect().top
-  /** By its bottom edge what still grows stays in view. */
+  /** An element that still grows stays in view when it is held by its bottom edge. */
   const hold = (element: Element, edge: "top" | "bottom" = "top") => {
     const root = untrack(viewport)
     if (root && element !== root) held = { element, edge, at: placeOf(root, element, edge) }
@@ -38,7 +38,7 @@ export const createHeldLine = (viewport: Accessor<HTMLElement | undefined>) => {
   return {
     hold,
     release,
-    /** For every scroll event. Most that aren't the user's leave the line where it was. */
+    /** For every scroll event. Most of those that the list makes itself leave the line where it was. */
     scrolled(root: HTMLElement) {
       const moved = shift(root)
       if (moved !== undefined && Math.abs(moved) < 2) return

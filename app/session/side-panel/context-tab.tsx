@@ -42,7 +42,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
       ?.system?.trim(),
   )
 
-  // it walks every part: not again for each word of an answer
+  // the estimate walks every part: not again for each word of an answer
   const stamp = createMemo(() => `${context()?.message.id} ${context()?.input} ${messages().length}`)
   const breakdown = createMemo(
     on([stamp, systemPrompt], () =>

@@ -54,7 +54,7 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
   const projectName = useProjectName()
   const { t } = useLanguage()
   const showsFiles = () => activeTab() === SESSION_OPEN_FILE_TAB || activeFileTab() !== undefined
-  /** Behind another tab it keeps its file, and what was typed there. */
+  /** What the file browser shows. Behind another tab it keeps its file, and what was typed there. */
   const browserTab = createMemo<string>((last) => {
     if (showsFiles()) return activeTab()
     return openedTabs().includes(last) ? last : SESSION_OPEN_FILE_TAB

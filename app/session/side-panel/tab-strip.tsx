@@ -96,7 +96,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
         disabled={tabState.activeTab() === SESSION_OPEN_FILE_TAB}
         onToggle={review.state.toggleSidebar}
       />
-      {/* it hears of no change: the kit would choose its first tab whenever the active one isn't drawn yet */}
+      {/* each tab chooses itself: the kit would choose its first tab whenever the active one isn't drawn yet */}
       <Tabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
         <Tabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
           <Show when={page.canReview()}>

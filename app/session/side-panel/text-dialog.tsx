@@ -16,7 +16,7 @@ interface Props {
   directory: string
   file: string
   original: string
-  /** The typed text, also when the window goes. */
+  /** Holds the typed text, also when the window goes. */
   kept: KeptText
   onSave(): void
 }

@@ -15,7 +15,7 @@ interface ConnectionOptions {
   readonly cursor: number
   onOpen(): void
   onOutput(text: string): void
-  /** What comes after this is new. */
+  /** All earlier output has come: what comes from now on is new. */
   onCaughtUp(): void
   /** The program has ended. */
   onExit(): void

@@ -17,7 +17,7 @@ import { SortableTerminalTabV2 } from "./tab.tsx"
 import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
-/** Under something else it has its own height. */
+/** Fills its column; under something else it has a height of its own. */
 export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) => {
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
@@ -29,7 +29,7 @@ export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) 
       .all()
       .find(({ id }) => id === terminals().active()),
   )
-  /** Those that were replaced and haven't connected since. A replacement that fails too isn't replaced again. */
+  /** Terminals that were replaced and haven't connected since. A replacement that fails too isn't replaced again. */
   const recovered = new Set<string>()
 
   let hadTerminals = false
@@ -50,7 +50,7 @@ export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) 
         .map((terminal) => terminalTabLabel(terminal, t)),
     )
   })
-  // until its terminal is there: what is typed for the shell meanwhile must not become a prompt
+  // the panel has the focus until its terminal is there: what is typed for the shell must not become a prompt
   let panel!: HTMLElement
   createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())

@@ -13,7 +13,7 @@ const getLegacyTerminalStorageKeys = (slug: string, sessionID: string | undefine
   `${slug}/terminal.v1`,
 ]
 
-/** It outlives the provider, which the route makes anew for each directory. */
+/** The terminals that were on screen last. The provider is made anew for each directory, and can't know them. */
 let lastShown: { key: string; leave(): void } | undefined
 
 /** `useTerminal()()` are the terminals of the directory on screen. Who keeps that value stays with that directory. */

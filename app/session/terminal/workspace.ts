@@ -63,7 +63,7 @@ export const createWorkspaceTerminals = (
   const location = { directory: sdk.directory }
   const numbersOnTheirWay = new Set<number>()
   const [refusal, setRefusal] = createSignal<unknown>()
-  /** Made by this page and never shown: what their programs have asked is still to be answered. */
+  /** Terminals that this page has made and never shown: what their programs have asked is still to be answered. */
   const unseen = new Set<string>()
   /** The terminal that is on its way to the screen. */
   let awaited: string | undefined
@@ -122,7 +122,7 @@ export const createWorkspaceTerminals = (
     replacing.set(id, task)
     return task
   }
-  /** It is told twice, as an event and to who is connected: while one of the two is broken, the other is heard. */
+  /** A program's end is told twice, as an event and over its socket: while one is broken, the other is heard. */
   const exited = (id: string) => {
     if (replacing.has(id)) return
     // who has just opened the panel still waits for a terminal

@@ -80,7 +80,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
             .flatMap(({ id }) => partsOf(id).filter(isToolPart))
             .slice(-STAGE_ACTIONS),
     )
-    /** The page has words for it; the call's own are for the model. */
+    /** The page has words for the child's error; those of the call are for the model. */
     const failure = () => {
       const last = status() === "error" ? answers().at(-1) : undefined
       return last?.error && { error: last.error, providerID: last.providerID }

@@ -69,7 +69,7 @@ const CallRun = (props: GroupProps) => {
     isRead() || (parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking()))
   /** A single command or page needs no heading. */
   const single = createMemo(() => parts().length === 1 && parts().find(hasResult))
-  /** Who has typed one wants to see what it says. */
+  /** Who has typed a command himself wants to see what it says. */
   const isOwn = () => isOwnCommand(partsOf(props.userMessageID))
   return (
     <Show

@@ -14,7 +14,7 @@ import { createQuickCopy, type CopyItem } from "./quick-copy.tsx"
 const mentionOf = ({ dataset }: HTMLElement) => dataset.workspaceFile ?? dataset.chatFile
 const inWorkspace = ({ relative, folder }: FileReference) => (folder ? undefined : relative)
 
-/** Outside the project nobody can be asked. "/api/users" is a route, and "/help" a command. */
+/** Outside the project no listing tells what is a file: "/api/users" is a route, and "/help" a command. */
 const isPlace = (path: string) =>
   /^(?:~|[a-z]:\\|\\\\|\/(?:home|Users|root|etc|usr|var|tmp|opt|srv|mnt|media|Volumes|Applications|Library)\/)/i.test(
     path,

@@ -140,7 +140,7 @@ const RetryRow = (props: RowProps<"Retry">) => {
     const status = props.view.status()
     return status.type === "retry" ? status : undefined
   }
-  /** Nobody wants to sit out a long wait who has another model, or a subscription by now. */
+  /** The way out of a long wait, for a user who has another model or a subscription by now. */
   const goOn = () => {
     const { next = 0, action } = retry() ?? {}
     const sessionID = props.view.projection.message(props.row.userMessageID)?.sessionID

@@ -25,11 +25,11 @@ export const PADDING_END = 64
 /** Rows in the page beyond each end of the view: for the first frames, and from then on. */
 export const FIRST_OVERSCAN = 6
 export const OVERSCAN = 20
+/** Of the rows beyond the view, how many are drawn after each frame. */
+export const ROWS_PER_FRAME = 6
 /** A block of activity has so many calls or runs of them at once; so many more are drawn after each frame. */
 export const FIRST_GROUPS = 30
 export const GROUPS_PER_FRAME = 10
-/** Of those, how many are drawn after each frame. */
-export const ROWS_PER_FRAME = 6
 /** Sessions whose row heights and open cards are remembered. */
 export const TIMELINE_CACHE_SESSIONS = 16
 /** How long a row keeps its former height for a diff that is still being drawn. */

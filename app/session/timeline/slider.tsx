@@ -14,7 +14,7 @@ const tickWidth = (tick: number, marker: number): number =>
 export const CorvaneHistorySlider = (props: {
   count: number
   position: number
-  /** Somebody comes near: it should know the whole conversation now. */
+  /** The pointer or the focus comes near: the strip should know the whole conversation now. */
   onApproach: () => void
   preview: (position: number) => { text: string; created: number | undefined } | undefined
   select: (position: number) => void

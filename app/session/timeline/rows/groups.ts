@@ -18,7 +18,7 @@ export const refsOf = (group: PartGroup): ReadonlyArray<PartRef> => (group.type 
 /** The dock above the composer shows the todo list. */
 export const HIDDEN_TOOLS: ReadonlySet<string> = new Set(["todowrite"])
 
-/** Who asks depends on the text only while it is blank: the words that follow disturb nobody. */
+/** A computation that asks depends on the text only while it is blank: words that follow don't run it again. */
 export const hasText = (part: { readonly text: string }): boolean =>
   untrack(() => /\S/.test(part.text)) || /\S/.test(part.text)
 
@@ -69,7 +69,7 @@ export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
 
 type PhaseKind = "inspect" | "edit" | "verify" | "actions"
 export interface Phase {
-  /** Its first group's. */
+  /** That of its first group. */
   readonly key: string
   readonly kind: PhaseKind
   readonly groups: PartGroup[]

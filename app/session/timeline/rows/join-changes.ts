@@ -44,6 +44,8 @@ const join = (first: ReadonlyArray<Piece>, second: ReadonlyArray<Piece>): Piece[
     return most
   }
   for (const piece of second) {
+    // 1. lines that the second change passes over stay as the first has left them; 2. what it adds is new to both;
+    // 3. a line that it shows or removes is the file's own, unless the first has added it: then it stays added, or is gone
     if (typeof piece === "number")
       for (let left = piece; left > 0;) {
         const found = take(left)
