@@ -103,7 +103,9 @@ export const ReasoningPartDisplay = (props: { part: ReasoningPart; message: Assi
           onOpenChange={(open) => cards.setToolOpen(props.part.id, open)}
           trigger={
             <>
-              <TextShimmer class="tool-title" text={ui.t("ui.sessionTurn.status.thinking")} active={streaming()} />
+              <Show when={streaming() || !preview()}>
+                <TextShimmer class="tool-title" text={ui.t("ui.sessionTurn.status.thinking")} active={streaming()} />
+              </Show>
               <span data-slot="reasoning-preview" dir="auto" translate="no">
                 {preview()}
               </span>
