@@ -3,7 +3,7 @@ import { afterAll, expect, test } from "vitest"
 import { MessageID, PartID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { noTokens } from "../../contract/message.ts"
-import type { TextPart, UserMessage } from "../../contract/message.ts"
+import type { TextPart, ToolPart, UserMessage } from "../../contract/message.ts"
 import { recordEvents } from "../../testkit/drivers/events.ts"
 import { inInstance } from "../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../app.ts"
@@ -63,7 +63,7 @@ test("messages keep the order of their creation, whatever their ids say", () =>
     }),
   ))
 
-test("a part in progress is seen by a page that opens now, and stored when it ends", () =>
+test("a part in progress is seen by a page that opens now, and stored now and then until it ends", () =>
   run(
     Effect.gen(function* () {
       const sessions = yield* Session
@@ -77,7 +77,7 @@ test("a part in progress is seen by a page that opens now, and stored when it en
       const shown = Effect.map(sessions.messages({ sessionID: id }), ([first]) => first!.parts)
       const stored = Effect.map(db<{ data: string }>`select data from part`, ([row]) => JSON.parse(row!.data).text)
       expect(yield* shown).toEqual([{ ...part, text: "Привет" }])
-      expect(yield* stored).toBe("")
+      expect(yield* stored).toBe("При")
       expect(events.filter(({ type }) => type === "message.part.delta").map(({ data }) => data.length)).toEqual([3, 6])
       yield* sessions.updatePart(part)
       expect(yield* stored).toBe("Привет")
@@ -85,19 +85,26 @@ test("a part in progress is seen by a page that opens now, and stored when it en
     }),
   ))
 
-test("a text that grows for long is stored as far as it has come, in case the process dies", () =>
+test("of a process that dies remains what its tool calls have shown; a late report changes no end", () =>
   run(
     Effect.gen(function* () {
       const sessions = yield* Session
       const { db } = yield* Database
       const { id } = yield* sessions.create()
       const info = yield* sessions.updateMessage(message(id, 1))
-      const begun = { ...text(info, ""), time: { start: Date.now() - 60_000 } }
-      const part = yield* sessions.appendToPart(yield* sessions.updatePart(begun), "So far")
-      yield* sessions.appendToPart(part, ", and on")
-      const rows = yield* db<{ data: string }>`select data from part where id = ${part.id}`
-      const time = { ...begun.time, end: expect.any(Number) } // of an answer that breaks off, the last that is known
-      expect(JSON.parse(rows[0]!.data)).toEqual({ type: "text", text: "So far", time })
+      const state = { status: "running", input: { command: "make" }, time: { start: 1 } } as const
+      const call = { id: PartID.ascending(), sessionID: id, messageID: info.id, type: "tool", tool: "bash" } as const
+      const begun = yield* sessions.updatePart<ToolPart>({ ...call, callID: "call_1", state })
+      const stored = Effect.map(db<{ data: string }>`select data from part where id = ${begun.id}`, ([row]) =>
+        JSON.parse(row!.data),
+      )
+      const shown = { ...state, metadata: { output: "so far" } }
+      yield* sessions.progressPart({ ...begun, state: shown })
+      expect((yield* stored).state).toEqual(shown)
+      const end = { ...shown, status: "completed", output: "all", title: "make", time: { start: 1, end: 2 } } as const
+      yield* sessions.updatePart({ ...begun, state: end })
+      yield* sessions.progressPart({ ...begun, state: shown })
+      expect((yield* stored).state).toEqual(end)
     }),
   ))
 

@@ -134,12 +134,9 @@ export class Session extends Context.Service<
     /** Shows how an answer stands without storing it; `updateMessage` ends that. */
     readonly progressMessage: (message: AssistantMessage) => Effect.Effect<AssistantMessage>
     readonly updatePart: <P extends Part>(part: P) => Effect.Effect<P>
-    /** Shows a part in progress without storing it; `updatePart` ends that. */
+    /** Shows a part in progress, and stores it only now and then, for a process that dies; `updatePart` ends that. */
     readonly progressPart: <P extends Part>(part: P) => Effect.Effect<P>
-    /**
-     * Adds to the text of a part that was announced before, and answers the longer part. It is stored only now and then,
-     * for a process that dies.
-     */
+    /** The same for a text that was announced before. Answers the longer part. */
     readonly appendToPart: <P extends TextPart | ReasoningPart>(part: P, delta: string) => Effect.Effect<P>
     readonly removeMessage: (input: {
       readonly sessionID: SessionID
@@ -316,8 +313,16 @@ const layer = Layer.effect(
       unstored.delete(message.id)
       return message
     })
-    /** When the texts in progress were last stored. */
+    /** When the parts in progress were last stored. */
     const keptAt = new Map<PartID, number>()
+    const keep = Effect.fnUntraced(function* ({ id, sessionID: _, messageID: __, ...data }: Part) {
+      const now = Date.now()
+      if (now - (keptAt.get(id) ?? 0) < settings.partKept) return
+      keptAt.set(id, now)
+      // a tool's report can come late: what its call has ended with stays
+      yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${id}
+        and coalesce(data ->> '$.state.status', '') not in ('completed', 'error')`)
+    })
     const updatePart = Effect.fn("Session.updatePart")(function* <P extends Part>(part: P) {
       keptAt.delete(part.id)
       inProgress.set(part.id, part)
@@ -327,7 +332,11 @@ const layer = Layer.effect(
       return part
     })
     const forget = (belongs: (of: Pick<Part, "sessionID" | "messageID">) => boolean) => {
-      for (const part of inProgress.values()) if (belongs(part)) inProgress.delete(part.id)
+      for (const part of inProgress.values())
+        if (belongs(part)) {
+          inProgress.delete(part.id)
+          keptAt.delete(part.id)
+        }
       for (const { id, sessionID } of unstored.values()) if (belongs({ sessionID, messageID: id })) unstored.delete(id)
     }
 
@@ -500,6 +509,7 @@ const layer = Layer.effect(
       progressPart: Effect.fnUntraced(function* (part) {
         inProgress.set(part.id, part)
         yield* events.publish(PartUpdated, { sessionID: part.sessionID, part }, { live: true })
+        yield* keep(part)
         return part
       }),
       appendToPart: Effect.fnUntraced(function* (part, delta) {
@@ -507,13 +517,9 @@ const layer = Layer.effect(
         const { id: partID, sessionID, messageID, text } = longer
         inProgress.set(partID, longer)
         yield* events.publish(PartDelta, { sessionID, messageID, partID, field: "text", delta, length: text.length })
-        const now = Date.now()
-        if (now - (keptAt.get(partID) ?? longer.time?.start ?? now) < settings.textKept) return longer
-        keptAt.set(partID, now)
         // if nothing follows, this is when it broke off
-        const soFar = { ...longer, time: { start: now, ...longer.time, end: now } }
-        const { id: _, sessionID: _session, messageID: _message, ...data } = soFar
-        yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${partID}`)
+        const end = Date.now()
+        yield* keep({ ...longer, time: { start: end, ...longer.time, end } })
         return longer
       }),
       removeMessage: Effect.fn("Session.removeMessage")(function* (message) {
