@@ -74,24 +74,20 @@ const shared = defineConfig({
   output,
 })
 
-/** The server's start is one file: forty take a tenth longer to load. A module goes to the first group that wants it. */
-const startOfServer = [
-  // the other programs have the same files
-  { name: "_http", test: /^\0http$/ },
-  { name: "_tls", test: /^\0tls$/ },
-  // what "main.ts" needs before the rest
-  { name: "first", test: /server[\\/]runtime[\\/](?:directories|heap|system[\\/]network)\.ts$/ },
-  // it reads stack traces when it loads: for those V8 looks through the whole file
-  { name: "effect", test: /effect[\\/]dist[\\/]internal[\\/]effect\.js$/ },
-  { name: "start", test: /server[\\/](?:http[\\/]listen|app|serve)\.ts$/ },
-]
-
 export default defineConfig([
   // by itself: what it shares with the others would tear it into half as many files again, and slow its start
   {
     ...shared,
-    input: { server: "server/main.ts" },
-    output: { ...output, codeSplitting: { groups: startOfServer } },
+    input: { start: "server/start.ts" },
+    transform: { define: { "import.meta.env": "undefined" } },
+    output: {
+      ...output,
+      format: "cjs", // "server/runtime/compiled.ts" runs it
+      entryFileNames: "[name].cjs",
+      chunkFileNames: "[name]-[hash].cjs",
+      // one file for all that a start needs: forty take a tenth longer to load
+      codeSplitting: { groups: [{ name: "start", test: /server[\\/]start\.ts$/ }] },
+    },
   },
   {
     ...shared,
@@ -102,4 +98,6 @@ export default defineConfig([
       "script-process": "server/codemode/script-process.ts",
     },
   },
+  // last: its age tells that of the build
+  { ...shared, input: { server: "server/main.ts" } },
 ])

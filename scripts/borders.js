@@ -24,7 +24,7 @@ const floors = {
     ["session/loop", "session/command", "terminal", "workspace"],
     [".", "effect-plugins", "session/v2"],
     ["http"],
-    ["main.ts", "cli.ts", "serve.ts", "service.ts"],
+    ["main.ts", "start.ts", "cli.ts", "serve.ts", "service.ts"],
   ],
   app: [
     ["ui", "dictionaries", "public"],

@@ -1,16 +1,13 @@
-import { subscribe, unsubscribe } from "node:diagnostics_channel"
 import { setFlagsFromString } from "node:v8"
-
-const firstRequest = "undici:request:create"
-const setFlags = () => {
-  unsubscribe(firstRequest, setFlags)
-  setFlagsFromString("--semi-space-growth-factor=1")
-  setFlagsFromString("--heap-growing-percent=30")
-}
+import { afterFirstRequest } from "./first-request.ts"
 
 /**
  * Each request to a model leaves a copy of the conversation behind. Left alone, the heap grows to hundreds of megabytes
  * around a few dozen that live, and starting a command takes the longer the larger the process is. So it begins with the
  * first request: with other flags than Node was built with, what that still loads of Node would have to be compiled.
  */
-export const keepHeapSmall = (): void => subscribe(firstRequest, setFlags)
+export const keepHeapSmall = (): void =>
+  afterFirstRequest(() => {
+    setFlagsFromString("--semi-space-growth-factor=1")
+    setFlagsFromString("--heap-growing-percent=30")
+  })

@@ -1,5 +1,6 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
 import type { Dispatcher } from "undici"
+import { requestLeaves } from "../first-request.ts"
 import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
 
 /** The headers of an answer did not arrive in time. */
@@ -51,6 +52,7 @@ export const timeoutFetch = (options: TimeoutOptions): typeof fetch => {
     const header = headerTimeout === false ? undefined : timeoutController(headerTimeout)
     const signals = [init.signal, chunks?.signal, header?.signal, timeout ? AbortSignal.timeout(timeout) : undefined]
     const given = signals.filter((signal) => signal != null)
+    requestLeaves()
     try {
       const response = await transport(input, { ...init, ...(given.length && { signal: AbortSignal.any(given) }) })
       return chunks && chunkTimeout ? wrapSSE(response, chunkTimeout, chunks) : response
