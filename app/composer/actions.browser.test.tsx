@@ -51,6 +51,17 @@ it("a task for the browser stays out of a draft that is shown before the bridge 
   expect(field.textContent).toBe("Another task")
 })
 
+it("an undo takes back more of a draft than its last letter", async () => {
+  const tabs = await useInApplication(useTabs, { server: new FakeServer() })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const field = await find("[data-component=prompt-input]")
+  await userEvent.click(field)
+  await userEvent.keyboard("Why does the test fail")
+  await vi.waitUntil(() => document.title.startsWith("Why does the test fail"))
+  await userEvent.keyboard("{Control>}z{/Control}")
+  expect("Why".startsWith(field.textContent)).toBe(true)
+})
+
 it("a note about the application is still there when its dialog was closed by mistake", async () => {
   const tabs = await useInApplication(useTabs, { server: new FakeServer() })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })

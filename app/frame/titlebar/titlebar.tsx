@@ -50,7 +50,12 @@ export const Titlebar = (props: TitlebarProps) => {
   createEffect(() => {
     const tab = tabs.current()
     const title = tab && sessionTitle(info[tabKey(tab)]?.title, t)
-    document.title = title ? `${title} · Corvane` : "Corvane"
+    const text = title ? `${title} · Corvane` : "Corvane"
+    // The text changes where it is: `document.title` would take it out of the page, and whenever that happens the browser
+    // ends what its undo takes back at once. The title of a draft changes with each letter.
+    const node = document.querySelector("title")?.firstChild
+    if (node) node.nodeValue = text
+    else document.title = text
   })
 
   const view = (id: string, title: string, keybind: string, onSelect: () => void): CommandOption => ({
