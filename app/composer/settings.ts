@@ -11,6 +11,8 @@ export const settings = {
   LOOKUP_TIMEOUT_MS: 5000,
   LOOKUP_AGAIN_MS: 500,
 
+  /** Lines of a long text that the editor puts into one block. */
+  BLOCK_LINES: 500,
   /** Prompts that the history keeps, and as many shell lines. */
   MAX_HISTORY: 100,
   /** The time in which a spreadsheet must have become text. */

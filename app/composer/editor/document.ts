@@ -2,8 +2,11 @@
 //
 // A last line break is the browser's own: without it the caret couldn't stand on an empty last line. So reading drops
 // one, and writing adds one to a text that ends in a break.
+//
+// A long text stands in several blocks, for the browser lays out a whole block at each key.
 import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt-state.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt-parts.ts"
+import { settings } from "../settings.ts"
 
 /** A node that stands for characters: a text, a line break or a mention. */
 interface Piece {
@@ -66,9 +69,29 @@ const asRead = (prompt: ReadonlyArray<PromptPart>): WrittenPart[] => {
 }
 
 const nodesOf = (parts: ReadonlyArray<WrittenPart>, isLast: boolean): Array<Node | string> => [
-  ...parts.filter(({ content }) => content).map((part) => (part.type === "text" ? part.content : pillOf(part))),
+  ...parts
+    .filter(({ content }) => content)
+    .flatMap((part) => (part.type === "text" ? blocksOf(part.content) : pillOf(part))),
   ...(isLast && promptContent(parts).endsWith("\n") ? ["\n"] : []),
 ]
+
+/** The first and the last lines stay outside: mentions may stand beside them. */
+const blocksOf = (text: string): Array<Node | string> => {
+  const blocks: string[][] = [[]]
+  let before = ""
+  for (const line of text.split("\n")) {
+    // beside an empty line the browser would join blocks in the wrong order
+    if (blocks.at(-1)!.length >= settings.BLOCK_LINES && before && line) blocks.push([])
+    blocks.at(-1)!.push(line)
+    before = line
+  }
+  if (blocks.length < 3) return [text]
+  return blocks.map((lines, index) => {
+    const content = lines.join("\n")
+    if (index === 0 || index === blocks.length - 1) return content
+    return Object.assign(document.createElement("div"), { textContent: content })
+  })
+}
 
 const pillOf = (part: Mention): HTMLElement => {
   const pill = document.createElement("span")
@@ -113,22 +136,28 @@ const detailsOf = (text = "{}"): Partial<FilePart> => {
   }
 }
 
+const isBlock = ({ nodeName }: Node) => /^(DIV|P)$/.test(nodeName)
+
 const walk = (editor: HTMLElement, point?: Point) => {
   const read: WrittenPart[] = []
   const pieces: Piece[] = []
   let position = 0
+  let isLineEnded = true
   let found: number | undefined
   const add = (part: WrittenPart, node?: Node) => {
     read.push(part)
     if (node) pieces.push({ node, start: position, length: part.content.length })
     position += part.content.length
+    if (part.content) isLineEnded = part.content.endsWith("\n")
   }
   const visitChildren = (parent: Node) => {
     let index = 0
     for (const child of parent.childNodes) {
+      const beginsBlock =
+        parent === editor && child.previousSibling && (isBlock(child) || isBlock(child.previousSibling))
+      if (beginsBlock && !isLineEnded) add(textPart("\n"))
       if (parent === point?.node && index++ === point.offset) found = position
       visit(child)
-      if (parent === editor && /^(DIV|P)$/.test(child.nodeName) && child.nextSibling) add(textPart("\n"))
     }
     if (parent === point?.node) found ??= position
   }
