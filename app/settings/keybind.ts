@@ -56,6 +56,10 @@ export const signaturesFromEvent = (event: KeyEvent): string[] => {
 export const isControlLetter = (event: KeyEvent): boolean =>
   event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z[\\\]]$/.test(normalizeKey(event))
 
+/** The press writes a letter, and is no shortcut. */
+export const writesLetter = ({ key, ctrlKey, metaKey, altKey }: KeyEvent): boolean =>
+  /^.$/u.test(key) && !ctrlKey && !metaKey && (!altKey || IS_MAC)
+
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
   const signatures = signaturesFromEvent(event)
   return combos.some((combo) => signatures.includes(signatureOf(combo)))

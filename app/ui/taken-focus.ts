@@ -7,3 +7,23 @@ export const isFocusTaken = (): boolean => {
   const field = `input, textarea, select, iframe, ${marks.preventAutofocus}, ${marks.overlay}`
   return focused.isContentEditable || focused.shadowRoot !== null || focused.closest(field) !== null
 }
+
+const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =>
+  root.activeElement?.shadowRoot?.activeElement ? focusedElement(root.activeElement.shadowRoot) : root.activeElement
+
+/**
+ * Whether a key that is pressed on the page is for what has the focus. A button has it after each click, and no use for
+ * letters, unless it finds the entries of a list by them.
+ */
+export const isKeyTaken = (event: KeyboardEvent): boolean => {
+  const takes = (element: EventTarget | null | undefined) => {
+    if (element instanceof HTMLButtonElement)
+      return !/^\S$/u.test(event.key) || element.matches("[role=treeitem], [role=combobox], [aria-haspopup=listbox]")
+    return element instanceof HTMLElement && (element.matches("input, textarea, select") || element.isContentEditable)
+  }
+  const keeps = (element: EventTarget | null) =>
+    element instanceof Element && element.closest(`${marks.preventAutofocus}, ${marks.overlay}`) !== null
+  const path = event.composedPath()
+  const focused = focusedElement()
+  return path.some(keeps) || keeps(focused) || takes(path[0]) || takes(focused)
+}

@@ -187,9 +187,16 @@ journey("full access is confirmed for one chat, and a failed start keeps the tex
   await expect(page.getByRole("heading", { name: "С чего начнём?" })).toBeVisible()
   await ask("Включить полный доступ")
   await expect(main(page).getByText("Команда ответила")).toBeVisible()
+  const typeAfterClick = async (text: string) => {
+    await page.getByRole("button", { name: "Проекты", exact: true }).click()
+    await page.keyboard.type(text)
+    await expect.poll(() => written(page)).toBe(text)
+  }
+  await typeAfterClick("go on")
   await page.keyboard.press("Control+t")
   await expect(page.getByRole("heading", { name: "С чего начнём?" })).toBeVisible()
-  await send(page, "run ls")
+  await typeAfterClick("run ls")
+  await send(page)
   await asks()
 
   await page.keyboard.press("Control+t")

@@ -1,3 +1,4 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { Show } from "solid-js"
 import { PromptInputV2Composer } from "../../composer/composer.tsx"
 import { createPromptProjectController, type PromptProjectController } from "../../composer/project/controller.ts"
@@ -8,10 +9,13 @@ import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
+import { writesLetter } from "../../settings/keybind.ts"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { usePageHidden } from "../../ui/page-cover.tsx"
+import { isKeyTaken } from "../../ui/taken-focus.ts"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ProductBar } from "../product-bar.tsx"
 import { createNewSessionDraftController } from "./draft.ts"
@@ -30,6 +34,12 @@ export const NewSessionPage = () => {
   const restoreFocus = () => draft.input.restoreFocus()
   const project = createPromptProjectController({ controls: draft.project.controls, onDone: restoreFocus })
   useNewSessionCommands({ restoreFocus, project })
+  const dialog = useDialog()
+  const hidden = usePageHidden()
+  makeEventListener(document, "keydown", (event) => {
+    if (event.defaultPrevented || dialog.active || hidden() || !writesLetter(event) || isKeyTaken(event)) return
+    draft.input.takeFocus() // not consumed: the letter goes on into the field
+  })
   return (
     <section data-component="new-session">
       <ProductBar />

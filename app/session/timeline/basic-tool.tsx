@@ -170,15 +170,20 @@ export const GenericTool = (props: ToolProps) => {
           <CallResults attachments={props.attachments} />
         </div>
       </BasicTool>
-      <InnerCalls calls={props.metadata.toolCalls} />
+      <InnerCalls calls={props.metadata.toolCalls} status={props.status} />
     </>
   )
 }
 
 const statuses: ReadonlyArray<ToolStatus> = ["pending", "running", "completed", "error"]
 
-export const InnerCalls = (props: { calls: unknown }) => {
+/** What a script has called. `status` is the script's own. */
+export const InnerCalls = (props: { calls: unknown; status: ToolStatus }) => {
   const calls = () => listOf(props.calls).map(fieldsOf)
+  const statusOf = (call: Record<string, unknown>) => {
+    const status = statuses.find((status) => status === call.status)
+    return status === "running" && props.status !== "running" ? "stopped" : status // the script has ended before its call
+  }
   return (
     <For each={calls()}>
       {(call) => (
@@ -193,9 +198,7 @@ export const InnerCalls = (props: { calls: unknown }) => {
               </span>
             )}
           </For>
-          <Show when={statuses.find((status) => status === call.status)}>
-            {(status) => <CallStatus status={status()} />}
-          </Show>
+          <Show when={statusOf(call)}>{(status) => <CallStatus status={status()} />}</Show>
         </div>
       )}
     </For>

@@ -150,7 +150,7 @@ const GroupEntry = (props: { part: ToolPart }) => {
       <Show when={isExpanded()}>
         <ErrorDetail error={error()} />
       </Show>
-      <InnerCalls calls={metadataOf(state()).toolCalls} />
+      <InnerCalls calls={metadataOf(state()).toolCalls} status={state().status} />
     </>
   )
 }

@@ -113,7 +113,7 @@ export const ToolPartDisplay = (props: {
             open={open()}
             onOpenChange={setOpen}
           />
-          <InnerCalls calls={metadata().toolCalls} />
+          <InnerCalls calls={metadata().toolCalls} status={state().status} />
         </Match>
         <Match when={true}>
           <ErrorBoundary fallback={fallBack}>
