@@ -52,7 +52,7 @@ export interface CommandRegistration {
   /** Of several registrations with the same key only the newest counts. */
   readonly key?: string
   readonly options: () => ReadonlyArray<CommandOption>
-  /** Its page is covered: it counts as not there. */
+  /** True while its page is covered: then the registration counts as not there. */
   readonly asleep?: () => boolean
 }
 

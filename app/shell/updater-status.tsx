@@ -61,8 +61,8 @@ export const useUpdaterAction = () => {
       const current = state()
       if (!current || current.status === "disabled") return t("corvane.update.byHand")
       // the reason is in the log, in the words of programs
-      if (current?.status === "error" || hasCheckFailed()) return t("desktop.updater.dialog.checkFailed.message")
-      return current?.status === "up-to-date" ? t("settings.updates.toast.latest.title") : undefined
+      if (current.status === "error" || hasCheckFailed()) return t("desktop.updater.dialog.checkFailed.message")
+      return current.status === "up-to-date" ? t("settings.updates.toast.latest.title") : undefined
     },
     async run(): Promise<void> {
       const { run } = action()

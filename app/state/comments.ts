@@ -112,9 +112,9 @@ export const createCommentSessionState = (store: Store<CommentStore>, setStore: 
         setFocus((marker) => (marker?.file === file && marker.id === id ? null : marker))
       }),
     update,
-    /** For one whose prompt waits: that one goes without it. */
+    /** Takes the text out of a comment whose prompt waits to be sent: the prompt leaves without the comment. */
     withdraw: (file: string, id: string) => update(file, id, ""),
-    /** Also of one that was withdrawn: empty. */
+    /** Empty for a comment that was withdrawn, and nothing for one that was removed. */
     textOf: (file: string, id: string) => stored(file).find((one) => one.id === id)?.comment,
     replace,
     clear: () => replace([]),
@@ -146,7 +146,7 @@ export const createCommentSessionState = (store: Store<CommentStore>, setStore: 
 /** The line comments of a session, or of a directory where there is none. */
 export const createCommentSession = (scope: ServerScope, dir: string, id: string | undefined, platform: Platform) => {
   const legacy = `${dir}/comments${id ? `/${id}` : ""}.v1`
-  // like the prompt that they leave with
+  // live like the prompt, with which the comments are sent
   const target = { ...Persist.serverScoped(scope, decode64(dir) ?? dir, id, "comments", [legacy]), live: true as const }
   const [store, setStore, , ready] = persisted(
     target,
@@ -179,7 +179,7 @@ const createComments = () => {
     (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
       (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
   return {
-    /** Those of a session of this directory, for work that may end when another one is shown. */
+    /** The comments of a session of this directory, for work that may end when another session is shown. */
     capture: (id = params.id) => (id === params.id ? session() : of(id)),
     ready: () => session().ready(),
     list: now("list"),

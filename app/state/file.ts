@@ -185,8 +185,9 @@ const createDirectoryFiles = (
   const watched = { paths, tree, reload }
   onCleanup(sdk.event.on("file.watcher.updated", (event) => untrack(() => invalidateFromWatcher(event, watched))))
 
-  // folders without git, logs and what a build makes are not watched
-  /** Not while it is read for the first time, nor when it couldn't be. */
+  // The server doesn't watch folders without git, logs, and what a build makes: these are looked at now and then.
+
+  /** Leaves a file alone that is being read for the first time, or couldn't be read. */
   const lookAtShown = () => {
     const path = untrack(shown.active)
     if (path && peek(path)?.loaded !== undefined) void reload(path)
@@ -199,7 +200,7 @@ const createDirectoryFiles = (
       if (type === "directory") void lookAtFolder(path)
   }
   const lookAgain = async () => {
-    // nobody has asked for it: a server that is away is no news
+    // the user has asked for nothing, and needn't hear that the server is away
     const isThere = await sdk.client.path.get().then(
       () => !isDisposed,
       () => false,

@@ -18,8 +18,8 @@ import { useTabs } from "./tabs.ts"
 type SessionKey = string | Accessor<string>
 
 /**
- * The active server's, and of each session what its own server's layout remembers. It follows a change of server without
- * building its readers anew.
+ * The layout of the active server. What it remembers of a session lies with the session's own server. A change of server
+ * doesn't build the layout's readers anew.
  */
 const createLayout = () => {
   const platform = usePlatform()

@@ -89,11 +89,12 @@ const createLocal = () => {
     write({ agent: chosen.name }, sessionID)
   }
 
-  /** What the user has chosen for the agent where it has a model of its own; else it is the chat's. */
-  const ofAgent = (name: string | undefined, choice: ModelChoice, before = selection()): ModelSelection =>
-    name !== undefined && agents().find((agent) => agent.name === name)?.model
-      ? { ofAgent: { ...before?.ofAgent, [name]: { ...before?.ofAgent?.[name], ...choice } } }
-      : choice
+  /** A choice of model as it is kept: for the agent where that has a model of its own, else for the chat. */
+  const ofAgent = (name: string | undefined, choice: ModelChoice): ModelSelection => {
+    if (name === undefined || !agents().find((agent) => agent.name === name)?.model) return choice
+    const before = selection()?.ofAgent
+    return { ofAgent: { ...before, [name]: { ...before?.[name], ...choice } } }
+  }
   const model = createModelSelection({
     selection: () => (agent()?.model ? selection()?.ofAgent?.[agent()!.name] : selection()),
     chat: selection,

@@ -264,7 +264,7 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
       const end = start + text.length
       value.set([...written, { type: "text", content: text, start, end }, ...store.prompt.filter(isImagePart)], end)
     },
-    /** The same with the user's own letters: they go on with what he has begun, also with a line for the shell. */
+    /** Like `append`, for the user's own letters: they go on with what he has begun, also with a line for the shell. */
     appendTyped: (content: string, separator?: string) => {
       const { mode } = store
       const text = promptContent(store.prompt) ? content : content.trimStart()

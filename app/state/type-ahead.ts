@@ -22,8 +22,8 @@ export const withoutLast = (
 let end = () => {}
 
 /**
- * Holds the keys back from the page until then, and adds what they write to `text`. Who uses Tab or a command's shortcut
- * meanwhile, or clicks where there is something to write in, has gone on elsewhere.
+ * Holds the keys back from the page until `ready` has settled, and adds what they write to `text`. Whoever uses Tab or a
+ * command's shortcut meanwhile, or clicks where there is something to write in, has gone on elsewhere.
  */
 export const typedUntil = async (ready: Promise<unknown>, text = ""): Promise<string> => {
   end()

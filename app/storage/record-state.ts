@@ -18,9 +18,9 @@ export type RecordState = Known &
       }
     /** The store has all that was changed here. */
     | { readonly name: "resting" }
-    /** It lacks something. */
+    /** The store lacks something. */
     | { readonly name: "changed" }
-    /** `isChanged`: what is on its way lacks something already. */
+    /** `isChanged`: the text on its way to the store is out of date already. */
     | { readonly name: "writing"; readonly isChanged: boolean }
   )
 

@@ -51,11 +51,11 @@ export const openRecord = (
   let state: RecordState = { name: "reading", base: defaults, isChanged: false }
   /** Its own place holds nothing; older ones may. */
   let isNew = false
-  /** Since the window has the focus, what was changed here has been stored. */
+  /** Something that was changed here has been stored since the window got the focus: the user is writing. */
   let isWriting = false
   /** Settles when the latest write is over. */
   let written: Promise<void> | undefined
-  /** The same for a write that takes up first what others have written. */
+  /** Settles when the write is over that first takes up what others have written. */
   let joined: Promise<void> | undefined
 
   const go = (event: RecordEvent) => {
@@ -181,7 +181,7 @@ export const openRecord = (
     identity: current.identity,
     changed() {
       go({ type: "changed" })
-      // not at once: all changes of one turn are one write, and the shell's can wait until the page has drawn them
+      // not at once: all changes of one turn are one write, and a write to the shell can wait until the page has drawn them
       if (init instanceof Promise) pace.changed()
       else queueMicrotask(save)
     },

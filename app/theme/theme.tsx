@@ -10,7 +10,7 @@ export type ColorScheme = Mode | "system"
 
 export interface Theme {
   themeId(): string
-  /** It isn't the application's own. */
+  /** Whether the user has chosen another theme than the application's own. */
   isChosen(): boolean
   colorScheme(): ColorScheme
   /** What the scheme comes to at the moment. */

@@ -180,7 +180,7 @@ const statuses: ReadonlyArray<ToolStatus> = ["pending", "running", "completed", 
 /** What a script has called. `status` is the script's own. */
 export const InnerCalls = (props: { calls: unknown; status: ToolStatus }) => {
   const calls = () => listOf(props.calls).map(fieldsOf)
-  const statusOf = (call: Record<string, unknown>) => {
+  const statusOf = (call: Record<string, unknown>): ToolStatus | "stopped" | undefined => {
     const status = statuses.find((status) => status === call.status)
     return status === "running" && props.status !== "running" ? "stopped" : status // the script has ended before its call
   }

@@ -13,7 +13,7 @@ const presets = [
 ] as const
 
 type Change = "add" | "delete"
-/** As code has it: the theme calms the chosen colours. */
+/** In the colour that code has on the screen: the theme calms the chosen one. */
 const Token = (
   props: ParentProps<{ of: `diff-${Change}-text` | `code-${Exclude<CodeColorSlot, `diff${string}`>}` }>,
 ) => <span style={{ color: `var(--${props.of})` }}>{props.children}</span>

@@ -248,7 +248,7 @@ const SoundsSection = () => {
   )
 }
 
-/** The desktop shell keeps this one. */
+/** The desktop shell keeps this setting. */
 const PinchZoomSetting = () => {
   const { getPinchZoomEnabled, setPinchZoomEnabled } = usePlatform()
   const [enabled, setEnabled] = createSignal(false)

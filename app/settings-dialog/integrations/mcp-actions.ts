@@ -61,7 +61,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     return entry && "type" in entry ? entry : undefined
   }
 
-  /** It runs to its end, also when the page is closed meanwhile. */
+  /** The work runs to its end, also when the page is closed meanwhile. */
   const act = async (work: (server: ServerContext) => Promise<void>) => {
     const server = context()
     if (!server || busy()) return
@@ -69,7 +69,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     await work(server).finally(() => setBusy(false))
   }
 
-  /** For what concerns the folder. A failure is told. */
+  /** `act` for work in the folder on the page. The user hears of a failure. */
   const actHere = (
     failure: "connectFailed" | "studioConnectFailed" | "saveFailed",
     work: (server: ServerContext, path: string) => Promise<unknown>,

@@ -222,7 +222,7 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
   const form = untrack(() => props.form)
   const { edited, typed } = form
   const entry = untrack(() => (edited === undefined ? undefined : props.actions.ownEntry(edited)))
-  // one that was left comes back with its page, and takes the focus from nobody
+  // a half-filled form comes back with its page, and takes the focus from nobody
   onMount(() => typed || (entry ? url : name).focus())
   const fields = () => ({ name: name.value, url: url.value })
   const submit = (event: SubmitEvent) => {

@@ -45,7 +45,7 @@ export const useWslAddServerController = (props: AddWslServerProps) => {
       setStore({ adding: false })
     }
   }
-  /** After these, what was probed in vain is worth another try. */
+  /** After each of these changes, what was probed in vain is worth another try. */
   const change = (action: () => Promise<unknown>) => {
     probes.resetProbeFailure()
     action().catch(report)

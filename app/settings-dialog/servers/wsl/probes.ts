@@ -22,7 +22,7 @@ interface ProbeInput {
 
 export const autoProbePlan = ({ state, busy }: ProbeInput) => {
   if (!state || busy || state.pendingRestart) return undefined
-  // one that was broken may work by now: each dialog asks once
+  // a WSL that was broken may work by now: each dialog asks once
   if (!state.runtime?.available) return { key: "runtime", action: "probeRuntime" } as const
   if (state.installed.length || state.online.length) return undefined
   return { key: "distros", action: "refreshDistros" } as const

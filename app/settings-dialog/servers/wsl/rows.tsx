@@ -40,7 +40,7 @@ export const WslServerSettings = (props: { controller: ServerManagement; servers
     await action?.catch((error: unknown) => showRequestError(language, error))
     setOutstanding((count) => count - 1)
   }
-  /** The server starts anew with the other program. */
+  /** Puts another version of the agent into the distribution. Its server starts anew with that, and its work ends. */
   const install = (key: ServerKey, distro: string, label: string) => {
     const start = () => void request(bridge?.installKestrune(distro))
     if (!props.controller.endsWork(key)) return start()
