@@ -2,10 +2,12 @@ import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, test, vi } from "vitest"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { useServer } from "../../client/server.ts"
 import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { FileProvider } from "../../state/file.ts"
 import { SDKProvider } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { useDirectoryPicker } from "../directory-picker.tsx"
 
 afterEach(cleanup)
 
@@ -31,4 +33,26 @@ test("the picker of a project's files stays inside the project, and opens the fi
   fireEvent.click(await vi.waitFor(() => screen.getByText("/project/src/main.ts")))
   fireEvent.click(screen.getByText("Choose file"))
   await vi.waitFor(() => expect(onOpenFile.mock.calls).toEqual([["src/main.ts"]]))
+})
+
+test("a path that is typed before a slow server has told its folders stays, and is chosen", async () => {
+  const server = new FakeServer()
+  const told = Promise.withResolvers<void>()
+  const listed: unknown[] = []
+  server.intercept = async ({ headers }, operation) => {
+    if (operation === "path.get") return told.promise.then(() => Response.json({ home: "/home/me" }))
+    if (operation !== "file.list") return undefined
+    listed.push(decodeURIComponent(headers.get("x-kestrune-directory")!))
+    return Response.json([])
+  }
+  const onSelect = vi.fn()
+  const [pick, servers] = await useInApplication(() => [useDirectoryPicker(), useServer()] as const, { server })
+  pick({ server: servers.current!, title: "Open", onSelect })
+  const field = await vi.waitFor(() => screen.getByRole<HTMLInputElement>("combobox", { name: "Open" }))
+  fireEvent.input(field, { target: { value: "/work/app" } })
+  told.resolve()
+  await vi.waitFor(() => expect(listed).toContain("/home/me"))
+  expect(field.value).toBe("/work/app")
+  fireEvent.click(screen.getByText("Choose folder"))
+  await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([["/work/app"]]))
 })

@@ -71,7 +71,14 @@ export const createPicker = (input: {
     const status = isRead ? "shown" : (await exists(root)) ? "unreadable" : "missing"
     if (own === navigations) set({ status })
   }
-  createEffect(on(start, (path) => path && !state.root && void navigate(path)))
+  createEffect(
+    on(start, (path) => {
+      if (!path || state.root) return
+      const { text } = state
+      void navigate(path)
+      if (text) type(text) // it was typed while a slow server was asked for its folders
+    }),
+  )
 
   // ---- suggestions ----
 
