@@ -5,6 +5,8 @@ it.each([
   ["отчет", "Отчёт за март", true],
   [" ОТЧЁТ ", "отчет за март", true],
   ["", "anything", true],
+  ["march  report", "Report for March", true],
+  ["march report", "Report for May", false],
   ["отчет", "Отчасти", false],
 ])("%j in %j: %s", (search, text, isFound) => expect(textMatcher(search)(text)).toBe(isFound))
 

@@ -1,11 +1,14 @@
-// Whether a text has what somebody looks for. Capitals make no difference, nor does "ё", which most people type as "е".
+// Whether a text has the words that somebody looks for, in any order. Capitals make no difference, nor does "ё", which most
+// people type as "е".
 
 const plain = (text: string) => text.toLowerCase().replaceAll("ё", "е")
 
-/** Blanks around the words don't count; without words every text matches. */
+/** Without words there is one empty one, which every text has. */
+export const soughtWords = (search: string): ReadonlyArray<string> => search.trim().split(/\s+/)
+
 export const textMatcher = (search: string): ((text: string) => boolean) => {
-  const wanted = plain(search.trim())
-  return (text) => plain(text).includes(wanted)
+  const wanted = soughtWords(plain(search))
+  return (text) => wanted.every((word) => plain(text).includes(word))
 }
 
 /** The letters that count as this one. */

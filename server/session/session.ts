@@ -34,7 +34,7 @@ import { closeAnswer } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
 import { makeClearUp } from "./left-behind.ts"
-import { fromRow, hydrate, listByProject, messageOf, messagesBefore, titlePattern } from "./rows.ts"
+import { fromRow, hydrate, listByProject, messageOf, messagesBefore, titleMatches } from "./rows.ts"
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
 import { settings } from "./settings.ts"
@@ -540,7 +540,7 @@ const layer = Layer.effect(
         if (query.roots) conditions.push(db`session.parent_id is null`)
         if (start !== undefined) conditions.push(db`session.time_updated >= ${start}`)
         if (cursor !== undefined) conditions.push(db`session.time_updated < ${cursor}`)
-        if (search !== undefined) conditions.push(db`session.title glob ${titlePattern(search)}`)
+        if (search !== undefined) conditions.push(titleMatches(db, search))
         if (!query.archived) conditions.push(db`session.time_archived is null`)
         const rows = yield* db<SessionRow & { project_name: string | null; project_worktree: string | null }>`
           select session.*, project.name as project_name, project.worktree as project_worktree

@@ -4,7 +4,7 @@ import type { Statement } from "effect/sql"
 import { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionsQuery } from "../../../contract/operations/session-v2.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { fromRow, titlePattern } from "../rows.ts"
+import { fromRow, titleMatches } from "../rows.ts"
 import type { SessionRow } from "../rows.ts"
 import { InvalidCursorError } from "../session.ts"
 import { settings } from "./settings.ts"
@@ -78,7 +78,7 @@ export const sessionPage = Effect.fn("SessionV2.list")(function* ({
   const { beyond, sort } = walk(query.order ?? "desc", anchor?.direction)
   const conditions: Statement.Fragment[] = [db`true`]
   if (workspace !== undefined) conditions.push(db`workspace_id = ${workspace}`)
-  if (search !== undefined) conditions.push(db`title glob ${titlePattern(search)}`)
+  if (search !== undefined) conditions.push(titleMatches(db, search))
   if (parentID !== undefined) conditions.push(db`parent_id is ${parentID === "null" ? null : parentID}`)
   if (directory !== undefined) conditions.push(db`directory = ${directory}`)
   if (project !== undefined) conditions.push(db`project_id = ${project}`)
