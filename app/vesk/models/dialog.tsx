@@ -83,16 +83,11 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
       ? recent().get(a.key)! - recent().get(b.key)!
       : compareEntries(a, b, selected())
 
-  const pelkStatus = () =>
-    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter().id)
-      ? pelk.message()
-      : undefined
+  const listsPelk = () => section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter().id)
   const whyNoEntries = () => {
-    if (section() === "studio" && studio.status() === "connected") {
-      if (media.loading()) return t("common.loading")
-      return t(media.failed() ? "corvane.models.mcpCatalogFailed" : "corvane.models.mcpNoNamedModels")
-    }
-    return pelkStatus() ?? (pelk.offersSignIn() ? t("corvane.session.account") : undefined)
+    if (section() === "code") return listsPelk() ? pelk.obstacle() : undefined
+    if (media.loading()) return t("common.loading")
+    return t(media.failed() ? "corvane.models.mcpCatalogFailed" : "corvane.models.mcpNoNamedModels")
   }
   const emptyMessage = () =>
     (entries().length === 0 && whyNoEntries()) || t(available().length ? "dialog.model.empty" : "corvane.models.empty")
@@ -146,38 +141,42 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
           <FilterBar filters={forStudio()} chosen={studioFilter().id} onChoose={chooseStudio} />
         </Show>
       </Show>
-      <Show when={entries().length > 0 && pelkStatus()}>
-        <p class="corvane-models-status" role="status">
-          {pelkStatus()}
-        </p>
+      <Show when={entries().length > 0 && listsPelk() && pelk.message()}>
+        {(message) => (
+          <p class="corvane-models-status" role="status">
+            {message()}
+          </p>
+        )}
       </Show>
-      <List<Entry>
-        class="corvane-models-list"
-        items={entries()}
-        key={({ key }) => key}
-        current={chatEntries().find(({ key }) => key === selected())}
-        search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
-        filterKeys={["searchName", "searchId", "searchFamily", "searchProvider"]}
-        groupBy={({ groupKey }) => groupKey}
-        groupHeader={({ items }) => items[0]?.groupLabel}
-        sortBy={compare}
-        bestFirst
-        sortGroupsBy={(a, b) => compareGroups(a.category, b.category)}
-        emptyMessage={emptyMessage()}
-        onFilter={setSought}
-        onSelect={select}
-      >
-        {(entry) =>
-          entry.kind === "chat" ? (
-            <ChatRow model={entry.model} selected={entry.key === selected()} />
-          ) : (
-            <MediaRow
-              media={entry.media}
-              selected={entry.media.server === studioMcpName && entry.media.id === props.studioModel?.id}
-            />
-          )
-        }
-      </List>
+      <Show when={section() === "code" || studio.status() === "connected" || media.list().length}>
+        <List<Entry>
+          class="corvane-models-list"
+          items={entries()}
+          key={({ key }) => key}
+          current={chatEntries().find(({ key }) => key === selected())}
+          search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
+          filterKeys={["searchName", "searchId", "searchFamily", "searchProvider"]}
+          groupBy={({ groupKey }) => groupKey}
+          groupHeader={({ items }) => items[0]?.groupLabel}
+          sortBy={compare}
+          bestFirst
+          sortGroupsBy={(a, b) => compareGroups(a.category, b.category)}
+          emptyMessage={emptyMessage()}
+          onFilter={setSought}
+          onSelect={select}
+        >
+          {(entry) =>
+            entry.kind === "chat" ? (
+              <ChatRow model={entry.model} selected={entry.key === selected()} />
+            ) : (
+              <MediaRow
+                media={entry.media}
+                selected={entry.media.server === studioMcpName && entry.media.id === props.studioModel?.id}
+              />
+            )
+          }
+        </List>
+      </Show>
       <div class="corvane-models-footer">
         <ButtonV2 variant="ghost" icon="plus" onClick={openProviders}>
           {t("corvane.models.connect")}
