@@ -8,7 +8,7 @@ export const settings = {
   /** Messages that are read at once while a whole history is gone through. */
   messagesRead: 50,
   /** Milliseconds after which a part in progress is stored again: the most that is lost when the server is killed. */
-  partKept: 250,
+  partKept: 1000,
   /** Milliseconds between two tries to store how an answer has ended, as while the disk is full. */
   storeAgain: 10_000,
   /** Messages that a fork copies in one transaction; other writers wait for it. */
