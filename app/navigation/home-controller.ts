@@ -81,7 +81,7 @@ export const createHomeController = () => {
       add(server: ServerConnection, directories: ReadonlyArray<string>, select = true): void {
         const [main] = directories
         if (main === undefined) return
-        // a worktree is chosen before it gives its place to its project, and hands that on as well
+        // in one step: a worktree that the server has made then gives its place to its project, and hands on what is set here
         batch(() => {
           for (const directory of directories) {
             if (isOpen(server, directory)) continue

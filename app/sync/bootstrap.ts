@@ -45,30 +45,24 @@ export const reloadFailed = (language: Language, directory: string, error: unkno
     description: formatServerError(error, language.t),
   })
 
-/** The notices of faults. Folders share some of them: a file that is right is right for all. */
+/** The faults that the user knows of, with their notices. Folders share some: a file that is right is right for all. */
 const notices = new Map<string, number>()
 
 /** What the user relies on may be missing: an agent's rules, a plug-in that forbids something. */
 const tellFaults = ({ t }: Language, before: ReadonlyArray<ConfigFault>, now: ReadonlyArray<ConfigFault>) => {
   const keyOf = (fault: ConfigFault) => JSON.stringify([fault.path, fault.message])
-  const known = new Set(before.map(keyOf))
   const still = new Set(now.map(keyOf))
-  for (const key of known.difference(still)) {
+  for (const key of new Set(before.map(keyOf)).difference(still)) {
     const notice = notices.get(key)
     if (notice !== undefined) dismissToast(notice)
     notices.delete(key)
   }
-  for (const fault of now)
-    if (!known.has(keyOf(fault)))
-      notices.set(
-        keyOf(fault),
-        showToast({
-          variant: "error",
-          title: t("toast.fault.title", { name: getFilename(fault.name) }),
-          description: faultText(fault, t),
-          persistent: true,
-        }),
-      )
+  for (const fault of now) {
+    if (notices.has(keyOf(fault))) continue
+    const title = t("toast.fault.title", { name: getFilename(fault.name) })
+    const description = faultText(fault, t)
+    notices.set(keyOf(fault), showToast({ variant: "error", title, description, persistent: true }))
+  }
 }
 
 /** The project whose folder or further checkout the directory is. */
@@ -120,7 +114,7 @@ const loadDirectory = async (
   await afterPaint()
   await Promise.race([input.messages(), patience()])
   if (!input.isKept()) return
-  // what the store's own views have just asked for serves as well
+  // an answer that the store's own views have got a moment ago serves as well
   const staleTime = isFirst ? settings.JUST_ASKED_MS : 0
   const setProject = (id: string | undefined) => id && setStore("project", id)
 
@@ -141,7 +135,7 @@ const loadDirectory = async (
   const loadProject = async () => {
     const { id } = await load({ id: "", directory }, () => sdk.api.project.current({ location }))
     setProject(id)
-    // its first opening has made it one, and not every server tells of that
+    // a folder becomes a project when it is first opened, and not every server tells of that
     if (id && !server.project.some((project) => project.id === id)) await input.loadProjects()
   }
   const loadPath = async () => {
@@ -170,7 +164,7 @@ const loadDirectory = async (
     live.loadRequests("permission", directory),
     live.loadRequests("question", directory),
     loadProviders(),
-    // these may wait for programs and servers of others: the folder doesn't
+    // MCP servers may keep these waiting: the folder doesn't wait
     ...(child.hasMcp() ? loadMcp.map((load) => Promise.race([load(), patience()])) : []),
   ])
   const failure = results.find((result) => result.status === "rejected")

@@ -23,7 +23,7 @@ export type HomeSessions = ReturnType<typeof createHomeSessions>
 export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessionsInput) => {
   const queryKey = homeSessionIndexKey(ServerConnection.key(sdk.server))
   let wasConnected = false
-  // what an earlier context of the server has loaded went with it
+  // the sessions that an earlier context of the server had loaded are gone with it, and its list says nothing any more
   cache.removeQueries({ queryKey })
   return {
     query: {

@@ -109,7 +109,7 @@ export const createLiveState = ({ sdk, session, listener, insist, onWaiting }: L
       listener.during(async (heard) => {
         const known = Object.keys(data.session_status).filter(isWorking)
         const isOvertaken = ask("working")
-        // some servers don't tell
+        // some servers have no such list
         const { ids: active, isWhole } = await retry(sdk.api.session.working).catch(() => ({ ids: [], isWhole: false }))
         const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
         if (!isOvertaken())

@@ -208,7 +208,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     for (const { directory, isActive } of children.all()) if (isActive()) queue.push(directory)
   }
 
-  /** Whatever happened before was not heard. */
+  /** Events from before the connection were not heard. */
   const onConnected = () => {
     const isFirst = !connections() && server.isFresh()
     setConnections((count) => count + 1)

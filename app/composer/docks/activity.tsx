@@ -38,7 +38,7 @@ export const SessionActivity = (props: { waiting: Waiting }) => {
     const { request, answers } = turn()
     const { part } = sync().data
     const call = answers[0] && part[answers[0].id]?.find(({ type }) => type === "tool")
-    // a line of the user's own counts as written before what was taken back
+    // the server may date a command line of the user's own back, to before what was taken back
     const isOwn = request && isOwnCommand(part[request.id] ?? [])
     if (isOwn && call?.type === "tool" && "time" in call.state) return call.state.time.start
     return request?.time.created ?? created

@@ -112,7 +112,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
   const list = () => (state.popover.type === "context" ? lists.context : lists.command)
   const suggestions = () => list().flat()
-  /** It still shows what an earlier text has found. */
+  /** The list still shows what an earlier text has found. */
   const isSearching = () => state.popover.type !== "closed" && list().grouped.loading
   /** An Enter or a Tab that came before the search had ended. */
   let waiting: (() => void) | undefined
@@ -208,7 +208,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   let calledBack = ""
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
-    // for a line of the shell they wait; and who has attached something before he calls earlier words back wants both
+    // Files and notes wait while a line of the shell is shown. Who has attached some before he calls earlier words back
+    // wants both.
     const isShell = draft.mode() === "shell"
     const keepsFiles = isShell || state.savedHistory?.prompt.some(isImagePart)
     const keepsComments = isShell || state.savedHistory?.metadata.length

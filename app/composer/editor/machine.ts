@@ -140,7 +140,7 @@ const step = (state: InteractionState, event: InteractionEvent, draft: Draft): S
       return { popover: { type: popover.type, query: event.value }, commands: [filter(popover.type, event.value)] }
     case "popover.results":
       if (popover.type === "closed") return {}
-      // one that comes later may fit better
+      // a result that comes later may fit better than the one that the list has marked
       if (popover.isChosen && event.ids.includes(popover.activeID ?? "")) return {}
       return { popover: { ...popover, activeID: event.ids[0], isChosen: false } }
     case "popover.active":

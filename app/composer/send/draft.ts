@@ -57,7 +57,7 @@ export class MissingAttachmentError extends Error {
   }
 }
 
-/** The same with prompts and commands: what a request begins with costs little the second time. */
+/** The same text for prompts and commands: providers remember what requests begin with, and it costs less then. */
 export const languageInstruction = () => {
   const names = new Intl.DisplayNames(["en"], { type: "language" })
   const language = names.of((typeof document !== "undefined" && document.documentElement.lang) || "en")

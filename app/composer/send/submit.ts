@@ -119,7 +119,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!arrivalAt(sessionID)) await interrupt() // else the user has written on
   }
 
-  // the field takes no keys then, and the terminal keeps its own
+  // while a prompt waits for its folder the field takes no keys; the terminal keeps its Escape
   makeEventListener(document, "keydown", (event) => {
     if (event.key !== "Escape" || !isLoading() || isFocusTaken()) return
     event.preventDefault()

@@ -166,7 +166,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     onSessionCreated: (id) => input.onSessionCreated?.(id),
   })
 
-  // also one that waits when the composer starts: it has left the queue, and is nowhere else
+  // also a follow-up that waits when the composer starts: it has left the queue, and is nowhere else
   const editID = createMemo(() => input.edit?.id)
   createEffect(
     on(editID, () => {

@@ -34,7 +34,7 @@ export const dict = {
   "home.sessions.group.yesterday": "Вчера",
   "home.sessions.search.noResults": "По запросу «{{query}}» ничего не нашлось",
   "home.sessions.search.placeholder": "Найти сессию",
-  "home.sessions.search.placeholder.scoped": "Найти сессию на {{scope}}",
+  "home.sessions.search.placeholder.scoped": "Найти сессию · {{scope}}",
   "home.sessions.search.sessions": "Сессии",
   "session.header.reveal.containingFolder": "Открыть папку",
   "session.header.reveal.fileExplorer": "Показать в Проводнике",

@@ -56,7 +56,7 @@ export const createConversations = (
   const held = new Map<string, Delta[]>()
 
   const note = (sessionID: string, change: (changes: Noted) => void) => requests.get(sessionID)?.forEach(change)
-  /** Most often it is the last one. */
+  /** Looks from the end: most often an event is about the last message. */
   const knows = (sessionID: string, messageID: string) =>
     data.message[sessionID]?.findLast(({ id }) => id === messageID) !== undefined
 
@@ -190,7 +190,7 @@ export const createConversations = (
     const { id, messageID, sessionID } = part
     if (SKIP_PARTS.has(part.type)) return
     const open = requests.get(sessionID)
-    // without its message it has a place only if that may be on its way
+    // a part without its message is kept only while a request may bring that message
     if (!data.part[messageID] && !knows(sessionID, messageID))
       if (!open || [...open].some(({ removedMessages }) => removedMessages.has(messageID))) return
     note(sessionID, ({ owners, parts, removedParts }) => {

@@ -133,7 +133,7 @@ export const createServerSession = (
   const pinned = new Map<string, number>()
   /** Sessions with events that the server couldn't give, and when: not every word is a reason to ask again. */
   const unresolved = new Map<string, number>()
-  /** What was asked for in one life of a session is not stored in the next. */
+  /** A session begins a new life when its content was dropped. No answer to a request of an earlier life is stored. */
   const lives = new Map<string, symbol>()
   const liveOf = (id: string) => {
     if (!lives.has(id)) lives.set(id, Symbol(id))
@@ -198,10 +198,10 @@ export const createServerSession = (
   }
 
   const update = (info: Session) => {
-    const isNew = info.time.archived && !known.info[info.id]?.time.archived
+    const isNewlyArchived = info.time.archived && !known.info[info.id]?.time.archived
     remember(info)
-    // one that is on screen, or goes on, stays
-    if (isNew && !protectedSessions().has(info.id)) drop([info.id])
+    // an archived session that is on screen, or goes on, keeps its content
+    if (isNewlyArchived && !protectedSessions().has(info.id)) drop([info.id])
   }
   const change: SessionCache["change"] = (id, changes) => {
     const info = known.info[id]
@@ -336,7 +336,7 @@ export const createServerSession = (
     const start = async (isLive: () => boolean) => {
       if (isLive()) await refresh(id, options, edge)
     }
-    // what runs may have been answered before the change that the caller has heard of
+    // a request that is under way may have been answered before the change that the caller has heard of
     const running = () => [syncs, loads, infoRequests].flatMap((map): Promise<unknown>[] => [map.get(id) ?? []].flat())
     const startAnew = async (isLive: () => boolean) => {
       while (running().length) await Promise.allSettled(running())
@@ -417,7 +417,7 @@ export const createServerSession = (
     }
   }
 
-  /** Renamed sessions in the background are not in use, though our server names them in these events too. */
+  /** An event about a session counts as a use of it, unless it is one for the lists: these tell of every session. */
   const apply: SessionCache["apply"] = ({ type, properties }) => {
     const isAboutList = type === "session.created" || type === "session.updated" || type === "session.deleted"
     const id = [properties.sessionID, properties.info?.sessionID, properties.part?.sessionID].find(

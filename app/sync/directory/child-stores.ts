@@ -93,7 +93,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
     })
   }
 
-  /** The last one used, until too many stores have been looked for. */
+  /** The store that was used last. The next eviction leaves it alone. */
   let spared: string | undefined
   const evict = () => {
     const unpinned = [...children].filter(([key]) => !pins.has(key))
@@ -124,7 +124,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
         const child = ensure(directory)
         const { store, setStore } = child
         pinForCaller(pathKey(directory))
-        // past the store: while a page is on its way in, that still tells the former status, and each look would load again
+        // unwrapped: while a page is on its way in, the store itself still tells the former status, and each look would load
         const isLoaded = unwrap(store).status !== "loading"
         if (bootstrap && !isLoaded) input.onBootstrap(directory)
         batch(() => {
@@ -201,7 +201,7 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
       { ...Persist.serverWorkspace(scope, directory, name, [`${name}.v1`]), ...more },
       createStore<{ value?: Value }>({}),
     )
-  // until the server has told: what the store has by then wins over what is read late
+  // The branch as it was last known, until the server tells of it. What is read later than that is out of date.
   const [vcs, setVcs, , vcsReady] = keep<VcsInfo>("vcs")
   void vcsReady.promise?.then(() => {
     const value = untrack(() => unwrap(vcs).value)

@@ -66,14 +66,14 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
     giveUpSignIn,
     refresh,
     async signOut(directory: string, name: string) {
-      told.set(keyOf(directory, name), { reason: "signIn" }) // who signs out knows
+      told.set(keyOf(directory, name), { reason: "signIn" }) // whoever signs out needn't be told
       await clientFor(directory).mcp.auth.remove({ name })
       await refresh(directory)
     },
     /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */
     async tellMissing(directory: string, server: string) {
       const statuses = await refresh(directory).catch(() => ({}) as Record<string, McpStatus>)
-      if (server === studioMcpName) return // the composer always shows how it stands
+      if (server === studioMcpName) return // the composer always shows the studio's connection
       const key = keyOf(directory, server)
       const { status, attempts = 0 } = statuses[server] ?? {}
       if (status === "pending") return
