@@ -77,7 +77,6 @@ it("says what is wrong, and loses nothing until the report has gone", async () =
   paste(small, small, small)
   drop(small, small, small)
   await holds(5)
-  paste(small)
   await says("You can attach up to 5 images.")
   await page.getByRole("button", { name: "Remove photo" }).first().click()
   await expect.element(page.getByRole("button", { name: "Add another photo" })).toBeVisible()

@@ -41,12 +41,12 @@ export const createReportForm = () => {
   })
 
   const attachFiles = async (files: File[]) => {
-    const remaining = MAX_PHOTOS - form.photos.length
-    if (remaining <= 0) return setForm("error", plural("corvane.report.error.tooMany", MAX_PHOTOS))
-    const taken = files.filter(isPicture).slice(0, remaining)
-    setForm("error", taken.length ? "" : t("corvane.report.error.type"))
+    const pictures = files.filter(isPicture)
+    setForm("error", pictures.length < files.length ? t("corvane.report.error.type") : "")
     try {
-      const added = await Promise.all(taken.map(compressImage))
+      const added = await Promise.all(pictures.slice(0, MAX_PHOTOS).map(compressImage))
+      if (form.photos.length + pictures.length > MAX_PHOTOS)
+        setForm("error", plural("corvane.report.error.tooMany", MAX_PHOTOS))
       setForm("photos", (photos) => [...photos, ...added].slice(0, MAX_PHOTOS))
     } catch {
       setForm("error", t("corvane.report.error.image"))
