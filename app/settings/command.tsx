@@ -143,7 +143,7 @@ const createCommands = () => {
   })
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (suspensions() > 0 || dialog.active || event.isComposing) return
+    if (suspensions() > 0 || dialog.takesKeys || event.isComposing) return
     const pressed = signaturesFromEvent(event)
     const isPalette = pressed.some((signature) => paletteKeys().has(signature))
     const found = pressed.flatMap((signature) => keys().get(signature) ?? [])

@@ -76,16 +76,17 @@ const createLayout = () => {
       clearTabs: () => set("handoff", "tabs", undefined),
     },
     sidebar: {
-      opened: () => state().sidebar.opened,
-      open: () => set("sidebar", "opened", true),
-      close: () => set("sidebar", "opened", false),
-      toggle: () => set("sidebar", "opened", (opened) => !opened),
       width: () => state().sidebar.width,
       resize: (width: number) => set("sidebar", "width", width),
       corvaneCompact: () => state().sidebar.corvaneCompact,
       setCorvaneCompact: (value: boolean | undefined) => set("sidebar", "corvaneCompact", value),
       corvaneProjects: () => state().sidebar.corvaneProjects,
       setCorvaneProjects: (value: boolean) => set("sidebar", "corvaneProjects", value),
+      // offered to others; nothing here calls them
+      opened: () => state().sidebar.opened,
+      open: () => set("sidebar", "opened", true),
+      close: () => set("sidebar", "opened", false),
+      toggle: () => set("sidebar", "opened", (opened) => !opened),
       workspaces,
       setWorkspaces: (directory: string, value: boolean) => set("sidebar", "workspaces", directory, value),
       toggleWorkspaces: (directory: string) => set("sidebar", "workspaces", directory, !untrack(workspaces(directory))),
@@ -112,6 +113,7 @@ const createLayout = () => {
       width: () => state().session.width,
       resize: (width: number) => set("session", "width", width),
     },
+    /** Offered to others; nothing here calls it. */
     mobileSidebar: {
       opened: () => state().mobileSidebar.opened,
       show: () => set("mobileSidebar", "opened", true),

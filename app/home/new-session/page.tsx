@@ -37,7 +37,7 @@ export const NewSessionPage = () => {
   const dialog = useDialog()
   const hidden = usePageHidden()
   makeEventListener(document, "keydown", (event) => {
-    if (event.defaultPrevented || dialog.active || hidden() || !writesLetter(event) || isKeyTaken(event)) return
+    if (event.defaultPrevented || dialog.takesKeys || hidden() || !writesLetter(event) || isKeyTaken(event)) return
     draft.input.takeFocus() // not consumed: the letter goes on into the field
   })
   return (

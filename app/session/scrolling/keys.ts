@@ -35,7 +35,7 @@ export const useKeyRouting = (
   })
   makeEventListener(document, "pointerdown", () => void (written = undefined))
   makeEventListener(document, "keydown", (event) => {
-    if (event.defaultPrevented || dialog.active || hidden() || isComposing(event)) return
+    if (event.defaultPrevented || dialog.takesKeys || hidden() || isComposing(event)) return
     if (written && !written.isConnected) return
     const editor = page.refs.input
     const isLetter = writesLetter(event)

@@ -29,3 +29,26 @@ test("a dialog still hears the keys after its focused control has gone", async (
   await userEvent.keyboard("{Escape}")
   await expect.poll(() => screen.queryByRole("dialog")).toBeNull()
 })
+
+test("who types on after an Escape writes where he has written before", async () => {
+  const Opener = () => {
+    const dialog = useDialog()
+    const open = () =>
+      void dialog.show(() => (
+        <DialogV2>
+          <input aria-label="inside" autofocus />
+        </DialogV2>
+      ))
+    return <input aria-label="field" onKeyDown={({ key }) => key === "Enter" && open()} />
+  }
+  render(() => (
+    <DialogProvider>
+      <Opener />
+    </DialogProvider>
+  ))
+  const field = screen.getByLabelText<HTMLInputElement>("field")
+  await userEvent.type(field, "a{Enter}")
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe("inside")
+  await userEvent.keyboard("x{Escape}b")
+  expect(field.value).toBe("ab")
+})

@@ -31,6 +31,7 @@ interface StackItem {
   dispose: () => void
   owner: Owner | null
   onClose: (() => void) | undefined
+  returnFocus: () => void
   closing: () => boolean
   setClosing: (closing: boolean) => void
 }
@@ -52,10 +53,12 @@ const focusBefore = (): (() => void) => {
   const origin = outsideMenus(element)
   return () => {
     const target = [element, origin].find((one) => one?.isConnected) ?? document.querySelector(marks.prompt)
-    const lost = document.activeElement === null || document.activeElement === document.body
-    if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
+    const focused = document.activeElement
+    if (focused instanceof HTMLElement) focused.blur() // the page itself takes none
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true })
   }
 }
+const isFocusLost = () => document.activeElement === null || document.activeElement === document.body
 
 /**
  * The headless dialog takes the focus back to a control that is just being removed. The browser then sends all keys to
@@ -96,7 +99,9 @@ const createDialogStack = () => {
     try {
       item.onClose?.()
     } finally {
+      const isOnTop = item === untrack(top)
       item.setClosing(true)
+      if (isOnTop) item.returnFocus() // at once: who has pressed Escape types on
       stopTimer()
       timer = setTimeout(() => {
         timer = undefined
@@ -115,7 +120,8 @@ const createDialogStack = () => {
     batch(() =>
       createRoot((dispose) => {
         const [closing, setClosing] = createSignal(false)
-        onCleanup(focusBefore())
+        const returnFocus = focusBefore()
+        onCleanup(() => isFocusLost() && returnFocus())
         const thing = { escape: () => close() }
         onCleanup(enterOpenThing(thing))
         const node = (
@@ -145,7 +151,7 @@ const createDialogStack = () => {
             </Primitive.Portal>
           </Primitive>
         )
-        setItems((all) => [...all, { id, node, dispose, owner, onClose, closing, setClosing }])
+        setItems((all) => [...all, { id, node, dispose, owner, onClose, returnFocus, closing, setClosing }])
       }, owner),
     )
   }
@@ -202,6 +208,8 @@ export const DialogProvider = (props: ParentProps) => {
 export interface Dialogs {
   /** The dialog on top, also while it closes. */
   readonly active: { readonly id: string } | undefined
+  /** Whether the keys are for a dialog. One that closes has let go of them. */
+  readonly takesKeys: boolean
   /**
    * Shows a dialog in place of all open ones, whose `onClose` does not run: who waits for an answer settles it in the
    * dialog's own `onCleanup`.
@@ -223,6 +231,9 @@ export const useDialog = (): Dialogs => {
   return {
     get active() {
       return stack.top()
+    },
+    get takesKeys() {
+      return stack.top()?.closing() === false
     },
     show: (...dialog) => startTransition(() => stack.show(owner, ...dialog)),
     push: (...dialog) => startTransition(() => stack.push(owner, ...dialog)),
