@@ -44,7 +44,7 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
           }
         >
           <Match when={controller.selected() === CUSTOM_ID}>
-            <CustomProviderForm autofocus={false} />
+            <CustomProviderForm />
           </Match>
           <Match when={controller.selected()} keyed>
             {(id) => (
