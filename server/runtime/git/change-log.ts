@@ -3,7 +3,7 @@
 import { isSameFile } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 
-/** A file from the work tree's root, with forward slashes. */
+/** A file from the work tree's root, with forward slashes. Without both states it has changed, and nobody knows how. */
 export interface Change {
   readonly file: string
   readonly before: FileState
@@ -77,6 +77,7 @@ export const unlogged = (
   logged: ReadonlyArray<LoggedChange>,
 ): Array<Change & { readonly at?: number }> => {
   const own = logged.filter((change) => change.file === file)
+  if (before === after) return own.length ? [] : [{ file, before, after }]
   // 1. Which logged changes lie between the snapshots: from the one behind the first snapshot's state …
   const first = own[0]
   const from =

@@ -79,7 +79,10 @@ test("a committed file of an ignored folder is missed when it goes and found whe
     const back = yield* changesSince(without, yield* locked(track))
     return [gone, back].map((changes) => changes.map(({ file }) => file))
   })
-  expect(await Effect.runPromise(Effect.provide(task, compile(gitNode)))).toEqual([committed, committed])
+  expect(await Effect.runPromise(Effect.provide(task, compile(gitNode)))).toEqual([
+    committed,
+    [...committed, "ignored/own"],
+  ])
 })
 
 test("a file's state names the object that git would make of it, whatever its size", async () => {

@@ -29,10 +29,16 @@ export type SnapshotStore = ReturnType<typeof openStore>
 /** How the files were when a store looked at them. */
 export interface Tracked {
   readonly hash: string
-  /** What was there and isn't held: ignored and large files. A folder ends with a slash. */
-  readonly leftOut: ReadonlyArray<string>
+  /** When it began to look. */
+  readonly time: number
+  /** What was there and isn't held. A folder ends with a slash. */
+  readonly ignored: ReadonlyArray<string>
+  /** The same: new files that are too large, and what can't be read. */
+  readonly skipped: ReadonlyArray<string>
 }
 
+/** Milliseconds by which a disk's times may be behind the clock. */
+const clockStep = 20
 const operation = "snapshot"
 const absent = "000000"
 const submodule = "160000"
@@ -161,6 +167,13 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       }),
     )
 
+  /** What lies there now, kept in the store. */
+  const keepFile = (file: string) =>
+    attempt(async () => {
+      const entry = await readEntry(join(worktree, file))
+      return entry && `${entry.mode} ${await (await writer()).writeBlob(entry.content)}`
+    })
+
   const copyObjects = (
     ids: ReadonlyArray<string>,
     to: { readonly gitDirectory: string },
@@ -218,8 +231,9 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
 
     /** Takes a snapshot. */
     track: Effect.gen(function* () {
+      const time = Date.now() - clockStep
       const { skipped, ignored } = yield* refresh.pipe(Effect.catch(withNewIndex))
-      const tracked: Tracked = { hash: yield* writeTree, leftOut: [...ignored, ...skipped] }
+      const tracked: Tracked = { hash: yield* writeTree, time, ignored, skipped }
       return tracked
     }).pipe(
       Effect.timeoutOrElse({
@@ -233,26 +247,33 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     ),
 
     changes,
-    /** What has changed in the directory. A file that one of the two left out was there all the time. */
+    /** What has changed in the directory. Of a file that no snapshot holds before or afterwards neither state is told. */
     changesSince: Effect.fnUntraced(function* (before: Tracked, now: Tracked) {
-      const wasThere = listedIn(before.leftOut)
-      const mayBeThere = listedIn(now.leftOut)
-      // a folder is listed without its files: the disk tells whether one has gone from it
-      const isThere = (file: string) => lookUp(join(worktree, file))?.isDirectory() === false
-      const found = (yield* changes([[before.hash, now.hash]], scope)).flat()
-      return found.filter(({ file }) => !wasThere(file) && !(mayBeThere(file) && isThere(file)))
+      const wasLeftOut = listedIn([...before.ignored, ...before.skipped])
+      const isIgnored = listedIn(now.ignored)
+      const unheld = new Set(now.skipped.filter((file) => !wasLeftOut(file)))
+      const known: Change[] = []
+      for (const change of (yield* changes([[before.hash, now.hash]], scope)).flat()) {
+        const { file } = change
+        if (unheld.has(file)) continue
+        const info = lookUp(join(worktree, file))
+        const isTouched = info !== undefined && info.ctimeMs >= before.time
+        if (wasLeftOut(file)) {
+          if (isTouched) unheld.add(file)
+        } else if (!isIgnored(file) || !info || info.isDirectory()) known.push(change)
+        // a new rule ignores it: only the disk tells what has become of it
+        else if (isTouched && info.size > largestSnapshotFile) unheld.add(file)
+        else if (isTouched) known.push({ ...change, after: yield* keepFile(file) })
+      }
+      const unknown = [...unheld].map((file): Change => ({ file, before: undefined, after: undefined }))
+      return [...known.filter(({ before, after }) => before !== after), ...unknown]
     }),
     /** The tree of these files alone. */
     treeOf: (files: ReadonlyArray<readonly [file: string, state: FileState]>) =>
       attempt(async () =>
         (await writer()).writeTree(new Map(files.flatMap(([file, state]) => (state ? [[file, state]] : [])))),
       ),
-    /** What lies there now, kept in the store. */
-    keepFile: (file: string) =>
-      attempt(async () => {
-        const entry = await readEntry(join(worktree, file))
-        return entry && `${entry.mode} ${await (await writer()).writeBlob(entry.content)}`
-      }),
+    keepFile,
     /** What has been written there. */
     keepContent: (file: string, content: string | Uint8Array) =>
       attempt(async () => {

@@ -20,7 +20,7 @@ import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
 import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
-import { exchange, FileInUse } from "./snapshot-restore.ts"
+import { exchange, FileInUse, lookUp } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore, Tracked } from "./snapshot-store.ts"
 import { changesInSubmodules, openSubmodules } from "./submodules.ts"
@@ -455,9 +455,9 @@ const isBeside = (file: string) => file.startsWith("../") || isAbsolute(file)
 
 const patchesOf = Effect.fnUntraced(function* (store: SnapshotStore, own: ReadonlyArray<LoggedChange>) {
   const patches = yield* Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
-  const beside = new Set(own.flatMap(({ file }) => (isBeside(file) ? [resolve(store.worktree, file)] : [])))
-  if (!beside.size) return patches
-  return [...patches, { ...(yield* patchOf(store, [])), files: [...beside] }]
+  const unheld = own.filter(({ before, after }) => before === after).map(({ file }) => resolve(store.worktree, file))
+  if (!unheld.length) return patches
+  return [...patches, { ...(yield* patchOf(store, [])), files: [...new Set(unheld)] }]
 })
 
 const patchOf = Effect.fnUntraced(function* (
@@ -479,7 +479,7 @@ const patchOf = Effect.fnUntraced(function* (
 const changesBetween = (store: SnapshotStore, pairs: Parameters<SnapshotStore["changes"]>[0]) =>
   store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
 
-/** Files that no snapshot tells of are `lost`: the store no longer has it, or they lie beside the work tree. */
+/** Files whose change no snapshot holds are `lost`: the store no longer has it, or never had. */
 const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
   const one = (pair: (typeof pairs)[number]) =>
@@ -497,9 +497,13 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
   )
   const changes: Change[][] = []
   const lost: string[][] = []
-  for (const [index, { files }] of patches.entries()) {
+  for (const [index, { hash, to, files }] of patches.entries()) {
     const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const shown = names.map((name, index) => (isBeside(name) ? files[index]! : name))
+    if (hash === to) {
+      lost.push(shown.filter((_, index) => lookUp(files[index]!)))
+      continue
+    }
     const known = found[index]
     if (!known) {
       lost.push(shown)

@@ -83,7 +83,7 @@ export const changesInSubmodules = (
     Effect.gen(function* () {
       const file = `${folder}/.git`
       const now = after.find((other) => other.folder === folder)
-      const end = now?.tracked ?? { hash: yield* store.treeOf([]), leftOut: [] }
+      const end = now?.tracked ?? { hash: yield* store.treeOf([]), time: tracked.time, ignored: [], skipped: [] }
       const changes = yield* store.changesSince(tracked, end)
       const states = changes.flatMap(({ before, after }) => [before, after]).filter((state) => state !== undefined)
       if (states.length) yield* store.copyObjects(states.map(objectOf), main)

@@ -38,7 +38,10 @@ export const planUndo = (
     const ways = own.get(file) ?? []
     // by another undo, or by the user; behind a link it may be there all the same
     const isDone =
-      ways.length > 0 && isSameFile(original, ways[0]!.before) && !foldersOf(file).some((folder) => now.get(folder))
+      ways.length > 0 &&
+      isSameFile(original, ways[0]!.before) &&
+      original !== ways.at(-1)!.after && // else only its mode has changed
+      !foldersOf(file).some((folder) => now.get(folder))
     for (const change of isDone ? [] : ways.toReversed()) {
       if (!isSameFile(after, change.after)) {
         kept.add(file)

@@ -209,6 +209,22 @@ test("what no snapshot held before the step is neither listed nor deleted", asyn
   ])
 })
 
+test("what the turn has ignored, and what it has only made a program, goes back, too; a large new file is named", async () => {
+  const { directory } = repository()
+  writeFiles(directory, { "own.txt": "mine\n", "other.txt": "mine\n" })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const before = copyOf(directory)
+  const large = ["large.bin", "gone.bin"].map((name) => `head -c 3000000 /dev/zero > ${name}`).join(";")
+  const line = `printf 'own.txt\nother.txt\n' >> .gitignore; echo agent > own.txt; chmod +x i.tsx; ${large}`
+  const { parentID: messageID } = await prompt("go", bash(line), bash("rm gone.bin"), say("Done"))
+  const after = copyOf(directory)
+  const { data } = await client.session.revert({ sessionID, messageID })
+  expect(data.revert?.kept).toEqual(["large.bin"])
+  expect(copyOf(directory)).toEqual({ ...before, "large.bin": after["large.bin"] })
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(directory)).toEqual(after)
+})
+
 test("what is committed goes back whatever its size, whatever rule ignores it, and also after an earlier undo", async () => {
   const { directory } = repository()
   git(directory, "config", "core.autocrlf", "true")
