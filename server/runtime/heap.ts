@@ -1,5 +1,5 @@
 import { setFlagsFromString } from "node:v8"
-import { afterFirstRequest } from "./first-request.ts"
+import { afterFirstRequest } from "./system/request-left.ts"
 
 /**
  * Each request to a model leaves a copy of the conversation behind. Left alone, the heap grows to hundreds of megabytes

@@ -18,3 +18,14 @@ export const nextRequestLeft = (longest = 1000): Promise<void> =>
     const timer = setTimeout(end, longest).unref()
     subscribe(bodySent, listen)
   })
+
+const first = new Set<() => void>()
+
+/** Does it once, while the server's first request to a model is on its way, be it to a socket. */
+export const afterFirstRequest = (task: () => void): void => void first.add(task)
+
+/** To be called with each request to a model. */
+export const requestLeaves = (): void => {
+  for (const task of first) setImmediate(task)
+  first.clear()
+}

@@ -1,7 +1,7 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
 import type { Dispatcher } from "undici"
-import { requestLeaves } from "../first-request.ts"
 import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
+import { requestLeaves } from "./request-left.ts"
 
 /** The headers of an answer did not arrive in time. */
 export class HeaderTimeoutError extends Error {
