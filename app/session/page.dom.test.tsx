@@ -4,7 +4,7 @@ import { afterEach, expect, it, onTestFinished, vi } from "vitest"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
-import { conversation, text } from "../../testkit/fixtures/history.ts"
+import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
 import { makeModel } from "../../testkit/fixtures/models.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { base64Encode } from "../../contract/encode.ts"
@@ -94,6 +94,21 @@ it("keeps once what was being written in conversations that were deleted while n
   const comments = [{ path: "b.ts", comment: "Half a no" }]
   const kept = ids.map((id) => ({ prompt: [{ content: `Half ${id}` }], comments }))
   expect(history.entries("normal")).toMatchObject([...kept, ...before])
+})
+
+it("says of a call that was stopped that it was, and not that it has failed", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  const failure = (error: string, metadata = {}) => ({ status: "error", error, metadata }) as never
+  const stopped = failure("Tool execution aborted", { interrupted: true })
+  talk.answer(talk.user(text("Run.")), {}, tool("bash", stopped))
+  talk.answer(talk.user(text("Write.")), {}, tool("write", stopped))
+  talk.answer(talk.user(text("Change.")), {}, tool("edit", failure("Nothing to change")))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const tabs = await useInApplication(useTabs, { server })
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
+  const ends = () => [...document.querySelectorAll("[data-slot=tool-status]")].map(({ textContent }) => textContent)
+  await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed"]))
 })
 
 it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {

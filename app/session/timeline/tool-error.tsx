@@ -40,9 +40,20 @@ export const ToolErrorCard = (
               title={props.title}
               subtitle={props.subject && error().heading.includes(props.subject) ? undefined : props.subject}
             />
-            <span data-slot="tool-failure" dir="auto" translate="no">
-              {error().heading || ui.t("ui.toolErrorCard.failed")}
-            </span>
+            <Show
+              when={error().heading}
+              fallback={
+                <span data-slot="tool-status" data-state="error">
+                  {ui.t("ui.toolErrorCard.failed")}
+                </span>
+              }
+            >
+              {(heading) => (
+                <span data-slot="tool-failure" dir="auto" translate="no">
+                  {heading()}
+                </span>
+              )}
+            </Show>
           </>
         }
       >

@@ -4,6 +4,7 @@ import { Dynamic } from "solid-js/web"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
 import { isStudioTool } from "../../../contract/studio-tools.ts"
+import { toolDoes } from "../../../contract/tools.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -44,8 +45,9 @@ export const ToolPartDisplay = (props: {
   const open = () => cards.toolOpen(id)
   const setOpen = (open: boolean) => cards.setToolOpen(id, open)
 
-  /** The application was left while the question stood there: what was asked is still worth reading. */
-  const isUnanswered = () => tool === "question" && metadata().interrupted === true
+  /** Of a question that was stopped, and of a command, the card still shows what there is to read. */
+  const isReadable = tool === "question" || toolDoes(tool, "run")
+  const isStopped = () => error() !== "" && metadata().interrupted === true
   const isStage = () => textOf(input().corvaneStrategyStage) !== ""
   const child = () => {
     const isSought = !isStage() && textOf(input().description) !== ""
@@ -87,7 +89,7 @@ export const ToolPartDisplay = (props: {
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
         <Match when={wasRejected(state())}>
-          <RejectedCall info={info()} />
+          <UnfinishedCall info={info()} status="rejected" />
         </Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
@@ -103,7 +105,11 @@ export const ToolPartDisplay = (props: {
         <Match when={tool === "question" && error().includes("dismissed this question")}>
           <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
         </Match>
-        <Match when={!isUnanswered() && error()}>
+        <Match when={isStopped() && !isReadable}>
+          <UnfinishedCall info={info()} status="stopped" />
+          <InnerCalls calls={metadata().toolCalls} />
+        </Match>
+        <Match when={!isStopped() && error()}>
           <ToolErrorCard
             tool={tool}
             error={error()}
@@ -128,13 +134,13 @@ export const ToolPartDisplay = (props: {
   )
 }
 
-const RejectedCall = (props: { info: ToolInfo }) => (
+const UnfinishedCall = (props: { info: ToolInfo; status: "rejected" | "stopped" }) => (
   <BasicTool
     icon={props.info.icon}
     trigger={
       <>
         <ToolTitle title={props.info.title} subtitle={props.info.subtitle} />
-        <CallStatus status="rejected" />
+        <CallStatus status={props.status} />
       </>
     }
   />
