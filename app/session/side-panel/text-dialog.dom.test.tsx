@@ -35,6 +35,7 @@ const escape = () => fireEvent.keyDown(screen.getByRole("textbox"), { key: "Esca
 
 test("typed text outlasts Escape and a press beside the dialog, and goes by the cancel button", async () => {
   const { onClose, type } = await open()
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").selectionEnd).toBe(0)
   type("new")
   const overlay = document.querySelector("[data-component=dialog-overlay]")!
   fireEvent.pointerDown(overlay)

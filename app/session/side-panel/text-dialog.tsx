@@ -1,4 +1,4 @@
-import { createMemo, createSignal, Show, untrack } from "solid-js"
+import { createMemo, createSignal, onMount, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { normalizeKey } from "../../settings/keybind.ts"
@@ -35,6 +35,8 @@ export const DialogWorkspaceText = (props: Props) => {
   const isChanged = createMemo(() => text() !== initial)
   const canSave = () => !pending() && isChanged()
   let cancel!: HTMLButtonElement
+  let field!: HTMLTextAreaElement
+  onMount(() => field.setSelectionRange(0, 0)) // a field that is given its text begins at the end of it
   useTypedText(isChanged, () => cancel)
 
   const save = async () => {
@@ -82,6 +84,7 @@ export const DialogWorkspaceText = (props: Props) => {
       </DialogHeader>
       <DialogBody>
         <TextareaV2
+          ref={field}
           autofocus
           dir="ltr"
           spellcheck={false}
