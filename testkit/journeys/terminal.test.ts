@@ -52,7 +52,7 @@ journey("programs keep their screens and modes across tabs and a reload", async 
   const before = await terminalLines(page)
   // a shell that hears of its width only after its first prompt writes a long one twice
   writeFileSync(join(app.home, ".bash_profile"), `PS1='${"long-".repeat(30)}$ '`)
-  await connected(page, () => page.keyboard.press("Control+Alt+t"))
+  await page.keyboard.press("Control+Alt+t")
   await enter(page, "echo $((6 * 7))")
   await shows(page, "42")
   expect((await terminalLines(page)).join("").match(/long-/g)).toHaveLength(60)
@@ -219,4 +219,11 @@ journey("a refused terminal is tried again, and only one that is gone is replace
   await expect(terminalPanel(page).getByRole("alert")).toContainText("Мест нет")
   await connected(page, () => terminalPanel(page).getByRole("button", { name: "Повторить" }).click())
   await expect(terminalTabs(page)).toHaveText(["Терминал 1", "Терминал 2"])
+
+  // a shell that has ended with its server is replaced, with what was typed for it
+  await toggleTerminal(page)
+  process.kill(app.serverPid(), "SIGKILL")
+  await toggleTerminal(page)
+  await enter(page, "echo again-$((6 * 7))")
+  await shows(page, "again-42")
 })

@@ -50,23 +50,22 @@ export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) 
         .map((terminal) => terminalTabLabel(terminal, t)),
     )
   })
-  // the panel has the focus until its terminal is there: what is typed for the shell must not become a prompt
+  // the panel has the focus until its terminal is there: what is typed for the shell must not become a prompt, nor a
+  // command in the terminal before
   let panel!: HTMLElement
-  createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
+  createEffect(() => {
+    const isElsewhere = !panel.contains(document.activeElement)
+    if (terminals().awaitsNew() || (terminals().awaitsFocus() && isElsewhere)) panel.focus()
+  })
   onCleanup(() => terminals().cancelFocus())
   const isAwaited = () => terminals().awaitsFocus() && !terminals().refusal()
-  let typed = ""
-  createEffect(() => isAwaited() || (typed = "")) // a later terminal would run it
+  const typed = { text: "" }
+  createEffect(() => isAwaited() || (typed.text = "")) // a later terminal would run it
   const onKeyDown = (event: KeyboardEvent) => {
     const text = event.target === panel && isAwaited() && typedBy(event)
     if (!text) return
     event.preventDefault()
-    typed += text
-  }
-  const takeTyped = () => {
-    const taken = typed
-    typed = ""
-    return taken
+    typed.text += text
   }
 
   return (
@@ -95,7 +94,7 @@ export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) 
             )}
           </Show>
           <Show when={active()?.id} keyed>
-            {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} takeTyped={takeTyped} />}
+            {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} typed={typed} />}
           </Show>
         </Show>
       </div>
@@ -184,14 +183,21 @@ const Failure = (props: { message: string; onRetry: () => void }) => {
 /** It stays the same for a terminal's replacements. */
 const terminalRecoveryKey = ({ id, title, titleNumber }: LocalPTY) => String(titleNumber || title || id)
 
-const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeTyped: () => string }) => {
+/** `typed` is for the terminal that is shown next. */
+const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: { text: string } }) => {
   // the screen is saved after the view has gone, when another directory may be shown
   const terminals = untrack(useTerminal())
-  const { pty, recovered } = untrack(() => ({ ...props }))
+  const { pty, recovered, typed } = untrack(() => ({ ...props }))
   const { id } = pty
   const key = terminalRecoveryKey(pty)
   const [failure, setFailure] = createSignal<TerminalFailure>()
   const [attempt, setAttempt] = createSignal(1)
+  /** What the user has typed before the program could hear it. */
+  const unheard: string[] = []
+  if (untrack(() => terminals.focusRequested(id))) {
+    unheard.push(typed.text)
+    typed.text = ""
+  }
   let wrapper!: HTMLDivElement
 
   createEffect(() => {
@@ -204,7 +210,11 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeType
   terminals.await(id)
   onCleanup(() => terminals.await(undefined))
   // when a terminal ends under the user's hands, the keys go on to the one that takes its place
-  onCleanup(() => wrapper.contains(document.activeElement) && terminals.requestFocus())
+  onCleanup(() => {
+    if (!wrapper.contains(document.activeElement)) return
+    terminals.requestFocus()
+    if (terminals.isReplaced(id)) typed.text = unheard.join("")
+  })
 
   const recoverTerminal = async (failure: TerminalFailure) => {
     if (failure.gone && !recovered.has(key)) {
@@ -216,6 +226,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeType
   }
   const retry = () => {
     recovered.delete(key)
+    unheard.length = 0
     setFailure(undefined)
     setAttempt(attempt() + 1)
     terminals.requestFocus(id)
@@ -230,7 +241,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeType
             pty={pty}
             unseen={terminals.isUnseen(id)}
             autoFocus={terminals.focusRequested(id)}
-            typed={terminals.focusRequested(id) ? props.takeTyped() : ""}
+            unheard={unheard}
             onAutoFocus={() => terminals.consumeFocus(id)}
             onConnect={() => {
               recovered.delete(key)

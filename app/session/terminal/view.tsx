@@ -29,8 +29,8 @@ interface TerminalProps {
   /** Nobody has seen its output yet. */
   unseen: boolean
   autoFocus: boolean
-  /** What was typed for it before it was there. */
-  typed: string
+  /** What the user types before the program can hear it, in its order. Emptied when it is sent. */
+  unheard: string[]
   onAutoFocus(): void
   onConnect(): void
   /** The program has ended. */
@@ -76,8 +76,8 @@ export const Terminal = (props: TerminalProps) => {
   let container!: HTMLDivElement
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
-  /** What the user types before the program can hear it, in its order. */
-  let early: string[] | undefined = untrack(() => [props.typed])
+  const unheard = untrack(() => props.unheard)
+  let isHeard = false
 
   const describe = (end: ConnectionEnd) => {
     if (end.reason === "gone") return t("terminal.connectionLost.abnormalClose", { code: end.code })
@@ -138,8 +138,8 @@ export const Terminal = (props: TerminalProps) => {
     makeEventListener(terminal.textarea!, "focus", () => connection && sizes.repeatSize(terminal))
     terminal.onData((data) => {
       if (output.isStaleAnswer(data)) return
-      if (early) early.push(data)
-      else connection?.send(data)
+      if (isHeard) connection?.send(data)
+      else unheard.push(data)
     })
 
     // a saved screen is written at the size that it had, and then reflows
@@ -165,9 +165,9 @@ export const Terminal = (props: TerminalProps) => {
         onOutput: output.push,
         onCaughtUp() {
           output.endReplay()
-          const typed = early?.join("")
+          isHeard = true
+          const typed = unheard.splice(0).join("")
           if (typed) connection?.send(typed)
-          early = undefined
         },
         onEnd: (end) => props.onConnectError({ message: describe(end), gone: end.reason === "gone" }),
       })
@@ -177,9 +177,9 @@ export const Terminal = (props: TerminalProps) => {
   onMount(() => untrack(() => props.autoFocus) && container.focus())
   const onKeyDown = (event: KeyboardEvent) => {
     const typed = event.target === container && typedBy(event)
-    if (!typed || !early) return
+    if (!typed || isHeard) return
     event.preventDefault()
-    early.push(typed)
+    unheard.push(typed)
   }
 
   const mount = async () => {

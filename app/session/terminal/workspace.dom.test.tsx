@@ -123,7 +123,7 @@ it("tells why a terminal couldn't be made, until the next try or another termina
     await terminals.new({ focus: true })
     remote.fails = false
     expect(terminals.refusal()).toMatchObject({ message: "No" })
-    expect(terminals.awaitsFocus()).toBe(false)
+    expect(terminals.focusRequested(terminals.active()!)).toBe(true) // the one before has the keys again
   }
   await refuse()
   await terminals.new()

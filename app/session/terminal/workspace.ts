@@ -30,6 +30,8 @@ const createFocusRequests = () => {
     requestFocus: (id?: string) => void setRequest({ id }),
     focusRequested,
     awaitsFocus: () => request() !== undefined,
+    /** For a terminal that is still being made. */
+    awaitsNew: () => request()?.pending === true,
     consumeFocus: (id: string) => void (focusRequested(id) && setRequest(undefined)),
     cancelFocus: () => void setRequest(undefined),
     /** Gives what hands the request to the new terminal, or ends it, unless another request has come since. */
@@ -147,6 +149,8 @@ export const createWorkspaceTerminals = (
     trim,
     trimAll,
     clone,
+    /** Also at the moment when the fresh one takes its place. */
+    isReplaced: (id: string) => replacing.has(id),
     exited,
     await: (id: string | undefined) => void (awaited = id),
     isUnseen: (id: string) => unseen.has(id),
@@ -169,7 +173,7 @@ export const createWorkspaceTerminals = (
       numbersOnTheirWay.delete(number)
       batch(() => {
         if (record) write([...state.all, record], record.id)
-        settleFocus?.(record?.id)
+        settleFocus?.(record?.id ?? active())
       })
     },
 
