@@ -107,7 +107,7 @@ export const ToolPartDisplay = (props: {
         </Match>
         <Match when={isStopped() && !isReadable}>
           <UnfinishedCall info={info()} status="stopped" />
-          <InnerCalls calls={metadata().toolCalls} />
+          <InnerCalls calls={metadata().toolCalls} status="error" />
         </Match>
         <Match when={!isStopped() && error()}>
           <ToolErrorCard
