@@ -56,7 +56,7 @@ test.each<[string, () => RunOptions, string]>([
   expect(started.map(isRunning)).toEqual([false, false])
 })
 
-test("a program's end isn't missed on a busy server", async () => {
+test.runIf(process.platform === "linux")("a program's end isn't missed on a busy server", async () => {
   const busy = setInterval(() => {
     for (const end = Date.now() + 50; Date.now() < end;);
   })

@@ -42,7 +42,7 @@ const copyOf = (root: string) =>
   Object.fromEntries(
     readdirSync(root, { recursive: true, withFileTypes: true })
       .map((entry) => join(entry.parentPath, entry.name))
-      .filter((path) => !/\/\.git($|\/)/.test(path))
+      .filter((path) => !/[\\/]\.git($|[\\/])/.test(path))
       .map((path) => {
         const info = lstatSync(path)
         const content = info.isFile()
@@ -54,6 +54,7 @@ const copyOf = (root: string) =>
       }),
   )
 const read = (directory: string, name: string) => readFileSync(join(directory, name), "utf8")
+const quoted = process.platform === "win32" ? "say hi.txt" : 'say "hi".txt'
 
 test.each([
   ["with text=auto", "directory", "", (root: string) => writeFiles(root, { ".gitattributes": "* text=auto\n" })],
@@ -66,7 +67,7 @@ test.each([
   convert(root)
   writeFiles(directory, {
     "Отчёт.txt": "один\nдва\n",
-    'say "hi".txt': "hi\n",
+    [quoted]: "hi\n",
     "windows.txt": "first\r\nsecond\r\n",
     "data.bin": Uint8Array.of(0, 1, 2),
     "run.sh": "true\n",
@@ -91,7 +92,7 @@ test.each([
     {
       steps: [{ call: "edit", input: { filePath: join(directory, "Отчёт.txt"), oldString: "два", newString: "три" } }],
     },
-    bash(`mv 'say "hi".txt' said.txt; printf 'x\\r\\n' >> windows.txt; printf '\\0\\7' > data.bin; rm run.sh becomes
+    bash(`mv '${quoted}' said.txt; printf 'x\\r\\n' >> windows.txt; printf '\\0\\7' > data.bin; rm run.sh becomes
       mkdir empty/deep; echo new > empty/deep/new.txt
       mkdir -p becomes/deep; echo new > becomes/deep/new.txt; ln -s said.txt link; echo more >> private.txt; echo again >> Отчёт.txt`),
     say("Done"),
@@ -101,7 +102,7 @@ test.each([
   const { data: diffs } = await client.session.diff({ sessionID, messageID })
   expect(Object.fromEntries(diffs.map(({ file, status }) => [relative(folder, file), status]))).toEqual({
     "Отчёт.txt": "modified",
-    'say "hi".txt': "deleted",
+    [quoted]: "deleted",
     "said.txt": "added",
     "windows.txt": "modified",
     "data.bin": "modified",
