@@ -163,7 +163,7 @@ export const instanceRoutes = {
   "experimental.console.get": { method: "GET", path: "/experimental/console" },
   "experimental.console.orgs": { method: "GET", path: "/experimental/console/orgs" },
   "experimental.console.switch": { method: "POST", path: "/experimental/console/switch" },
-  "mcp.status": { method: "GET", path: "/mcp" },
+  "mcp.status": { method: "GET", path: "/mcp", project: "renewed" },
   "mcp.add": { method: "POST", path: "/mcp" },
   "mcp.remove": { method: "DELETE", path: "/mcp/:name" },
   "mcp.connect": { method: "POST", path: "/mcp/:name/connect" },

@@ -199,6 +199,14 @@ test("a server that was switched by hand stays so when its folder is loaded anew
   expect(await place.status()).toEqual({ on: connected, off: connected })
 })
 
+test("the statuses are those of the configuration as it is saved now", async () => {
+  const { entry } = await remoteStub({})
+  const place = await open({ before: entry })
+  expect(await place.status()).toEqual({ before: connected })
+  writeFileSync(join(place.directory, "kestrune.json"), JSON.stringify({ mcp: { after: entry } }))
+  expect(await place.status()).toEqual({ after: connected })
+})
+
 test("a server that was restarted is connected anew, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })

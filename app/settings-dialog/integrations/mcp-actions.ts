@@ -1,5 +1,5 @@
 // What the page does to MCP servers, one thing at a time.
-import { createEffect, createSignal, onCleanup } from "solid-js"
+import { createEffect, createSignal, on, onCleanup } from "solid-js"
 import { studioMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
@@ -39,16 +39,14 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
   const { form, setForm, error, setError } = shared
   onCleanup(() => form()?.typed || setForm(undefined))
 
-  createEffect(() => {
-    const server = context()
-    const path = directory()
-    if (!server || !path) return
-    onCleanup(
-      server.sdk.event.listen(({ details }) => {
-        if (details.type === "global.disposed") server.sync.mcp.refresh(path).catch(() => {})
-      }),
-    )
-  })
+  createEffect(
+    on([context, directory], ([server, path]) => {
+      if (!server || !path) return
+      const refresh = () => void server.sync.mcp.refresh(path).catch(() => {})
+      refresh() // the user may have written another server into the configuration
+      onCleanup(server.sdk.event.listen(({ details }) => void (details.type === "global.disposed" && refresh())))
+    }),
+  )
 
   const isTaken = (name: string) =>
     [store()?.mcp, context()?.sync.data.config.mcp, store()?.config.mcp].some((names) =>

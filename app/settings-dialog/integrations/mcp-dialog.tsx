@@ -1,5 +1,5 @@
 // Switches the directory's MCP servers on and off without leaving the session.
-import { createMemo, createSignal, mapArray, Show } from "solid-js"
+import { createMemo, createSignal, mapArray, onMount, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
@@ -33,6 +33,11 @@ export const DialogSelectMcp = () => {
   const sync = useSync()
   const { t } = useLanguage()
   const { running, toggle } = useMcpToggle()
+  onMount(() =>
+    sync()
+      .mcp.refresh()
+      .catch(() => {}),
+  ) // the user may have written another server into the configuration
   const names = createMemo(() => Object.keys(sync().data.mcp), [], { equals: sameElements })
   // a row stays the same when its status changes, and keeps the focus
   const items = createMemo(

@@ -22,14 +22,14 @@ export interface DirectorySync {
     /** Loads the messages, and puts the session into the directory's list. */
     sync: SessionCache["sync"]
   }
-  readonly mcp: { toggle(name: string): Promise<void> }
+  readonly mcp: { toggle(name: string): Promise<void>; refresh(): Promise<unknown> }
 }
 
 /** What a directory needs of its server's live copy. */
 interface Server {
   readonly data: ServerStore
   readonly session: SessionCache
-  readonly mcp: { toggle(directory: string, name: string): Promise<void> }
+  readonly mcp: { toggle(directory: string, name: string): Promise<void>; refresh(directory: string): Promise<unknown> }
   list(id: string): void
   child(directory: string, options: { mcp: boolean }): [DirectoryStore, SetDirectoryStore]
 }
@@ -83,6 +83,9 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
         server.list(id)
       },
     },
-    mcp: { toggle: (name) => server.mcp.toggle(directory, name) },
+    mcp: {
+      toggle: (name) => server.mcp.toggle(directory, name),
+      refresh: () => server.mcp.refresh(directory),
+    },
   }
 }
