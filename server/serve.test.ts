@@ -40,7 +40,8 @@ test("corvane serve, from its first line to SIGTERM", async () => {
     await more.body!.cancel()
   }
   child.kill("SIGTERM")
-  expect(await once(child, "exit")).toEqual([0, null])
+  // Windows asks no program before it ends it
+  expect(await once(child, "exit")).toEqual(process.platform === "win32" ? [null, "SIGTERM"] : [0, null])
   await events.ended
   expect(output()).toContain("global event connected")
   expect(output()).not.toContain(password)

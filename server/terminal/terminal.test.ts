@@ -30,7 +30,7 @@ test("the shells are those that exist, each started so that it reads the user's 
     ["/bin/zsh", "zsh", true, ["-l"]],
     ["/usr/bin/fish", "fish", false, ["-l"]],
   ])
-  const bash = "C:\\Git\\bin\\bash.exe"
+  const bash = process.env.KESTRUNE_GIT_BASH_PATH ?? "C:\\Git\\bin\\bash.exe"
   const windows = { pwsh: "C:\\pwsh.EXE", cmd: "C:\\cmd.exe", git: "C:\\Git\\cmd\\git.exe", [bash]: bash }
   expect(shells("win32", { ...windows, bash: "C:\\Windows\\System32\\bash.exe" })).toEqual([
     ["C:\\pwsh.EXE", "pwsh", true, []],

@@ -272,7 +272,7 @@ layer(compile(group([fsUtilNode, appProcessNode])))("a location's configuration"
 })
 
 layer(compile(group([fsUtilNode, appProcessNode])))("managed preferences", (it) => {
-  it.effect("are read on a Mac only, the user's own before the machine's", () =>
+  it.effect.skipIf(process.platform === "win32")("are read on a Mac only, the user's own before the machine's", () =>
     Effect.gen(function* () {
       const folder = join(tree, "managed")
       process.env.PATH = `${join(tree, "bin")}:${process.env.PATH}`

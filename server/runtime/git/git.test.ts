@@ -52,8 +52,8 @@ test("finds the repository of a directory, of a linked worktree and of none", as
   })
   expect(await found(made.remote)).toBeUndefined()
   rmSync(join(store, "config"))
-  makePipe(join(store, "config")) // git would never come to its end
-  expect(await found(root)).toBeUndefined()
+  // git would never come to its end
+  if (makePipe(join(store, "config"))) expect(await found(root)).toBeUndefined()
 })
 
 test("tells remote, first commits, default branch and worktrees", async () => {

@@ -196,7 +196,7 @@ layer(toolLayer)("tools that look", (it) => {
         const [first, second] = yield* Effect.all([call(name, args), call(name, args)])
         assert.equal(first.result?.output, second.result?.output)
         assert.isTrue(first.result?.metadata.truncated)
-        assert.include(first.result?.output, "many/0/0.txt")
+        assert.include(first.result?.output, join("many/0/0.txt"))
       }
     }),
   )

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest"
+import { slashed } from "../../../testkit/fixtures/posix.ts"
 import { knownPath, readCommandLine } from "./command-line.ts"
 
 const read = (line: string, shell: "posix" | "powershell" | "cmd" = "posix") =>
@@ -107,7 +108,7 @@ test.for([
   ["cd /out; cd x; cat a ~/b", ["/out", "/out/x", "/out/x/a", "/home/ana/b"]],
 ] as const)("%s names %j", async ([line, expected]) => {
   const { paths } = await read(line)
-  expect(paths.map(({ path }) => path)).toEqual(expected)
+  expect(paths.map(({ path }) => slashed(path))).toEqual(expected)
 })
 
 test("a search pattern may only look like a path", async () => {
