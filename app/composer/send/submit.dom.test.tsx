@@ -32,12 +32,14 @@ afterEach(() => {
 
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
-it("doesn't wait for ever for an agent that the server can't name", async () => {
+it.each<[string, () => Response | Promise<Response>, string]>([
+  ["can't name", () => Response.json({ name: "Broken", data: {} }, { status: 500 }), "Broken"],
+  ["is too far away to name", () => Promise.reject(new TypeError("Failed to fetch")), "The server did not answer."],
+])("doesn't wait for ever for an agent that the server %s, and says why", async (_, answer, reason) => {
   vi.spyOn(settings, "PROMPT_PATIENCE_MS", "get").mockReturnValue(100)
   vi.spyOn(console, "error").mockImplementation(() => {})
   const server = new FakeServer()
-  server.intercept = (_, operation) =>
-    operation === "app.agents" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
+  server.intercept = (_, operation) => (operation === "app.agents" ? answer() : undefined)
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" }, "Hello")
   const send = await vi.waitFor(() => {
@@ -46,7 +48,7 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
     return button
   })
   send.click()
-  await see("Choose an agent")
+  await see(reason)
   expect(document.querySelector<HTMLButtonElement>("[data-action=prompt-submit]")!.disabled).toBe(false)
 })
 

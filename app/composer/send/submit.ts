@@ -290,6 +290,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
     if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
     const model = selection().current()
+    const error = sync().data.agent_error
+    if (!agent && error) return tell("prompt.toast.promptSendFailed.title", failureText(error, t))
     if (!model || !agent) return void showToast(missingModel()?.notice ?? t("prompt.toast.modelAgentRequired.title"))
     return {
       agent: agent.name,

@@ -88,7 +88,13 @@ export const createConversations = (
 
   // ---- fetched records ----
 
-  /** `keeps` tells which messages stay although the answer lacks them. */
+  /**
+   * Takes in what was fetched. No record says how old it is, so what has happened since the request began decides:
+   *
+   * 1. A message or part that events have changed stays as it is here, and one that they have removed stays away.
+   * 2. Of those that the answer lacks, these stay: the user's own that the server doesn't have yet, and what `keeps` names.
+   * 3. All else is as the answer has it. Only a text that still grows is never made shorter (`withMoreText`).
+   */
   const merge = (
     sessionID: string,
     fetched: ReadonlyArray<WithParts>,
