@@ -60,7 +60,8 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   const [protocolKind, setProtocolKind] = createSignal<Protocol>()
   const [isSilent, setSilent] = createSignal(false)
   const detect = async (): Promise<Protocol> => {
-    const found = await detectServerProtocol(server, fetch)
+    // the shell's own server is known: on a busy computer its answer could come too late, and the guess would be wrong
+    const found = ServerConnection.builtin(server) ? "v1" : await detectServerProtocol(server, fetch)
     setSilent(found === undefined)
     return setProtocolKind(found ?? "v2")
   }
