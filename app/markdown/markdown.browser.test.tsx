@@ -49,7 +49,7 @@ it.each([
 ])("sanitises %s", (html, clean) => expect(sanitizeMarkdown(html)).toBe(clean))
 
 it("shows a text as a document while the worker loads, then as it was written until it is parsed", async () => {
-  const early = mount("**a**\n\n```ts\nlet b\n```")
+  const early = mount(`**a**\n\n\`\`\`ts\nlet b\n\`\`\`\n\n${"word ".repeat(SYNC_STREAM_MAX_CHARS / 6)}`)
   expect(early.root.querySelector("strong")!.textContent).toBe("a")
   expect(early.root.querySelector("pre")!.textContent).toBe("let b")
   await early.find("pre span[style]")

@@ -4,7 +4,7 @@ import { createMarkdownParser, plainText } from "./parser.ts"
 import type { MarkdownProjection, MarkdownProjectionBlock } from "./projection.ts"
 import type { RenderedBlock, RenderedCodeBlock, RenderedTextBlock } from "./rendered.ts"
 import { canSanitizeMarkdownSync } from "./sanitize.ts"
-import { shortWait, SYNC_BLOCK_MAX_CHARS } from "./settings.ts"
+import { shortWait, SYNC_BLOCK_MAX_CHARS, SYNC_STREAM_MAX_CHARS } from "./settings.ts"
 import {
   disposeStreamingCode,
   highlightStreamingCode,
@@ -183,7 +183,7 @@ const meanwhile = (one: Placed, last: RenderedBlock | undefined, isWorkerSlow: b
 /** Nothing for a block that is too much for the page's thread. */
 const uncoloured = (one: Placed): RenderedTextBlock | undefined => {
   const { raw, src } = one.block
-  if (src.length > SYNC_BLOCK_MAX_CHARS || !canSanitizeMarkdownSync()) return undefined
+  if (src.length > SYNC_STREAM_MAX_CHARS || !canSanitizeMarkdownSync()) return undefined
   try {
     const entry = cacheEntry(raw, pageParser.parse(src, { async: false }))
     return textBlock(one, { ...entry, hash: `uncoloured:${entry.hash}` })

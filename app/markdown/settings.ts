@@ -1,4 +1,7 @@
-/** The longest streamed text that the page's own thread cuts into blocks and parses. */
+/**
+ * The longest streamed text that the page's own thread cuts into blocks and parses, and the longest finished one that it
+ * sets without colours while the worker is slow.
+ */
 export const SYNC_STREAM_MAX_CHARS = 24_000
 /** The longest block that the page's own thread parses. */
 export const SYNC_BLOCK_MAX_CHARS = 8000
