@@ -54,6 +54,7 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("an 
   it.effect.each([
     ['data: {"half\n\n', "something that is no answer"],
     ["data: Bad gateway\n\n", "something that is no answer"],
+    ['data: {"type":"response.created","choices":"none"}\n\n', "something that is no answer"],
     ['data: {"error":{"message":"Gone for a moment","code":502}}\n\n', "Gone for a moment|something that is no answer"],
   ])("%j is asked for again, and said in a line", ([answer, message]) =>
     Effect.gen(function* () {

@@ -46,7 +46,8 @@ export const failureOf = (error: unknown): unknown => {
     const responseBody = JSON.stringify({ error: { type, code, message } })
     return new APICallError({ message, statusCode, isRetryable, responseBody, url: "", requestBodyValues: {} })
   }
-  if (JSONParseError.isInstance(error) || error.message.startsWith("Expected a normalized"))
+  const isNoEvent = JSONParseError.isInstance(error) || TypeValidationError.isInstance(error)
+  if (isNoEvent || error.message.startsWith("Expected a normalized"))
     return new ResponseStreamError("The provider sent something that is no answer", { cause: error })
   if (InvalidResponseDataError.isInstance(error) || error.name === "AI_NoOutputGeneratedError")
     return new ResponseStreamError(error.message, { cause: error })
