@@ -139,6 +139,7 @@ const FontSetting = (props: { kind: keyof typeof fontSettings; value: string; on
         />
         <Show when={selected() === customFont}>
           <TextInputV2
+            ref={(input) => editing() && queueMicrotask(() => input.focus())}
             value={props.value}
             placeholder={kind().placeholder}
             aria-label={title()}
