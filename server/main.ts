@@ -9,7 +9,8 @@ const files = compiledFiles(import.meta.dirname, join(directories.cache, "functi
 const start = files.load("start.cjs") as typeof import("./start.ts")
 export const { Server, AppRuntime, GlobalBus, databaseFolder, holdDatabase } = start
 
-start.afterFirstRequest(files.keep) // before the heap's flags, which V8 would then want at the next start
+start.afterFirstRequest(() => files.keep("request")) // before the heap gets flags, which the next start won't have
+process.once("exit", () => files.keep("start")) // for who has only looked
 if (import.meta.main) await start.serve(process.argv.slice(2))
 else {
   start.useSystemNetwork()

@@ -13,24 +13,26 @@ test("compiled functions are kept for the next start, and anew when they are dam
     write(name, `exports.say = (word) => require("node:path").posix.join("${word}", word)`)
   }
   /** What a process says, and which files it keeps. */
-  const start = () => {
+  const start = (stage: "start" | "request") => {
     const files = compiledFiles(folder, cache)
     const said = (files.load("start.cjs") as { say: () => string }).say()
-    files.keep()
+    files.keep(stage)
     const kept = readdirSync(cache).filter((name) => statSync(join(cache, name)).mtimeMs > 1000)
     for (const name of kept) utimesSync(join(cache, name), 1, 1)
     return [said, ...kept]
   }
   build("code-11111111.cjs", "a")
-  expect(start()).toEqual(["a/b", "code-11111111.cjs"])
-  expect(start()).toEqual(["a/b"])
+  expect(start("start")).toEqual(["a/b", "code-11111111.cjs"])
+  expect(start("start")).toEqual(["a/b"])
+  expect(start("request")).toEqual(["a/b", "code-11111111.cjs"]) // by now there are more
+  expect(start("start")).toEqual(["a/b"])
   const kept = join(cache, "code-11111111.cjs")
   const damaged = readFileSync(kept)
   damaged[damaged.length >> 1]! ^= 1
   writeFileSync(kept, damaged)
-  expect(start()).toEqual(["a/b", "code-11111111.cjs"])
+  expect(start("request")).toEqual(["a/b", "code-11111111.cjs"])
   rmSync(join(folder, "code-11111111.cjs"))
   build("code-22222222.cjs", "c") // the first file is as long as before, which is all that V8 looks at
-  expect(start()).toEqual(["c/b", "code-22222222.cjs"])
+  expect(start("request")).toEqual(["c/b", "code-22222222.cjs"])
   expect(readdirSync(cache)).toEqual(["code-22222222.cjs"])
 })

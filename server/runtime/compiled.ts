@@ -20,19 +20,24 @@ const silenceWarning = () => {
 /** What stands around each file; the bundler puts it there, since to add it here would copy megabytes. */
 export const wrapper = ["(function (exports, require, module, __filename, __dirname) {", "})"] as const
 
+/** What had run when a file's functions were kept: nothing was, the start, or also the first request to a model. */
+const stages = ["nothing", "start", "request"] as const
+type Stage = (typeof stages)[number]
+
 /** `folder`: of the files, which are CommonJS in the wrapper. `cache`: a folder for nothing else. */
 export const compiledFiles = (folder: string, cache: string) => {
   silenceWarning()
   const modules = new Map<string, { readonly exports: object }>()
-  const unkept: { readonly name: string; readonly script: Script }[] = []
+  const scripts: { readonly name: string; readonly script: Script; stage: number }[] = []
 
-  /** V8 believes what it is given: a sum behind it tells whether it is whole. */
+  /** V8's data, a byte for the stage, and a sum: V8 believes what it is given, even if the disk has damaged it. */
   const keptOf = (name: string) => {
     const path = join(cache, name)
     if (!existsSync(path)) return undefined
     const content = readFileSync(path)
-    const data = content.subarray(0, -4)
-    return content.length > 4 && content.readUInt32LE(data.length) === crc32(data) ? data : undefined
+    const end = content.length - 4
+    if (end < 1 || content.readUInt32LE(end) !== crc32(content.subarray(0, end))) return undefined
+    return { cachedData: content.subarray(0, end - 1), stage: content[end - 1]! }
   }
 
   const load = (name: string): object => {
@@ -43,13 +48,13 @@ export const compiledFiles = (folder: string, cache: string) => {
     const filename = join(folder, name)
     // of the others only the length would tell V8 that they have changed; they are small
     const isNamedByContent = /-[\w-]{8}\.cjs$/.test(name)
-    const cachedData = isNamedByContent ? keptOf(name) : undefined
+    const kept = isNamedByContent ? keptOf(name) : undefined
     const script = new Script(readFileSync(filename, "utf8"), {
       filename,
       importModuleDynamically,
-      ...(cachedData && { cachedData }),
+      ...(kept && { cachedData: kept.cachedData }),
     })
-    if (isNamedByContent && (!cachedData || script.cachedDataRejected)) unkept.push({ name, script })
+    if (isNamedByContent) scripts.push({ name, script, stage: script.cachedDataRejected || !kept ? 0 : kept.stage })
     script.runInThisContext()(module.exports, require, module, filename, folder)
     return module.exports
   }
@@ -61,16 +66,19 @@ export const compiledFiles = (folder: string, cache: string) => {
 
   const flags = cachedDataVersionTag()
   /** Keeps the functions that have run by now. With flags that the start hadn't, the next one couldn't use them. */
-  const keep = () => {
-    if (!unkept.length || cachedDataVersionTag() !== flags) return
+  const keep = (stage: Stage) => {
+    const reached = stages.indexOf(stage)
+    const behind = scripts.filter((file) => file.stage < reached)
+    if (!behind.length || cachedDataVersionTag() !== flags) return
     try {
       mkdirSync(cache, { recursive: true })
       for (const name of readdirSync(cache)) if (!existsSync(join(folder, name))) rmSync(join(cache, name)) // an older bundle's
-      for (const { name, script } of unkept.splice(0)) {
-        const data = script.createCachedData()
+      for (const file of behind) {
+        const content = Buffer.concat([file.script.createCachedData(), Buffer.of(reached)])
         const sum = Buffer.alloc(4)
-        sum.writeUInt32LE(crc32(data))
-        writeFileSync(join(cache, name), Buffer.concat([data, sum]))
+        sum.writeUInt32LE(crc32(content))
+        writeFileSync(join(cache, file.name), Buffer.concat([content, sum]))
+        file.stage = reached
       }
     } catch (error) {
       console.warn("failed to keep what V8 has compiled", error)
