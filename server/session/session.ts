@@ -316,8 +316,8 @@ const layer = Layer.effect(
     /** When the parts in progress were last stored. */
     const keptAt = new Map<PartID, number>()
     const keep = Effect.fnUntraced(function* ({ id, sessionID: _, messageID: __, ...data }: Part) {
-      const now = Date.now()
-      if (now - (keptAt.get(id) ?? 0) < settings.partKept) return
+      const now = performance.now() // goes on when the user sets the clock back
+      if (now - (keptAt.get(id) ?? -Infinity) < settings.partKept) return
       keptAt.set(id, now)
       // a tool's report can come late: what its call has ended with stays
       yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${id}
