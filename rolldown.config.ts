@@ -52,6 +52,13 @@ const leanLibrary: Plugin = {
   },
 }
 
+/** "corvane serve" runs the bundle of the server, and doesn't bring another one. */
+const oneServer: Plugin = {
+  name: "one-server",
+  resolveId: (id, importer) =>
+    id === "./serve.ts" && importer?.endsWith("cli.ts") ? { id: "./server.js", external: true } : undefined,
+}
+
 // a file with one other character takes twice the memory, and longer to load
 const output: OutputOptions = { dir: "dist", cleanDir: false, comments: false, charset: "ascii" }
 
@@ -94,6 +101,7 @@ export default defineConfig([
   },
   {
     ...shared,
+    plugins: [shared.plugins, oneServer],
     input: {
       cli: "server/cli.ts",
       sidecar: "desktop/host/sidecar.ts",

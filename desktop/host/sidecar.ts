@@ -32,6 +32,8 @@ interface AgentServer {
   }
   GlobalBus: { on(name: "event", f: (event: BusEvent) => void): void; off(name: "event", f: unknown): void }
   AppRuntime: { dispose(): Promise<void> }
+  useSystemNetwork(): void
+  keepHeapSmall(): void
   databaseFolder(): string
   holdDatabase(options: {
     joins: boolean
@@ -53,6 +55,8 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     env.KESTRUNE_SERVER_PASSWORD = password
     if (build.channel !== "dev") env.KESTRUNE_DISABLE_CHANNEL_DB ??= "1"
     server = (await import(pathToFileURL(join(import.meta.dirname, "server.js")).href)) as AgentServer
+    server.useSystemNetwork()
+    server.keepHeapSmall()
     const database = await server.holdDatabase({ joins: true })
     if ("announce" in database) database.announce(null)
     else if (database.holder) throw Object.assign(new Error("Another server works here"), { running: database.holder })
