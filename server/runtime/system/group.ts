@@ -24,7 +24,8 @@ export const groupOf = ({ pid, exited }: { pid?: number; exited: Promise<unknown
     pid,
     exists: () => !hasEnded || job?.isEmpty() === false,
     stop: async (grace) => {
-      if (!hasEnded) await stopGroup(pid, grace)
+      const stopping = hasEnded ? undefined : stopGroup(pid, grace)
+      if (grace > 0) await stopping // with 0 the server itself is ending
       job?.end()
     },
   }

@@ -1,17 +1,21 @@
 // Windows' jobs. What a program starts is in its job, too, and ends with that: also when the server itself is killed.
+import { closeSync, openSync, readSync } from "node:fs"
 import { loadCLibrary } from "./c-library.ts"
 import type { CLibrary } from "./c-library.ts"
 
 export interface Job {
   readonly isEmpty: () => boolean
-  /** Ends all that is in it. */
+  /** Ends all that is in it but programs with windows, such as the browser that a command has opened: they are the user's. */
   readonly end: () => void
 }
 
 const killOnClose = 0x2000
 const mayBeAssigned = 0x0101
+const mayBeEnded = 0x1001
 const basicAccounting = 1
+const processList = 3
 const extendedLimits = 9
+const mostListed = 1000
 
 let system: CLibrary | undefined
 /** Before the first job. Without the library there are none. */
@@ -24,12 +28,13 @@ export const openJob = (pid: number): Job | undefined => {
   if (!system) return undefined
   const { call } = system
   const job = call("CreateJobObjectW", 0, 0)
-  const limits = Buffer.alloc(144)
-  limits.writeUInt32LE(killOnClose, 16)
+  const setLimits = (flags: number) => {
+    const limits = Buffer.alloc(144)
+    limits.writeUInt32LE(flags, 16)
+    return call("SetInformationJobObject", job, extendedLimits, limits, limits.length) !== 0
+  }
   const own = call("OpenProcess", mayBeAssigned, 0, pid)
-  const isAssigned =
-    call("SetInformationJobObject", job, extendedLimits, limits, limits.length) !== 0 &&
-    call("AssignProcessToJobObject", job, own) !== 0
+  const isAssigned = setLimits(killOnClose) && call("AssignProcessToJobObject", job, own) !== 0
   if (own) call("CloseHandle", own)
   if (!isAssigned) {
     call("CloseHandle", job)
@@ -37,8 +42,13 @@ export const openJob = (pid: number): Job | undefined => {
   }
   let isOpen = true
   const end = () => {
-    if (isOpen) call("CloseHandle", job)
+    if (!isOpen) return
     isOpen = false
+    const members = membersOf(system!, job)
+    if (members.some(({ hasWindows }) => hasWindows) && setLimits(0))
+      for (const { handle, hasWindows } of members) if (!hasWindows) call("TerminateProcess", handle, 1)
+    for (const { handle } of members) call("CloseHandle", handle)
+    call("CloseHandle", job)
   }
   return {
     isEmpty: () => {
@@ -50,5 +60,34 @@ export const openJob = (pid: number): Job | undefined => {
       return isEmpty
     },
     end,
+  }
+}
+
+/** With a handle of each, to be closed. */
+const membersOf = ({ call }: CLibrary, job: number) => {
+  const list = Buffer.alloc(8 + 8 * mostListed)
+  call("QueryInformationJobObject", job, processList, list, list.length, 0)
+  return Array.from({ length: list.readUInt32LE(4) }, (_, at) => Number(list.readBigUInt64LE(8 + 8 * at)))
+    .map((pid) => call("OpenProcess", mayBeEnded, 0, pid))
+    .filter(Boolean)
+    .map((handle) => {
+      const path = Buffer.alloc(2 * 32_768)
+      const length = Buffer.alloc(4)
+      length.writeUInt32LE(path.length / 2)
+      call("QueryFullProcessImageNameW", handle, 0, path, length)
+      return { handle, hasWindows: isForWindows(path.toString("utf16le", 0, 2 * length.readUInt32LE())) }
+    })
+}
+
+/** A program says in its header whether it is made for windows (2) or for a console (3). */
+const isForWindows = (path: string): boolean => {
+  const head = Buffer.alloc(4096)
+  try {
+    const file = openSync(path, "r")
+    readSync(file, head)
+    closeSync(file)
+    return head.readUInt16LE(head.readUInt32LE(0x3c) + 92) === 2
+  } catch {
+    return false
   }
 }
