@@ -18,6 +18,7 @@ import { formatServerError } from "../sync/error-text.ts"
 import { Binary, idOf } from "../sync/ordered.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { SelectV2 } from "../ui/controls/select.tsx"
+import { marks } from "../ui/icons/marks.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import type { SessionPageState } from "./page-state.ts"
 import { createReviewChanges } from "./review-changes.ts"
@@ -66,9 +67,15 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(diffs())))
   /** The file whose diff waits for the keyboard's focus. */
   const [awaitingFocus, setAwaitingFocus] = createSignal<string>()
+  /** A diff has the keys, or gets them as soon as it is drawn. */
+  const readsByKeys = () => {
+    const { activeElement } = document
+    if (activeElement === document.body) return awaitingFocus() !== undefined
+    return activeElement?.matches(`${marks.reviewPanel} ${marks.code}`) === true
+  }
   const chooseFile = (path: string) =>
     batch(() => {
-      setAwaitingFocus(undefined)
+      setAwaitingFocus(readsByKeys() ? path : undefined)
       page.view().review.openPath(path)
       page.view().review.setFile(path)
       if (page.panel.isDesktop()) page.openReviewPanel()

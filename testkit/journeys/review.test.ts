@@ -89,6 +89,10 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
     await page.keyboard.press("ArrowRight")
     await expect(reviewedFile(page)).toHaveAttribute("title", path)
   }
+  await viewerIn(tabView(page)).focus()
+  await page.keyboard.press("ArrowLeft")
+  await expect(reviewedFile(page)).toHaveAttribute("title", "отчёт.md")
+  await expect(viewerIn(tabView(page))).toBeFocused()
   await treeRow(page, "src/places/halls.ts").click()
   await expect(reviewedFile(page)).toContainText("раньше src/halls.ts")
   await expect(codeLine(viewerIn(tabView(page)), 301)).toContainText("// Зал")

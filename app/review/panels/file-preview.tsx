@@ -8,6 +8,7 @@ import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { createLineCommentControllerV2 } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
 import type { ShownDiff } from "../diff/record.ts"
@@ -80,7 +81,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
   const takeFocus = () => {
     const viewer = props.awaitingFocus === file && area()?.querySelector<HTMLElement>("[data-component=file]")
     if (!viewer) return
-    viewer.focus({ preventScroll: true })
+    if (!isFocusTaken()) viewer.focus({ preventScroll: true })
     props.onFocusTaken?.()
   }
   createEffect(takeFocus)
