@@ -1,6 +1,8 @@
 // The blocks that every page of the settings is made of. Lists and rows are the kit's.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { Show, type JSX, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
+import { writesLetter } from "../settings/keybind.ts"
 import { Switch } from "../ui/controls/switch.tsx"
 import { TextInputV2 } from "../ui/controls/text-field.tsx"
 import { Icon } from "../ui/icons/icon.tsx"
@@ -37,9 +39,15 @@ export const SettingsPage = (props: PageProps) => (
 
 const SearchField = (props: SettingsSearch) => {
   const { t } = useLanguage()
+  let field!: HTMLInputElement
+  // who has just opened the page by its tab may type at once
+  makeEventListener(document, "keydown", (event) => {
+    if (writesLetter(event) && document.activeElement?.role === "tab") field.focus()
+  })
   return (
     <div class="settings-v2-tab-search">
       <TextInputV2
+        ref={field}
         role="searchbox"
         value={props.value}
         placeholder={props.placeholder}
