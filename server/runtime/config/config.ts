@@ -316,7 +316,8 @@ const fingerprint = Effect.fnUntraced(function* (info: ConfigInfo, skillFolders:
   const fs = yield* FSUtil
   const skills = yield* Effect.forEach(skillFolders, (cwd) => {
     const options = { cwd, absolute: true, include: "file", dot: true, symlink: true } as const
-    return Effect.orElseSucceed(fs.glob("**/SKILL.md", options), () => [])
+    // no deeper: each prompt looks for them, and a skill can bring thousands of files
+    return Effect.orElseSucceed(fs.glob("{*,*/*}/SKILL.md", options), () => [])
   })
   const plugins = info.plugin_origins
     .map(({ spec }) => (typeof spec === "string" ? spec : spec[0]))
