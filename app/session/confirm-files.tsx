@@ -2,7 +2,9 @@ import { createSignal, For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { Checkbox } from "../ui/controls/checkbox.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
+import { createGrowingCount } from "../ui/growing-count.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { ASKED_FILES_PER_STEP } from "./settings.ts"
 import "./confirm-files.css"
 
 /**
@@ -39,20 +41,32 @@ export const useConfirmFiles = () => {
                 {t("session.files.all")}
               </Checkbox>
             </Show>
-            <ul data-component="confirm-files" translate="no">
-              <For each={files}>
-                {(file) => (
-                  <li>
-                    <Checkbox checked={!kept().has(file)} onChange={(isTaken) => toggle([file], isTaken)}>
-                      {file}
-                    </Checkbox>
-                  </li>
-                )}
-              </For>
-            </ul>
+            <FileList files={files} isTaken={(file) => !kept().has(file)} onToggle={toggle} />
           </ConfirmDialog>
         ),
         () => answer(undefined),
       )
     })
+}
+
+/** A command may have changed thousands. */
+const FileList = (props: {
+  files: ReadonlyArray<string>
+  isTaken: (file: string) => boolean
+  onToggle: (files: ReadonlyArray<string>, isTaken: boolean) => void
+}) => {
+  const drawn = createGrowingCount(() => props.files.length, ASKED_FILES_PER_STEP)
+  return (
+    <ul data-component="confirm-files" translate="no">
+      <For each={props.files.slice(0, drawn())}>
+        {(file) => (
+          <li>
+            <Checkbox checked={props.isTaken(file)} onChange={(isTaken) => props.onToggle([file], isTaken)}>
+              {file}
+            </Checkbox>
+          </li>
+        )}
+      </For>
+    </ul>
+  )
 }

@@ -164,13 +164,13 @@ export const createSessionScroll = ({
     setPressed(false)
   }
   for (const type of ["pointerup", "pointercancel"]) makeEventListener(document, type, letGo)
-  /** What the user unfolds opens below its line, also at the end. Closed again, it gives the end back. */
+  /** What the user unfolds opens below what is there, also at the end. Closed again, it gives the end back. */
   const onClick = ({ target }: MouseEvent) => {
     const trigger = target instanceof Element && target.closest("[aria-expanded]:not([aria-haspopup])")
     if (!trigger) return
     if (trigger.ariaExpanded === "false")
       return void afterPaint().then(() => happened({ type: "folded", isAtEnd: isAtEnd(viewport()) }))
-    line.hold(trigger)
+    line.hold(trigger.previousElementSibling ?? trigger) // the rest of a list opens above the button that asks for it
     happened({ type: "unfolded" })
   }
   useKeyRouting(page, composer, gestures.handlers.onKeyDown)

@@ -32,6 +32,8 @@ export const BRISK_UPSELL_WINDOW = 24 * 60 * 60 * 1000
 export const VCS_REFRESH_MS = 100
 /** Frames for which the narrow review looks for the file that it is to show. */
 export const REVIEW_SCROLL_FRAMES = 60
+/** Files that the question before an undo adds at a time. */
+export const ASKED_FILES_PER_STEP = 30
 /** Changed files that the start panel lists. */
 export const START_PANEL_FILES = 4
 /** Raw messages that the context tab adds at a time. */

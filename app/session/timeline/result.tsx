@@ -8,12 +8,13 @@ import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
+import { createGrowingCount } from "../../ui/growing-count.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { BasicTool, ToolSign } from "./basic-tool.tsx"
 import { useCards } from "./context.ts"
 import type { RowOf } from "./rows/rows.ts"
 import type { ResultPreview, TaskCheck } from "./rows/turn-result.ts"
-import { RESULT_FILES } from "./settings.ts"
+import { RESULT_FILES, RESULT_FILES_PER_STEP } from "./settings.ts"
 import type { TimelineView } from "./view.ts"
 import "./result.css"
 
@@ -78,6 +79,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
   const diffs = createMemo(() => pairMoved(props.row.diffs))
+  const drawn = createGrowingCount(() => (showAll() ? diffs().length : 0), RESULT_FILES_PER_STEP)
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
     <div data-slot="result-files">
@@ -92,11 +94,16 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
             </>
           }
         >
-          <For each={showAll() ? diffs() : diffs().slice(0, RESULT_FILES)}>
+          <For each={diffs().slice(0, showAll() ? drawn() : RESULT_FILES)}>
             {(diff) => <ChangedFile diff={diff} open={open} />}
           </For>
           <Show when={diffs().length > RESULT_FILES}>
-            <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
+            <button
+              type="button"
+              data-component="tool-line"
+              aria-expanded={showAll()}
+              onClick={() => setShowAll(!showAll())}
+            >
               {showAll()
                 ? t("ui.sessionTurn.diffs.showLess")
                 : t("ui.sessionTurn.diffs.more", { count: diffs().length - RESULT_FILES })}

@@ -13,6 +13,8 @@ export const TEXT_RENDER_FRAME_MAX_MS = 250
 export const STATUS_PATIENCE_MS = 3000
 /** Changed files that a result lists before it is asked for all. */
 export const RESULT_FILES = 10
+/** Then so many are added at a time. */
+export const RESULT_FILES_PER_STEP = 30
 /** A stage's last calls that its card lists. */
 export const STAGE_ACTIONS = 12
 export const SLIDER_PREVIEW_LENGTH = 150
