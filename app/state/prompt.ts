@@ -8,9 +8,9 @@ import type { ServerScope } from "../storage/keys.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptScope, type PromptSession } from "./prompt-session.ts"
-import { promptContent, type Prompt, type PromptStart } from "./prompt-state.ts"
+import type { Prompt, PromptStart } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
-import { DRAFT_TITLE_LENGTH, MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { requireServerKey, type Tab } from "./tab-list.ts"
 import { useTabs, type Tabs } from "./tabs.ts"
 
@@ -71,10 +71,7 @@ const createPrompt = () => {
   // drafts are told apart by what is written in them
   createEffect(() => {
     const draft = tabs.findDraft(search.draftId)
-    if (!draft || !state().ready()) return
-    const [title = ""] = promptContent(state().current()).trim().split("\n")
-    const { directory } = draft
-    untrack(() => tabs.rememberSessionInfo(draft, { title: title.slice(0, DRAFT_TITLE_LENGTH), directory }))
+    if (draft && state().ready()) tabs.nameDraft(draft, state())
   })
 
   return {

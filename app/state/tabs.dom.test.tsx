@@ -317,3 +317,12 @@ test("a session that is deleted before the closed tabs have loaded can't be reop
   await tabs.reopenClosedTab()
   expect(shown()).toEqual(["kept"])
 })
+
+test("a draft that a closed window has left is called by its text", async () => {
+  const { tabs } = open([session("a")])
+  const prompt = { prompt: [{ type: "text", content: "Left behind\nand more", start: 0, end: 20 }] }
+  void localStoreWithPrefix(draftStorage("d")).setItem("draft:prompt", JSON.stringify(prompt))
+  void stored.setItem("tabs", JSON.stringify([session("a"), draft("d")]))
+  fireEvent.focus(window)
+  await expect.poll(() => tabs.info[tabKey(draft("d"))]?.title).toBe("Left behind")
+})

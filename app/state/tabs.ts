@@ -1,5 +1,5 @@
 import { useLocation, useNavigate } from "@solidjs/router"
-import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
+import { createEffect, createMemo, getOwner, mapArray, onCleanup, startTransition, untrack } from "solid-js"
 import { createStore, produce } from "solid-js/store"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
@@ -11,7 +11,8 @@ import { createClosedTabs } from "./closed-tabs.ts"
 import { createDrafts } from "./drafts.ts"
 import { createOpenTabs } from "./open-tabs.ts"
 import type { PromptSession } from "./prompt-session.ts"
-import { MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { promptContent } from "./prompt-state.ts"
+import { DRAFT_TITLE_LENGTH, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
   legacySessionHref,
   legacySessionServer,
@@ -129,13 +130,23 @@ export const createTabs = (window: TabsWindow) => {
     show,
     shownPrompt,
   })
-  // a draft is named after what is written in it: of the others nobody knows before their prompts are read
-  createEffect(() => {
-    if (!open.ready()) return
-    untrack(() => {
-      for (const tab of shown()) if (tab.type === "draft" && !info[tabKey(tab)]?.title) drafts.promptOf(tab)
-    })
-  })
+  const rememberSessionInfo = (tab: Tab, { title, directory }: { title: string; directory: string }) => {
+    const known = info[tabKey(tab)]
+    if (known?.title !== title || known.directory !== directory) setInfo(tabKey(tab), { title, directory })
+  }
+  const nameDraft = (tab: DraftTab, prompt: PromptSession) => {
+    const [line = ""] = promptContent(prompt.current()).trim().split("\n")
+    untrack(() => rememberSessionInfo(tab, { title: line.slice(0, DRAFT_TITLE_LENGTH), directory: tab.directory }))
+  }
+  // One without a name is empty, or comes from a window that was closed: its prompt tells.
+  const nameless = () => (open.ready() ? shown().filter((tab) => !untrack(() => info[tabKey(tab)]?.title)) : [])
+  createEffect(
+    mapArray(nameless, (tab) => {
+      if (tab.type !== "draft") return
+      const prompt = drafts.promptOf(tab)
+      createEffect(() => prompt.ready() && nameDraft(tab, prompt))
+    }),
+  )
 
   /** Tabs whose server left the list. Only when the user has removed it, their drafts go too. */
   const dropped: Tab[] = []
@@ -272,10 +283,9 @@ export const createTabs = (window: TabsWindow) => {
       forget(removed)
     },
 
-    rememberSessionInfo(tab: Tab, { title, directory }: { title: string; directory: string }) {
-      const known = info[tabKey(tab)]
-      if (known?.title !== title || known.directory !== directory) setInfo(tabKey(tab), { title, directory })
-    },
+    rememberSessionInfo,
+    /** A draft is called by the first line of what is written in it. */
+    nameDraft,
     select,
     /** The prompt of the page that is shown, if it has one. */
     promptOnScreen(): PromptSession | undefined {
