@@ -1,5 +1,5 @@
 import { useQueryClient } from "@tanstack/solid-query"
-import { createMemo, createSignal, createUniqueId, Match, onCleanup, Show, Switch } from "solid-js"
+import { createEffect, createMemo, createSignal, createUniqueId, Match, onCleanup, Show, Switch } from "solid-js"
 import { createQueryView } from "../client/query-client.ts"
 import { applyFileListKeyDown, SessionFileListV2 } from "../file-tree/file-list.tsx"
 import { FileTreeV2 } from "../file-tree/file-tree-v2.tsx"
@@ -39,10 +39,26 @@ export const SessionFileBrowserTab = (props: {
   const highlighted = () => results().find((path) => path === chosen()) ?? results()[0]
   const listID = `session-file-browser-results-${createUniqueId()}`
   const optionID = (path: string) => `${listID}-option-${results().indexOf(path)}`
+
+  const [isEnterWaiting, setEnterWaiting] = createSignal(false)
+  const changeFilter = (text: string) => {
+    setEnterWaiting(false)
+    setFilter(text)
+  }
+  createEffect(() => {
+    if (!isEnterWaiting() || search.isRunning()) return
+    setEnterWaiting(false)
+    if (highlighted()) props.onSelectPermanent(highlighted()!)
+  })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Escape" && query()) {
       event.preventDefault()
-      setFilter("")
+      changeFilter("")
+    }
+    // what is listed still belongs to an earlier text
+    if (event.key === "Enter" && !event.isComposing && search.isRunning()) {
+      event.preventDefault()
+      return void setEnterWaiting(true)
     }
     applyFileListKeyDown(event, results(), highlighted(), { onHighlight: setChosen, onSelect: props.onSelectPermanent })
   }
@@ -53,7 +69,7 @@ export const SessionFileBrowserTab = (props: {
       open={props.placeholder || props.state.sidebarOpened()}
       title={<bdi translate="no">{title()}</bdi>}
       filter={filter()}
-      onFilterChange={setFilter}
+      onFilterChange={changeFilter}
       onFilterKeyDown={onKeyDown}
       filterAutofocus={props.placeholder}
       filterRef={props.filterRef}
@@ -122,5 +138,5 @@ const createFileSearch = (query: () => string) => {
     })
   })
   const found = createMemo<string[] | undefined>((last) => running() && (running()!.data ?? last))
-  return { found }
+  return { found, isRunning: () => running()?.isLoading === true }
 }

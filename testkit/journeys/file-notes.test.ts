@@ -34,7 +34,7 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   const { id } = await storeSession(app, { title: "Афиша" })
   await openSession(page, id)
   await changesToggle(page).click()
-  await openFile(page, "распис", path)
+  await openFile(page, "распис")
   const viewer = viewerIn(tabView(page))
   await expect(codeLine(viewer, 12).locator("span[style]").first()).toBeVisible()
 
