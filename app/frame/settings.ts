@@ -7,6 +7,8 @@ export const narrowWindow = "(max-width: 820px)"
 /** A sidebar with more sessions than this draws its rows when they come near, so many at a time. */
 export const eagerSidebarRows = 120
 export const sidebarRowBatch = 16
+/** How long the sidebar waits for a server's sessions before it shows what it has, in milliseconds. */
+export const sessionPatience = 1000
 
 /** How long the pointer rests on a tab before its preview shows, unless another one has just closed. In milliseconds. */
 export const OPEN_DELAY = 2000

@@ -1,5 +1,5 @@
-import { createMemo, For, Show, type ParentProps } from "solid-js"
-import { useLanguage } from "../../i18n/language.tsx"
+import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, type ParentProps } from "solid-js"
+import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { SidebarAction, SidebarTool } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout.ts"
@@ -9,6 +9,7 @@ import type { ListedProject } from "../../sync/global.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { useCloseTab } from "../close-tab.ts"
+import { sessionPatience } from "../settings.ts"
 import { groupKeys } from "./groups.ts"
 import { useSidebar } from "./model.ts"
 import { useNewChat } from "./new-chat.ts"
@@ -20,9 +21,17 @@ export const SidebarSections = () => {
   const sidebar = useSidebar()
   const { home, organization, sessions } = useCorvaneNavigation()
   const { server } = sessions.session
+  const [isSlow, setSlow] = createSignal(false)
+  createEffect(
+    on(server, () => {
+      setSlow(false)
+      const timer = setTimeout(setSlow, sessionPatience, true)
+      onCleanup(() => clearTimeout(timer))
+    }),
+  )
   // sections that come one after the other would push each other down
   return (
-    <Show when={!sessions.data.loading()}>
+    <Show when={!sessions.data.loading() || isSlow()}>
       <Show when={sidebar.group(groupKeys.pinned(server())).length}>
         <section aria-label={t("corvane.dialog.pinned")}>
           <header>
@@ -87,7 +96,11 @@ const HistorySection = () => {
   const { sessions } = useCorvaneNavigation()
   const { newGeneralSession } = useNewChat()
   const drafts = createMemo(() => tabs.store.filter((tab) => tab.type === "draft"))
-  const isEmpty = () => !drafts().length && !history().items.size
+  const note = (): TextKey | undefined => {
+    if (drafts().length || history().items.size) return undefined
+    if (sessions.data.loading()) return "common.loading"
+    return sessions.data.activityFailed() ? "home.sessions.failed" : "corvane.nav.empty"
+  }
   return (
     <section aria-label={t("corvane.nav.history")}>
       <header>
@@ -113,9 +126,7 @@ const HistorySection = () => {
         <For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>
       </Show>
       <SessionRows group={groupKeys.history(sessions.session.server())} />
-      <Show when={isEmpty()}>
-        <p data-slot="note">{t(sessions.data.activityFailed() ? "home.sessions.failed" : "corvane.nav.empty")}</p>
-      </Show>
+      <Show when={note()}>{(text) => <p data-slot="note">{t(text())}</p>}</Show>
     </section>
   )
 }
