@@ -5,7 +5,7 @@
 //
 // A long text stands in several blocks, for the browser lays out a whole block at each key.
 import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt-state.ts"
-import { textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt-parts.ts"
+import { replaceRange, textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt-parts.ts"
 import { settings } from "../settings.ts"
 
 /** A node that stands for characters: a text, a line break or a mention. */
@@ -37,6 +37,29 @@ export const isSameDocument = (a: ReadonlyArray<PromptPart>, b: ReadonlyArray<Pr
   const left = forms(a)
   const right = forms(b)
   return left.length === right.length && left.every((form, index) => form === right[index])
+}
+
+/**
+ * What an edit makes of a text in blocks where it touches the edge of one, and the caret's place after it. There the
+ * browser joins blocks, and can lose empty lines. Nothing for all other edits.
+ */
+export const editedAtBlockEdge = (editor: HTMLElement, event: InputEvent) => {
+  const { inputType } = event
+  const [range] = event.getTargetRanges()
+  const isBreak = inputType === "insertParagraph" || inputType === "insertLineBreak"
+  const inserted = inputType.startsWith("delete") ? "" : isBreak ? "\n" : event.data
+  if (!range || inserted === null || ![...editor.children].some(isBlock)) return undefined
+  const { startContainer: node, startOffset, endContainer, endOffset } = range
+  const start = offsetAt(editor, { node, offset: startOffset })
+  const end = offsetAt(editor, { node: endContainer, offset: endOffset })
+  const parts = parsePromptInputV2Editor(editor)
+  const isWithin =
+    node === endContainer &&
+    node instanceof Text &&
+    (startOffset > 0 || start === 0) &&
+    (endOffset < node.length || end >= promptContent(parts).length)
+  if (isWithin) return undefined
+  return { parts: asRead(replaceRange(parts, start, end, [textPart(inserted)])), cursor: start + inserted.length }
 }
 
 /** The parts as markup, escaped. `isLast`: nothing will follow them in the editor. */

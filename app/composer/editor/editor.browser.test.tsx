@@ -13,7 +13,7 @@ import {
   type Prompt,
 } from "../../state/prompt-state.ts"
 import { settings } from "../settings.ts"
-import { selectedRange, setCursorPosition } from "./caret.ts"
+import { selectedRange, selectRange, setCursorPosition } from "./caret.ts"
 import { createPromptInputV2Controller, type EditorController } from "./controller.ts"
 import { PromptInputV2 } from "./editor.tsx"
 import type { Suggestion } from "./machine.ts"
@@ -130,6 +130,18 @@ test("a long text that stands in several blocks is edited like any other", async
     await userEvent.keyboard("{Backspace}")
     holds(text.slice(0, place - 1))
   }
+
+  // also where a selection ends between two blocks
+  for (let place = 0; place + 3 < text.length; place++)
+    for (const [key, put] of [
+      ["{Delete}", ""],
+      ["{Shift>}{Enter}{/Shift}", "\n"],
+    ] as const) {
+      prompt.set([textPart(text)])
+      selectRange(field, place, place + 3)
+      await userEvent.keyboard(key)
+      expect(promptContent(prompt.current())).toBe(text.slice(0, place) + put + text.slice(place + 3))
+    }
 })
 
 test("a resource keeps its address through typing, undo, redo and a reload", async () => {

@@ -3,8 +3,8 @@ import { promptContent } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
-import { isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
-import { textPart } from "../../state/prompt-parts.ts"
+import { editedAtBlockEdge, isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
+import { textPart, type WrittenPart } from "../../state/prompt-parts.ts"
 
 interface FieldProps {
   controller: EditorController
@@ -41,16 +41,29 @@ export const PromptField = (props: FieldProps) => {
   })
 
   /** What the editor last reported; a draft that differs from it was changed by somebody else. */
-  let reported: ReturnType<typeof parsePromptInputV2Editor> | undefined
+  let reported: WrittenPart[] | undefined
+  const report = (parts: WrittenPart[], cursor: number) => {
+    reported = parts
+    props.controller.onInput(promptContent(parts), [...parts, ...props.controller.attachments()], cursor)
+  }
+  /** What typing that has begun has to make of the text, where the browser may get it wrong. */
+  let expected: ReturnType<typeof editedAtBlockEdge>
   const onInput = () => {
-    const { controller } = props
     // during a composition such a change waits for its redraw, and must not be written over
-    if (composing() && reported && !isSameDocument(controller.parts(), reported)) return
-    reported = parsePromptInputV2Editor(editor)
-    controller.onInput(promptContent(reported), [...reported, ...controller.attachments()], promptInputV2Cursor(editor))
+    if (composing() && reported && !isSameDocument(props.controller.parts(), reported)) return
+    const parts = parsePromptInputV2Editor(editor)
+    if (expected && !isSameDocument(parts, expected.parts)) report(expected.parts, expected.cursor)
+    else report(parts, promptInputV2Cursor(editor))
+    expected = undefined
   }
   const onBeforeInput = (event: InputEvent) => {
     if (event.inputType.startsWith("format")) return event.preventDefault()
+    const edited = composing() ? undefined : editedAtBlockEdge(editor, event)
+    expected = event.inputType === "insertText" ? edited : undefined
+    if (edited && !expected) {
+      event.preventDefault()
+      return report(edited.parts, edited.cursor)
+    }
     const [place] = event.inputType === "insertFromDrop" ? event.getTargetRanges() : []
     if (!place) return
     // without its looks
