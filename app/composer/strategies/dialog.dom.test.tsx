@@ -64,7 +64,7 @@ it("keeps a choice that isn't applied when Escape is pressed", async () => {
 it("leads from a chat that is listed elsewhere to that project", async () => {
   const { openProject } = await open({ directory: "/here", confirmDirectory: false, assigned: "/there" })
   expect(button("Add to request").disabled).toBe(true)
-  button("New session in the project").click()
+  button("New chat in project").click()
   expect(openProject).toHaveBeenCalledWith("/there", expect.objectContaining({ ids: ["refactor"] }))
 })
 

@@ -83,9 +83,9 @@ export const dict = {
   "corvane.strategy.workspaceChoose": "Choose project folder",
   "corvane.strategy.workspaceLoading": "Loading the conversation’s project assignment",
   "corvane.strategy.workspaceMismatch":
-    "This conversation works in “{{directory}}” and is listed in the “{{assigned}}” project. Run the strategy from a session in the intended folder.",
+    "This conversation works in “{{directory}}” and is listed in the “{{assigned}}” project. Run the strategy from a chat in the intended folder.",
   "corvane.strategy.workspaceMismatchTitle": "The conversation and project use different folders",
-  "corvane.strategy.workspaceOpenProject": "New session in the project",
+  "corvane.strategy.workspaceOpenProject": "New chat in project",
   "corvane.studioChip.clearModel": "Clear Studio model selection",
   "corvane.studioChip.connect": "connect",
   "corvane.studioChip.hintOff": "Turn the Studio on to make images and videos",

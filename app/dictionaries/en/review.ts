@@ -3,7 +3,7 @@ export const dict = {
   "session.files.selectToOpen": "Choose a file in the tree, or find it by its name.",
   "corvane.files.edit": "Edit file",
   "corvane.review.commentAdd": "Add to draft",
-  "corvane.review.commentHint": "Select lines to leave a note for the agent in your draft.",
+  "corvane.review.commentHint": "Select lines to leave a note for the agent in your chat draft.",
   "corvane.files.actions": "Actions for “{{name}}”",
   "corvane.files.open": "Open in the right panel",
   "corvane.files.openFolder": "Open folder",

@@ -32,7 +32,7 @@ export const dict = {
   "settings.general.row.shell.autoDefault": "Choose automatically",
   "settings.general.row.shell.terminalOnly": "terminal only",
   "corvane.review.settings.title": "Comments on changes",
-  "corvane.review.settings.description": "Select lines in the changes panel and add comments to your draft.",
+  "corvane.review.settings.description": "Select lines in the changes panel and add comments to your chat draft.",
   "settings.general.row.reasoningSummaries.title": "Show thinking",
   "settings.general.row.reasoningSummaries.description": "Show in the conversation what the model is thinking about.",
   "settings.general.row.shellToolPartsExpanded.title": "Expand shell output",

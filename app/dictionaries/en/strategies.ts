@@ -13,9 +13,9 @@ export const dict = {
   "corvane.strategy.workspace": "Working directory",
   "corvane.strategy.workspaceConfirm": "Use this folder",
   "corvane.strategy.workspaceConfirmHint":
-    "This session is open in the default folder. Confirm it or choose a project folder.",
+    "This chat is open in the default folder. Confirm it or choose a project folder.",
   "corvane.strategy.workspaceHomeHint":
-    "This session works in your home folder, with all of your files. Confirm it or choose a project folder.",
+    "This chat works in your home folder, with all of your files. Confirm it or choose a project folder.",
   "corvane.strategy.scope": "Scope",
   "corvane.strategy.scope.project": "Entire project",
   "corvane.strategy.scope.folder": "Folder",

@@ -30,7 +30,7 @@ export const dict = {
   "corvane.tour.step.model.title": "The model",
   "corvane.tour.step.model.body":
     "Here you choose which model answers. Some models also let you set how long they think.",
-  "corvane.tour.step.model.tip": "You can change the model in the middle of a session.",
+  "corvane.tour.step.model.tip": "You can change the model in the middle of a chat.",
   "corvane.tour.step.permissions.title": "You decide how far it goes",
   "corvane.tour.step.permissions.body":
     "Choose whether the agent works or only plans. And whether you answer its requests for permission yourself or have them granted.",
@@ -38,7 +38,7 @@ export const dict = {
     "In a Git project a turn can be taken back together with its changes to the files.",
   "corvane.tour.step.studioChip.title": "Pictures and video",
   "corvane.tour.step.studioChip.body":
-    "With the Studio switched on, the agent can make pictures and video for your project. Ask for them in the session.",
+    "With the Studio switched on, the agent can make pictures and video for your project. Ask for them in the chat.",
   "corvane.tour.step.studioChip.tip": "The Studio needs a sign-in and uses credits.",
   "corvane.tour.step.sidePanel.title": "The side panel",
   "corvane.tour.step.sidePanel.body":
@@ -48,7 +48,7 @@ export const dict = {
   "corvane.tour.step.footer.body":
     "Down here are your account and the settings. Language, appearance, providers and keys are set there.",
   "corvane.tour.step.footer.tip": "The question mark opens this tour again.",
-  "corvane.tour.demo.mcpCaption": "How it looks in a session",
+  "corvane.tour.demo.mcpCaption": "How it looks in a chat",
   "corvane.tour.demo.mcpStep1": "Request",
   "corvane.tour.demo.mcpStep2": "Studio",
   "corvane.tour.demo.mcpStep3": "File in the project",
