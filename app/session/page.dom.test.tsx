@@ -98,15 +98,16 @@ it("keeps once what was being written in conversations that were deleted while n
 
 it("says of a call that was stopped that it was, and not that it has failed", async () => {
   const server = new FakeServer()
-  const talk = conversation(info.id as SessionID)
+  const session = { ...info, id: "ses_stopped" }
+  const talk = conversation(session.id as SessionID)
   const failure = (error: string, metadata = {}) => ({ status: "error", error, metadata }) as never
   const stopped = failure("Tool execution aborted", { interrupted: true })
   talk.answer(talk.user(text("Run.")), {}, tool("bash", stopped))
   talk.answer(talk.user(text("Write.")), {}, tool("write", stopped))
   talk.answer(talk.user(text("Change.")), {}, tool("edit", failure("Nothing to change")))
-  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  server.memory.store({ sessions: [session as never], messages: talk.messages })
   const tabs = await useInApplication(useTabs, { server })
-  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: session.id }))
   const ends = () => [...document.querySelectorAll("[data-slot=tool-status]")].map(({ textContent }) => textContent)
   await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed"]))
 })
