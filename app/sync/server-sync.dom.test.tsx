@@ -115,12 +115,11 @@ test("a folder that its opening makes a project has it, also where the server do
 })
 
 test("messages that are looked at come before the rest of their folder", async () => {
-  const [healthy, messages] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
+  const messages = Promise.withResolvers<unknown>()
   const { answers, asked, seen, status } = open(session("ses_a"))
-  Object.assign(answers, { "global.health": healthy.promise, "session.messages": messages.promise })
-  await vi.waitFor(() => expect(seen.sync).toBeDefined())
+  answers["session.messages"] = messages.promise
+  await vi.waitUntil(() => seen.sync, { interval: 1 }) // before the next paint, as a session's page does
   void seen.sync.session.sync("ses_a")
-  healthy.resolve({ healthy: true })
   await vi.waitFor(() => expect(asked).toContain("session.messages"))
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(asked).not.toContain("vcs.get")
