@@ -218,7 +218,8 @@ it.each([
 })
 
 it("takes a double press for one: the second half finds an empty field and a stop button", async () => {
-  vi.spyOn(settings, "DOUBLE_CLICK_MS", "get").mockReturnValue(60_000)
+  let since = performance.now() // only what has emptied the field from then on counts
+  vi.spyOn(settings, "DOUBLE_CLICK_MS", "get").mockImplementation(() => performance.now() - since)
   const { server, sent } = working()
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
@@ -237,8 +238,12 @@ it("takes a double press for one: the second half finds an empty field and a sto
   await click("Send", 1)
   await see("2 messages queued")
   await click("Stop", 2)
+  since = performance.now()
+  await enter("/compact")
+  await enter("")
   await new Promise((resolve) => setTimeout(resolve, 100))
-  expect(sent.map(({ operation }) => operation)).toEqual(["session.create", "session.promptAsync"])
+  const operations = ["session.create", "session.promptAsync", "session.summarize"]
+  expect(sent.map(({ operation }) => operation)).toEqual(operations)
 })
 
 it("gives the notes on files back with a prompt that can't be sent", async () => {

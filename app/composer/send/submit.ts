@@ -1,7 +1,7 @@
 // What happens when the user presses send.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createSignal, onCleanup, useContext } from "solid-js"
+import { createComputed, createSignal, on, onCleanup, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
@@ -82,8 +82,8 @@ interface SentAlong {
   readonly returnComments: (() => void) | undefined
 }
 
-/** When a composer of this window was last emptied by sending. */
-let sentAt = -Infinity
+/** When a composer of this window was last emptied: by sending, or by a command that it has run. */
+let emptiedAt = -Infinity
 
 export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const params = useParams<{ id?: string }>()
@@ -101,6 +101,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const isLoading = () => stage() === "loading"
   const [isGone, setGone] = createSignal(false)
   onCleanup(() => setGone(true))
+  createComputed(on(options.isBlank, (isBlank) => isBlank && (emptiedAt = performance.now()), { defer: true }))
   const selection = () => options.model ?? local.model
   const missingModel = useMissingModel(selection)
 
@@ -134,7 +135,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
     if (options.isBlank()) {
       // the second half of a double press would stop what the first has sent, or the turn that it waits for
-      const isRepeated = performance.now() - sentAt < settings.DOUBLE_CLICK_MS
+      const isRepeated = performance.now() - emptiedAt < settings.DOUBLE_CLICK_MS
       if (options.working()) return isRepeated ? undefined : abort()
       if (!strategy) return
     }
@@ -257,7 +258,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const returnComments = mode === "normal" && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: mode === "shell" })
-    sentAt = performance.now()
     options.setPopover(null)
     return () => giveBack(submission, { mode, skill, context: taken, returnComments })
   }
