@@ -8,7 +8,7 @@ import { DividerV2 } from "../../ui/layout/divider.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
-import { useServerManagementController, type ServerField } from "./management.ts"
+import { useServerManagementController } from "./management.ts"
 import "./dialog.css"
 
 /** Adds a server by its address, or edits one. */
@@ -21,7 +21,7 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
   createEffect(() => form.isFormMode() || queueMicrotask(dialog.closeSelf))
   onCleanup(form.resetForm)
 
-  const content = () => (["url", "name", "username", "password"] as const).map(form.field).join("\n")
+  const content = () => [form.formValue(), form.formName(), form.formUsername(), form.formPassword()].join("\n")
   const atFirst = untrack(content)
   let cancel!: HTMLButtonElement
   useTypedText(
@@ -34,8 +34,8 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
   // the fields have lost the focus while they were disabled
   createEffect(on(form.formBusy, (busy, before) => before && !busy && form.formError() && address.focus()))
 
-  const Field = (field: TextInputV2Props & { of: ServerField; label: string; error?: string }) => {
-    const [own, input] = splitProps(field, ["of", "label", "error"])
+  const Field = (field: TextInputV2Props & { label: string; error?: string; onText: (text: string) => void }) => {
+    const [own, input] = splitProps(field, ["label", "error", "onText"])
     return (
       <FieldV2 invalid={Boolean(own.error)}>
         <FieldV2.Label>{own.label}</FieldV2.Label>
@@ -45,8 +45,7 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
           autocomplete="off"
           spellcheck={false}
           disabled={form.formBusy()}
-          value={form.field(own.of)}
-          onInput={(event) => form.changeField(own.of, event.currentTarget.value)}
+          onInput={(event) => own.onText(event.currentTarget.value)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.isComposing) return
             event.preventDefault()
@@ -68,25 +67,33 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
       <DividerV2 />
       <DialogBody>
         <Field
-          of="url"
           ref={address}
           autofocus
           label={t("dialog.server.add.url")}
           placeholder={t("dialog.server.add.placeholder")}
+          value={form.formValue()}
           error={form.formError()}
+          onText={form.handleFormChange()}
         />
-        <Field of="name" label={t("dialog.server.add.name")} placeholder={t("dialog.server.add.namePlaceholder")} />
+        <Field
+          label={t("dialog.server.add.name")}
+          placeholder={t("dialog.server.add.namePlaceholder")}
+          value={form.formName()}
+          onText={form.handleFormNameChange()}
+        />
         <div data-slot="server-credentials">
           <Field
-            of="username"
             label={t("dialog.server.add.username")}
             placeholder={t("dialog.server.add.usernamePlaceholder")}
+            value={form.formUsername()}
+            onText={form.handleFormUsernameChange()}
           />
           <Field
-            of="password"
             type="password"
             label={t("dialog.server.add.password")}
             placeholder={t("dialog.server.add.passwordPlaceholder")}
+            value={form.formPassword()}
+            onText={form.handleFormPasswordChange()}
           />
         </div>
       </DialogBody>

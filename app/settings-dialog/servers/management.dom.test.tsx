@@ -21,12 +21,14 @@ const storageOf = (records: Map<string, string>, isReadable = (_key: string) => 
 
 const open = async (more: Partial<Platform> = {}) => {
   const server = new FakeServer()
+  const asked: Request[] = []
   let stored: string | null = null
   const platform: Partial<Platform> = {
-    fetch: (input, init) =>
-      new Request(input, init).url.includes("//off.")
-        ? Promise.resolve(new Response("<html>"))
-        : server.fetch(input, init),
+    fetch: (input, init) => {
+      const request = new Request(input, init)
+      asked.push(request)
+      return request.url.includes("//off.") ? Promise.resolve(new Response("<html>")) : server.fetch(input, init)
+    },
     storage: storageOf(new Map()),
     getDefaultServer: async () => stored,
     setDefaultServer: async (key) => void (stored = key),
@@ -45,13 +47,14 @@ const open = async (more: Partial<Platform> = {}) => {
   const found = await inside.promise
   const { form, servers } = found
   const submit = (url: string, username?: string, password?: string) => {
-    form.changeField("url", url)
-    if (username !== undefined) form.changeField("username", username)
-    if (password !== undefined) form.changeField("password", password)
+    form.handleFormChange()(url)
+    if (username !== undefined) form.handleFormUsernameChange()(username)
+    if (password !== undefined) form.handleFormPasswordChange()(password)
     return form.submitForm()
   }
   return {
     ...found,
+    asked,
     /** As another window does. */
     storeDefault: (key: string) => void (stored = key),
     submit,
@@ -64,7 +67,7 @@ const open = async (more: Partial<Platform> = {}) => {
 test("only a healthy server is saved, under its address without credentials", async () => {
   const { form, add, edit, submit, servers, keys } = await open()
   await add("off.test")
-  expect([form.formError(), form.field("url")]).toEqual([expect.stringMatching(/^Could not connect/), "off.test"])
+  expect([form.formError(), form.formValue()]).toEqual([expect.stringMatching(/^Could not connect/), "off.test"])
   await submit("  ")
   expect([form.isFormMode(), keys()]).toEqual([false, ["sidecar"]])
 
@@ -76,6 +79,18 @@ test("only a healthy server is saved, under its address without credentials", as
   expect(servers.list[1]!.http).toEqual({ url: "http://a.test:1", username: "bob", password: "se@cret" })
   // who adds a server or changes its name goes on working where he was
   expect(servers.key).toBe("sidecar")
+})
+
+test("a half-typed address doesn't get the password", async () => {
+  const { form, add, edit, asked } = await open()
+  await add("10.0.0.5", "", "secret")
+  edit("http://10.0.0.5")
+  for (const text of ["word", "10.0.0.1"]) form.handleFormChange()(text)
+  await expect.poll(form.formStatus).toBe(true)
+  const sent = (host: string) =>
+    asked.filter(({ url }) => url.includes(host)).map((to) => to.headers.has("authorization"))
+  expect([sent("word"), new Set(sent("10.0.0.1"))]).toEqual([[], new Set([false])])
+  expect(sent("10.0.0.5")).toContain(true)
 })
 
 test("a server stays the same one at a new address; a removed one's session leaves the screen", async () => {

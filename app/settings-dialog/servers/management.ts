@@ -17,6 +17,7 @@ import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
+
 import { DialogRemoveServer } from "./remove-dialog.tsx"
 
 export type Language = Pick<ReturnType<typeof useLanguage>, "t">
@@ -62,11 +63,30 @@ export const useDefaultServer = () => {
   }
 }
 
-export type ServerField = "url" | "name" | "username" | "password"
-interface Form extends Record<ServerField | "error", string> {
+const looksComplete = (url: string) => /localhost|[.:]/.test(url.split("/")[2] ?? "")
+
+export const useServerPreview = () => {
+  const check = useCheckServerHealth()
+  let latest = 0
+  return {
+    previewStatus: async (typed: string, username: string, password: string, setStatus: (is?: boolean) => void) => {
+      const own = ++latest
+      setStatus(undefined)
+      const address = normalizeServerUrl(typed)
+      if (!address || !looksComplete(address)) return
+      const { url } = withoutCredentials({ url: address })
+      const { healthy } = await check({ url, ...(username && { username }), ...(password && { password }) })
+      if (own === latest) setStatus(healthy)
+    },
+  }
+}
+
+type Field = "url" | "name" | "username" | "password"
+interface Form extends Record<Field | "error", string> {
   mode: "list" | "add" | "edit"
   /** The server that is edited. */
   id: ServerKey | undefined
+  status: boolean | undefined
 }
 const closedForm: Form = {
   mode: "list",
@@ -76,6 +96,7 @@ const closedForm: Form = {
   username: "",
   password: "",
   error: "",
+  status: undefined,
 }
 
 /** Nothing for an empty address. */
@@ -87,7 +108,7 @@ const recordOf = ({ mode, url: typed, name, username, password }: Form): AddedSe
   return { type: "http", ...(name.trim() && { displayName: name.trim() }), http: withoutCredentials(http) }
 }
 
-const fieldsOf = ({ displayName, http }: AddedServer): Record<ServerField, string> => ({
+const fieldsOf = ({ displayName, http }: AddedServer): Record<Field, string> => ({
   url: http.url,
   name: displayName ?? "",
   username: http.username ?? "",
@@ -103,6 +124,7 @@ export const useServerManagementController = () => {
   const language = useLanguage()
   const check = useCheckServerHealth()
   const defaults = useDefaultServer()
+  const { previewStatus } = useServerPreview()
   const [form, setForm] = createStore({ ...closedForm })
   const [busy, setBusy] = createSignal(false)
   const resetForm = () => setForm(closedForm)
@@ -119,6 +141,15 @@ export const useServerManagementController = () => {
       (server): server is AddedServer => server.type === "http" && ServerConnection.key(server) === form.id,
     )
   createEffect(() => form.mode === "edit" && !edited() && resetForm())
+
+  const setter = (field: Field) => () => (text: string) => {
+    if (busy()) return
+    setForm({ [field]: text, error: "" })
+    if (field === "name") return
+    // a half-typed address is somebody else's host, which must not learn the password
+    const [username, password] = field === "url" ? ["", ""] : [form.username, form.password]
+    void previewStatus(form.url, username, password, (status) => setForm({ status }))
+  }
 
   const remove = async (key: ServerKey) => {
     try {
@@ -164,13 +195,27 @@ export const useServerManagementController = () => {
     sortedItems,
     status,
     isFormMode: () => form.mode !== "list",
+    isAddMode: () => form.mode === "add",
     formBusy: busy,
+    formValue: () => form.url,
+    formName: () => form.name,
+    formUsername: () => form.username,
+    formPassword: () => form.password,
     formError: () => form.error,
-    field: (name: ServerField): string => form[name],
-    changeField: (name: ServerField, text: string) => void (busy() || setForm({ [name]: text, error: "" })),
+    formStatus: () => form.status,
+    handleFormChange: setter("url"),
+    handleFormNameChange: setter("name"),
+    handleFormUsernameChange: setter("username"),
+    handleFormPasswordChange: setter("password"),
     startAdd: () => setForm({ ...closedForm, mode: "add" }),
     startEdit: (server: AddedServer) =>
-      setForm({ ...closedForm, ...fieldsOf(server), mode: "edit", id: ServerConnection.key(server) }),
+      setForm({
+        ...closedForm,
+        ...fieldsOf(server),
+        mode: "edit",
+        id: ServerConnection.key(server),
+        status: healthOf(server),
+      }),
     resetForm,
     submitForm,
     endsWork,
