@@ -94,7 +94,10 @@ export const SessionFileBrowserTab = (props: {
             files={results()}
             kinds={props.kinds}
             highlighted={highlighted()}
-            onFileClick={(path) => props.onSelect(setChosen(path))}
+            onFileClick={(path) => {
+              setEnterWaiting(false)
+              props.onSelect(setChosen(path))
+            }}
             onFileDoubleClick={props.onSelectPermanent}
           />
         </Match>

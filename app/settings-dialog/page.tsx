@@ -42,7 +42,7 @@ const SearchField = (props: SettingsSearch) => {
   let field!: HTMLInputElement
   // who has just opened the page by its tab may type at once
   makeEventListener(document, "keydown", (event) => {
-    if (writesLetter(event) && document.activeElement?.role === "tab") field.focus()
+    if (event.key !== " " && writesLetter(event) && document.activeElement?.role === "tab") field.focus()
   })
   return (
     <div class="settings-v2-tab-search">

@@ -43,8 +43,6 @@ export const compiledFiles = (folder: string, cache: string) => {
   const load = (name: string): object => {
     const known = modules.get(name)
     if (known) return known.exports
-    const module = { exports: {} }
-    modules.set(name, module)
     const filename = join(folder, name)
     // of the others only the length would tell V8 that they have changed; they are small
     const isNamedByContent = /-[\w-]{8}\.cjs$/.test(name)
@@ -55,6 +53,8 @@ export const compiledFiles = (folder: string, cache: string) => {
       ...(kept && { cachedData: kept.cachedData }),
     })
     if (isNamedByContent) scripts.push({ name, script, stage: script.cachedDataRejected || !kept ? 0 : kept.stage })
+    const module = { exports: {} }
+    modules.set(name, module) // only now: a file that can't be read for a moment can be later
     script.runInThisContext()(module.exports, require, module, filename, folder)
     return module.exports
   }

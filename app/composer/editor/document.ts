@@ -58,7 +58,8 @@ export const editedAtBlockEdge = (editor: HTMLElement, event: InputEvent) => {
     node instanceof Text &&
     (startOffset > 0 || start === 0) &&
     (endOffset < node.length || end >= promptContent(parts).length)
-  if (isWithin) return undefined
+  const isWhole = start === 0 && end >= promptContent(parts).length // the browser's undo brings that back
+  if (isWithin || isWhole || inputType === "deleteByDrag") return undefined
   return { parts: asRead(replaceRange(parts, start, end, [textPart(inserted)])), cursor: start + inserted.length }
 }
 

@@ -131,6 +131,13 @@ test("a long text that stands in several blocks is edited like any other", async
     holds(text.slice(0, place - 1))
   }
 
+  prompt.set([textPart(text)])
+  selectRange(field, 0, text.length)
+  await userEvent.keyboard("{Delete}")
+  holds("")
+  await undo()
+  holds(text)
+
   // also where a selection ends between two blocks
   for (let place = 0; place + 3 < text.length; place++)
     for (const [key, put] of [

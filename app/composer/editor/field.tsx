@@ -1,7 +1,7 @@
 import { createEffect, createSignal, untrack } from "solid-js"
 import { promptContent } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
+import { promptInputV2Cursor, revealCaret, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
 import { editedAtBlockEdge, isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
 import { textPart, type WrittenPart } from "../../state/prompt-parts.ts"
@@ -62,7 +62,8 @@ export const PromptField = (props: FieldProps) => {
     expected = event.inputType === "insertText" ? edited : undefined
     if (edited && !expected) {
       event.preventDefault()
-      return report(edited.parts, edited.cursor)
+      report(edited.parts, edited.cursor)
+      return revealCaret(editor)
     }
     const [place] = event.inputType === "insertFromDrop" ? event.getTargetRanges() : []
     if (!place) return

@@ -106,6 +106,7 @@ export const createWorkspaceTerminals = (
   }
   const trimAll = () => batch(() => state.all.forEach(({ id }) => trim(id)))
 
+  const replaced = new Set<string>()
   const replace = async (id: string) => {
     const old = state.all[indexOf(id)]
     if (!old) return
@@ -113,6 +114,7 @@ export const createWorkspaceTerminals = (
       const record = await create(old.title, old.titleNumber)
       // closed meanwhile: nobody would ever see the new one
       if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
+      replaced.add(id)
       write(state.all.with(indexOf(id), record), active() === id ? record.id : active())
     } catch (error) {
       console.error("Failed to clone terminal", error)
@@ -149,8 +151,8 @@ export const createWorkspaceTerminals = (
     trim,
     trimAll,
     clone,
-    /** Also at the moment when the fresh one takes its place. */
-    isReplaced: (id: string) => replacing.has(id),
+    /** From the moment in which the fresh one takes its place. */
+    isReplaced: (id: string) => replaced.has(id),
     exited,
     await: (id: string | undefined) => void (awaited = id),
     isUnseen: (id: string) => unseen.has(id),

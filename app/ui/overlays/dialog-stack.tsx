@@ -233,7 +233,7 @@ export const useDialog = (): Dialogs => {
       return stack.top()
     },
     get takesKeys() {
-      return stack.top()?.closing() === false
+      return stack.items().some((item) => !item.closing())
     },
     show: (...dialog) => startTransition(() => stack.show(owner, ...dialog)),
     push: (...dialog) => startTransition(() => stack.push(owner, ...dialog)),

@@ -317,7 +317,7 @@ const fingerprint = Effect.fnUntraced(function* (info: ConfigInfo, skillFolders:
   const skills = yield* Effect.forEach(skillFolders, (cwd) => {
     const options = { cwd, absolute: true, include: "file", dot: true, symlink: true } as const
     // no deeper: each prompt looks for them, and a skill can bring thousands of files
-    return Effect.orElseSucceed(fs.glob("{*,*/*}/SKILL.md", options), () => [])
+    return Effect.orElseSucceed(fs.glob("{SKILL.md,*/SKILL.md,*/*/SKILL.md}", options), () => [])
   })
   const plugins = info.plugin_origins
     .map(({ spec }) => (typeof spec === "string" ? spec : spec[0]))

@@ -501,7 +501,8 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
     const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const shown = names.map((name, index) => (isBeside(name) ? files[index]! : name))
     if (hash === to) {
-      lost.push(shown.filter((_, index) => lookUp(files[index]!)))
+      // a large file that has come and gone is no loss; beside the work tree nobody knows what was there
+      lost.push(shown.filter((_, index) => isBeside(names[index]!) || lookUp(files[index]!)))
       continue
     }
     const known = found[index]
