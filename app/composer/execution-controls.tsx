@@ -10,7 +10,12 @@ import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import type { ComposerControls } from "./controls.ts"
 import { corvaneAgentLabel } from "./wiring/labels.ts"
-import { permissionLabel, type PermissionControl, type PermissionMode } from "./wiring/permission-mode.ts"
+import {
+  permissionLabel,
+  permissionModes,
+  type PermissionControl,
+  type PermissionMode,
+} from "./wiring/permission-mode.ts"
 import "./execution-controls.css"
 
 interface ExecutionProps {
@@ -60,16 +65,13 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
     const key = Object.hasOwn(agentDescriptions, name) ? agentDescriptions[name] : undefined
     return key ? t(key) : props.agents.available.find((agent) => agent.name === name)?.description
   }
-  const modes = (): PermissionMode[] => (props.control.draft() ? ["project", "manual", "auto"] : ["manual", "auto"])
   const hintOf = (mode: PermissionMode) => {
-    if (mode === "auto") return t("corvane.permissions.autoHint")
-    if (mode === "project" && props.control.projectAuto()) return t("corvane.permissions.projectAuto")
-    // only the mode that holds now can be described by its rules
-    return t(mode === props.control.mode() ? "corvane.permissions.rulesHint" : "corvane.permissions.manualHint")
+    if (mode === "manual") return t("corvane.permissions.manualHint")
+    return t(props.control.projectAuto() ? "corvane.permissions.projectAuto" : "corvane.permissions.autoHint")
   }
   const change = (value: string) => {
     const { control } = props
-    const mode = modes().find((offered) => offered === value)
+    const mode = permissionModes.find((offered) => offered === value)
     if (!mode || mode === control.mode()) return
     if (mode !== "auto") return control.set(mode)
     queueMicrotask(() => confirmFullAccess(() => control.set("auto")))
@@ -95,7 +97,7 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
       </Show>
       <MenuV2.RadioGroup value={props.control.mode()} onChange={change}>
         <MenuV2.GroupLabel>{t("corvane.settings.permissions")}</MenuV2.GroupLabel>
-        <For each={modes()}>
+        <For each={permissionModes}>
           {(mode) => (
             <Option
               value={mode}

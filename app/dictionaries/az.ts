@@ -556,8 +556,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Layihə:",
   "corvane.permissions.session": "Bu sessiyada",
   "corvane.permissions.project": "Bütün layihədə",
-  "corvane.permissions.manual": "Məndən soruş",
-  "corvane.permissions.auto": "Avtomatik təsdiqlə",
   "settings.shortcuts.title": "Qısayollar",
   "settings.shortcuts.group.general": "Ümumi",
   "settings.shortcuts.group.session": "Sessiya",
@@ -723,7 +721,6 @@ export const dict = {
   "corvane.models.depth.none": "Düşünməsiz",
   "corvane.models.depth.title": "Düşünmə səviyyəsi",
   "corvane.nav.settings": "Tənzimləmələr",
-  "corvane.permissions.inherit": "Layihədəki kimi",
   "corvane.permissions.quickManual": "Qaydalara görə",
   "corvane.session.attach": "Fayl əlavə et",
   "corvane.session.placeholder": "Tapşırığı təsvir edin və ya sual verin",
@@ -801,17 +798,16 @@ export const dict = {
   "corvane.chat.workMode": "İş rejimi",
   "corvane.execution.confirm": "Tam girişi aktiv et",
   "corvane.execution.confirmBody":
-    "Agent bu çatda icazə sorğularını avtomatik təsdiqləyəcək. Əmrlər və düzəlişlər layihənin fayllarını dəyişə bilər.",
+    "Agent təkcə layihənin deyil, istənilən faylınızı soruşmadan oxuyub dəyişəcək və əmrləri icra edəcək. Layihədən kənarda etdiklərini geri qaytarmaq olmur.",
   "corvane.execution.confirmScope": "Konfiqurasiyadakı məhdudiyyətlər və əməliyyat sisteminin icazələri qüvvədə qalır.",
   "corvane.execution.confirmTitle": "Bu çatda tam giriş aktiv edilsin?",
   "corvane.execution.desktopScope": "Masaüstü pəncərələrin və tətbiqlərin idarə edilməsi də avtomatik təsdiqlənir.",
   "corvane.execution.title": "İş rejimi və giriş",
   "corvane.permissions.autoHint":
     "İcazə sorğularını təyin edilmiş təhlükəsizlik qaydaları daxilində avtomatik təsdiqləyir.",
-  "corvane.permissions.manualHint": "Bu çatda təsdiq tələb edən əməliyyatlardan əvvəl soruşur.",
+  "corvane.permissions.manualHint":
+    "Qaydalarınız başqa cür demirsə, agent layihə daxilində faylları soruşmadan redaktə edir və əmrləri icra edir. O, .env faylını oxumazdan və ya layihədən kənara çıxmazdan əvvəl soruşur.",
   "corvane.permissions.projectAuto": "Bu layihə hazırda icazə sorğularını avtomatik təsdiqləyir.",
-  "corvane.permissions.rulesHint":
-    'kestrune.json faylındakı "permission" qaydaları başqa cür demirsə, agent soruşmadan layihənin fayllarını dəyişir və əmrlər icra edir.',
   "corvane.project.chat": "Çatın layihəsi: {{name}}",
   "corvane.project.chatHint": "Layihə çatın siyahıda harada olacağını müəyyən edir. Agentin iş qovluğu dəyişmir.",
   "corvane.project.new": "Yeni layihə",

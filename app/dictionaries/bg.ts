@@ -503,8 +503,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Проект:",
   "corvane.permissions.session": "В тази сесия",
   "corvane.permissions.project": "В целия проект",
-  "corvane.permissions.manual": "Да ме пита",
-  "corvane.permissions.auto": "Автоматично потвърждаване",
   "settings.shortcuts.title": "Клавишни комбинации",
   "settings.shortcuts.group.general": "Общи",
   "settings.shortcuts.group.session": "Сесия",
@@ -656,7 +654,6 @@ export const dict = {
   "corvane.models.depth.none": "Без разсъждение",
   "corvane.models.depth.title": "Ниво на разсъждение",
   "corvane.nav.settings": "Настройки",
-  "corvane.permissions.inherit": "Както в проекта",
   "corvane.permissions.quickManual": "Според правилата",
   "corvane.session.attach": "Прикачване на файлове",
   "corvane.session.placeholder": "Опишете задача или задайте въпрос",
@@ -733,7 +730,7 @@ export const dict = {
   "corvane.chat.workMode": "Режим на работа",
   "corvane.execution.confirm": "Включване на пълен достъп",
   "corvane.execution.confirmBody":
-    "Агентът ще одобрява автоматично исканията за разрешение в този чат. Командите и редакциите могат да променят файловете на проекта.",
+    "Агентът ще чете и променя всеки ваш файл, не само тези на проекта, и ще изпълнява команди, без да пита. Направеното извън проекта не може да се отмени.",
   "corvane.execution.confirmScope": "Ограниченията от конфигурацията и правата в операционната система остават в сила.",
   "corvane.execution.confirmTitle": "Да се включи ли пълен достъп в този чат?",
   "corvane.execution.desktopScope":
@@ -741,10 +738,9 @@ export const dict = {
   "corvane.execution.title": "Режим на работа и достъп",
   "corvane.permissions.autoHint":
     "Исканията за разрешение се потвърждават автоматично в рамките на зададените правила за безопасност.",
-  "corvane.permissions.manualHint": "В този чат пита преди действия, които изискват потвърждение.",
+  "corvane.permissions.manualHint":
+    "В проекта агентът редактира файлове и изпълнява команди, без да пита, освен ако правилата ви не казват друго. Пита, преди да прочете .env файл или да излезе извън проекта.",
   "corvane.permissions.projectAuto": "В момента този проект потвърждава исканията за разрешение автоматично.",
-  "corvane.permissions.rulesHint":
-    'Ако правилата "permission" в kestrune.json не казват друго, агентът променя файловете на проекта и изпълнява команди, без да пита.',
   "corvane.project.chat": "Проект на чата: {{name}}",
   "corvane.project.chatHint": "Проектът определя къде е чатът в списъка. Работната папка на агента не се променя.",
   "corvane.project.new": "Нов проект",

@@ -915,8 +915,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projeto:",
   "corvane.permissions.session": "Nesta sessão",
   "corvane.permissions.project": "Em todo o projeto",
-  "corvane.permissions.manual": "Perguntar a mim",
-  "corvane.permissions.auto": "Confirmar automaticamente",
   "settings.shortcuts.title": "Atalhos",
   "settings.shortcuts.group.general": "Geral",
   "settings.shortcuts.group.session": "Sessão",
@@ -1185,7 +1183,7 @@ export const dict = {
   "session.delete.title": "Excluir a sessão?",
   "toast.model.none.description": "Conecte um provedor para compactar esta sessão.",
   "toast.model.none.title": "Nenhum modelo escolhido",
-  "toast.permissions.autoaccept.off.description": "O agente perguntará antes de ações arriscadas.",
+  "toast.permissions.autoaccept.off.description": "Você volta a responder aos pedidos do agente.",
   "toast.permissions.autoaccept.off.title": "As permissões não são mais concedidas automaticamente",
   "toast.permissions.autoaccept.on.description": "O agente agirá sem perguntar.",
   "toast.permissions.autoaccept.on.title": "As permissões são concedidas automaticamente",
@@ -1252,7 +1250,6 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Use {{id}} do servidor MCP {{server}} para criar uma imagem:",
   "corvane.models.mcpPromptVideo": "Use {{id}} do servidor MCP {{server}} para criar um vídeo:",
   "corvane.nav.settings": "Configurações",
-  "corvane.permissions.inherit": "Como no projeto",
   "corvane.permissions.quickManual": "Conforme as regras",
   "corvane.quick.all": "Todos os comandos",
   "corvane.quick.browser": "Navegador",
@@ -1406,7 +1403,7 @@ export const dict = {
   "corvane.chat.workMode": "Modo de trabalho",
   "corvane.execution.confirm": "Ativar acesso total",
   "corvane.execution.confirmBody":
-    "O agente aprovará automaticamente os pedidos de permissão neste chat. Comandos e edições podem alterar os arquivos do projeto.",
+    "O agente lerá e alterará qualquer arquivo seu, não só os do projeto, e executará comandos sem perguntar. O que ele fizer fora do projeto não pode ser desfeito.",
   "corvane.execution.confirmScope":
     "As restrições da configuração e as permissões do sistema operacional continuam valendo.",
   "corvane.execution.confirmTitle": "Ativar o acesso total neste chat?",
@@ -1415,10 +1412,9 @@ export const dict = {
   "corvane.execution.title": "Modo de trabalho e acesso",
   "corvane.permissions.autoHint":
     "Confirmar automaticamente os pedidos de permissão dentro das regras de segurança configuradas.",
-  "corvane.permissions.manualHint": "Perguntar antes de ações que exigem confirmação neste chat.",
+  "corvane.permissions.manualHint":
+    "Dentro do projeto, o agente edita arquivos e executa comandos sem perguntar, a menos que suas regras digam o contrário. Ele pergunta antes de ler um arquivo .env ou de sair do projeto.",
   "corvane.permissions.projectAuto": "No momento, este projeto confirma os pedidos de permissão automaticamente.",
-  "corvane.permissions.rulesHint":
-    'A menos que as regras "permission" em kestrune.json digam o contrário, o agente altera os arquivos do projeto e executa comandos sem perguntar.',
   "corvane.project.chat": "Projeto do chat: {{name}}",
   "corvane.project.chatHint": "O projeto determina onde o chat é listado. O agente mantém sua pasta de trabalho.",
   "corvane.project.new": "Novo projeto",

@@ -575,8 +575,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekat:",
   "corvane.permissions.session": "U ovoj sesiji",
   "corvane.permissions.project": "U cijelom projektu",
-  "corvane.permissions.manual": "Pitaj me",
-  "corvane.permissions.auto": "Potvrđuj automatski",
   "settings.shortcuts.title": "Prečice",
   "settings.shortcuts.group.general": "Opšte",
   "settings.shortcuts.group.session": "Sesija",
@@ -752,7 +750,6 @@ export const dict = {
   "corvane.models.depth.none": "Bez razmišljanja",
   "corvane.models.depth.title": "Nivo razmišljanja",
   "corvane.nav.settings": "Postavke",
-  "corvane.permissions.inherit": "Kao u projektu",
   "corvane.permissions.quickManual": "Po pravilima",
   "corvane.session.attach": "Priloži datoteke",
   "corvane.session.placeholder": "Opiši zadatak ili postavi pitanje",
@@ -829,17 +826,16 @@ export const dict = {
   "corvane.chat.workMode": "Način rada",
   "corvane.execution.confirm": "Uključi potpuni pristup",
   "corvane.execution.confirmBody":
-    "Agent će u ovom razgovoru automatski odobravati zahtjeve za dozvole. Komande i izmjene mogu promijeniti datoteke projekta.",
+    "Agent će čitati i mijenjati bilo koju tvoju datoteku, ne samo datoteke projekta, i pokretati naredbe bez pitanja. Ono što uradi izvan projekta ne može se poništiti.",
   "corvane.execution.confirmScope": "Ograničenja iz konfiguracije i dozvole operativnog sistema i dalje važe.",
   "corvane.execution.confirmTitle": "Uključiti potpuni pristup u ovom razgovoru?",
   "corvane.execution.desktopScope":
     "Uključuje automatsko odobravanje upravljanja prozorima i aplikacijama na radnoj površini.",
   "corvane.execution.title": "Način rada i pristup",
   "corvane.permissions.autoHint": "Automatski potvrđuj zahtjeve za dozvole u okviru zadanih sigurnosnih pravila.",
-  "corvane.permissions.manualHint": "Pitaj prije radnji koje u ovom razgovoru traže potvrdu.",
+  "corvane.permissions.manualHint":
+    "Unutar projekta agent uređuje datoteke i pokreće naredbe bez pitanja, osim ako tvoja pravila ne kažu drugačije. Pita prije nego što pročita .env datoteku ili izađe izvan projekta.",
   "corvane.permissions.projectAuto": "Ovaj projekat trenutno automatski potvrđuje zahtjeve za dozvole.",
-  "corvane.permissions.rulesHint":
-    'Ako pravila "permission" u kestrune.json ne kažu drugačije, agent mijenja datoteke projekta i izvršava komande bez pitanja.',
   "corvane.project.chat": "Projekat razgovora: {{name}}",
   "corvane.project.chatHint": "Projekat određuje gdje je razgovor naveden. Agent zadržava svoju radnu fasciklu.",
   "corvane.project.new": "Novi projekat",

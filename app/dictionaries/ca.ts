@@ -569,8 +569,6 @@ export const dict = {
   "provider.connect.apiKey.refused": "El servei no accepta aquesta clau. Comproveu que s'hagi copiat sencera.",
   "corvane.permissions.session": "En aquesta sessió",
   "corvane.permissions.project": "A tot el projecte",
-  "corvane.permissions.manual": "Pregunta-m'ho",
-  "corvane.permissions.auto": "Confirma automàticament",
   "settings.shortcuts.title": "Dreceres",
   "settings.shortcuts.group.general": "General",
   "settings.shortcuts.group.session": "Sessió",
@@ -738,7 +736,6 @@ export const dict = {
   "corvane.models.depth.none": "Sense raonament",
   "corvane.models.depth.title": "Profunditat del raonament",
   "corvane.nav.settings": "Configuració",
-  "corvane.permissions.inherit": "Com al projecte",
   "corvane.permissions.quickManual": "Segons les regles",
   "corvane.session.attach": "Adjunta fitxers",
   "corvane.session.placeholder": "Descriviu una tasca o feu una pregunta",
@@ -816,7 +813,7 @@ export const dict = {
   "corvane.chat.workMode": "Mode de treball",
   "corvane.execution.confirm": "Activa l'accés complet",
   "corvane.execution.confirmBody":
-    "L'agent aprovarà automàticament les sol·licituds de permís d'aquest xat. Les ordres i les edicions poden canviar fitxers del projecte.",
+    "L'agent llegirà i canviarà qualsevol dels vostres fitxers, no només els del projecte, i executarà ordres sense preguntar. El que faci fora del projecte no es pot desfer.",
   "corvane.execution.confirmScope":
     "Les restriccions de la configuració i els permisos del sistema operatiu es continuen aplicant.",
   "corvane.execution.confirmTitle": "Voleu activar l'accés complet en aquest xat?",
@@ -825,10 +822,9 @@ export const dict = {
   "corvane.execution.title": "Mode de treball i accés",
   "corvane.permissions.autoHint":
     "Confirma automàticament les sol·licituds de permís dins de les regles de seguretat configurades.",
-  "corvane.permissions.manualHint": "Pregunta abans de les accions que requereixen confirmació en aquest xat.",
+  "corvane.permissions.manualHint":
+    "Dins del projecte l'agent edita fitxers i executa ordres sense preguntar, tret que les vostres regles diguin una altra cosa. Pregunta abans de llegir un fitxer .env o de sortir del projecte.",
   "corvane.permissions.projectAuto": "Ara aquest projecte confirma automàticament les sol·licituds de permís.",
-  "corvane.permissions.rulesHint":
-    "Llevat que les regles «permission» de kestrune.json diguin el contrari, l'agent modifica els fitxers del projecte i executa ordres sense preguntar.",
   "corvane.project.chat": "Projecte del xat: {{name}}",
   "corvane.project.chatHint":
     "El projecte determina on apareix el xat a la llista. L'agent conserva la carpeta de treball.",

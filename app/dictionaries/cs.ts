@@ -566,8 +566,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekt:",
   "corvane.permissions.session": "V této relaci",
   "corvane.permissions.project": "V celém projektu",
-  "corvane.permissions.manual": "Ptát se mě",
-  "corvane.permissions.auto": "Potvrzovat automaticky",
   "provider.connect.apiKey.refused": "Služba tento klíč nepřijímá. Zkontrolujte, zda je zkopírovaný celý.",
   "settings.shortcuts.title": "Klávesové zkratky",
   "settings.shortcuts.group.general": "Obecné",
@@ -739,7 +737,6 @@ export const dict = {
   "corvane.models.depth.none": "Bez uvažování",
   "corvane.models.depth.title": "Hloubka uvažování",
   "corvane.nav.settings": "Nastavení",
-  "corvane.permissions.inherit": "Jako v projektu",
   "corvane.permissions.quickManual": "Podle pravidel",
   "corvane.session.attach": "Přiložit soubory",
   "corvane.session.placeholder": "Popište úkol nebo položte otázku",
@@ -816,17 +813,16 @@ export const dict = {
   "corvane.chat.workMode": "Pracovní režim",
   "corvane.execution.confirm": "Zapnout plný přístup",
   "corvane.execution.confirmBody":
-    "Agent bude žádosti o oprávnění v tomto chatu schvalovat automaticky. Příkazy a úpravy mohou změnit soubory projektu.",
+    "Agent bude číst a měnit kterékoli vaše soubory, nejen soubory projektu, a spouštět příkazy bez ptaní. Co udělá mimo projekt, nelze vrátit zpět.",
   "corvane.execution.confirmScope": "Omezení z konfigurace a oprávnění operačního systému platí i nadále.",
   "corvane.execution.confirmTitle": "Zapnout v tomto chatu plný přístup?",
   "corvane.execution.desktopScope": "Zahrnuje i automatické schvalování ovládání oken a aplikací na ploše.",
   "corvane.execution.title": "Pracovní režim a přístup",
   "corvane.permissions.autoHint":
     "Potvrzovat žádosti o oprávnění automaticky v mezích nastavených bezpečnostních pravidel.",
-  "corvane.permissions.manualHint": "Ptát se v tomto chatu před akcemi, které vyžadují potvrzení.",
+  "corvane.permissions.manualHint":
+    "V projektu agent upravuje soubory a spouští příkazy bez ptaní, pokud vaše pravidla neříkají něco jiného. Zeptá se, než přečte soubor .env nebo sáhne mimo projekt.",
   "corvane.permissions.projectAuto": "Tento projekt nyní potvrzuje žádosti o oprávnění automaticky.",
-  "corvane.permissions.rulesHint":
-    "Pokud pravidla „permission“ v kestrune.json neurčují jinak, agent mění soubory projektu a spouští příkazy bez ptaní.",
   "corvane.project.chat": "Projekt chatu: {{name}}",
   "corvane.project.chatHint": "Projekt určuje, kde je chat v seznamu uveden. Pracovní složka agenta se nemění.",
   "corvane.project.new": "Nový projekt",

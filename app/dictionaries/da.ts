@@ -667,8 +667,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekt:",
   "corvane.permissions.session": "I denne session",
   "corvane.permissions.project": "I hele projektet",
-  "corvane.permissions.manual": "Spørg mig",
-  "corvane.permissions.auto": "Bekræft automatisk",
   "settings.shortcuts.title": "Genveje",
   "settings.shortcuts.group.general": "Generelt",
   "settings.shortcuts.group.session": "Session",
@@ -874,7 +872,6 @@ export const dict = {
   "corvane.models.depth.none": "Ingen tænkning",
   "corvane.models.depth.title": "Tænkeindsats",
   "corvane.nav.settings": "Indstillinger",
-  "corvane.permissions.inherit": "Som i projektet",
   "corvane.permissions.quickManual": "Efter reglerne",
   "corvane.session.attach": "Vedhæft filer",
   "corvane.session.placeholder": "Beskriv en opgave, eller stil et spørgsmål",
@@ -952,17 +949,16 @@ export const dict = {
   "corvane.chat.workMode": "Arbejdstilstand",
   "corvane.execution.confirm": "Slå fuld adgang til",
   "corvane.execution.confirmBody":
-    "Agenten godkender automatisk anmodninger om tilladelse i denne chat. Kommandoer og rettelser kan ændre projektets filer.",
+    "Agenten læser og ændrer alle dine filer, ikke kun projektets, og kører kommandoer uden at spørge. Det, den gør uden for projektet, kan ikke fortrydes.",
   "corvane.execution.confirmScope": "Begrænsninger i konfigurationen og operativsystemets tilladelser gælder stadig.",
   "corvane.execution.confirmTitle": "Vil du slå fuld adgang til i denne chat?",
   "corvane.execution.desktopScope": "Omfatter automatisk godkendelse af styring af vinduer og apps på skrivebordet.",
   "corvane.execution.title": "Arbejdstilstand og adgang",
   "corvane.permissions.autoHint":
     "Bekræft anmodninger om tilladelse automatisk inden for de fastsatte sikkerhedsregler.",
-  "corvane.permissions.manualHint": "Spørg før handlinger, der kræver bekræftelse i denne chat.",
+  "corvane.permissions.manualHint":
+    "I projektet redigerer agenten filer og kører kommandoer uden at spørge, medmindre dine regler siger andet. Den spørger, før den læser en .env-fil eller går uden for projektet.",
   "corvane.permissions.projectAuto": "Dette projekt bekræfter i øjeblikket anmodninger om tilladelse automatisk.",
-  "corvane.permissions.rulesHint":
-    'Medmindre "permission"-reglerne i kestrune.json siger andet, ændrer agenten projektets filer og kører kommandoer uden at spørge.',
   "corvane.project.chat": "Chattens projekt: {{name}}",
   "corvane.project.chatHint": "Projektet bestemmer, hvor chatten står på listen. Agenten beholder sin arbejdsmappe.",
   "corvane.project.new": "Nyt projekt",

@@ -968,8 +968,6 @@ export const dict = {
   "corvane.files.editNoText": "Hier können nur UTF-8-Textdateien bis 2 MB bearbeitet werden.",
   "corvane.permissions.session": "In dieser Sitzung",
   "corvane.permissions.project": "Im ganzen Projekt",
-  "corvane.permissions.manual": "Mich fragen",
-  "corvane.permissions.auto": "Automatisch bestätigen",
   "settings.shortcuts.title": "Tastenkürzel",
   "settings.shortcuts.group.general": "Allgemein",
   "settings.shortcuts.group.session": "Sitzung",
@@ -1239,7 +1237,7 @@ export const dict = {
   "session.delete.title": "Sitzung löschen?",
   "toast.model.none.description": "Verbinden Sie einen Anbieter, um diese Sitzung zu komprimieren.",
   "toast.model.none.title": "Kein Modell ausgewählt",
-  "toast.permissions.autoaccept.off.description": "Der Agent fragt vor riskanten Aktionen.",
+  "toast.permissions.autoaccept.off.description": "Sie beantworten die Anfragen des Agenten wieder selbst.",
   "toast.permissions.autoaccept.off.title": "Berechtigungen werden nicht mehr automatisch erteilt",
   "toast.permissions.autoaccept.on.description": "Der Agent handelt, ohne zu fragen.",
   "toast.permissions.autoaccept.on.title": "Berechtigungen werden automatisch erteilt",
@@ -1306,7 +1304,6 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Erstelle mit {{id}} vom MCP-Server {{server}} ein Bild:",
   "corvane.models.mcpPromptVideo": "Erstelle mit {{id}} vom MCP-Server {{server}} ein Video:",
   "corvane.nav.settings": "Einstellungen",
-  "corvane.permissions.inherit": "Wie im Projekt",
   "corvane.permissions.quickManual": "Nach den Regeln",
   "corvane.quick.all": "Alle Befehle",
   "corvane.quick.browser": "Browser",
@@ -1464,7 +1461,7 @@ export const dict = {
   "corvane.chat.workMode": "Arbeitsmodus",
   "corvane.execution.confirm": "Vollzugriff aktivieren",
   "corvane.execution.confirmBody":
-    "Der Agent bestätigt Berechtigungsanfragen in diesem Chat automatisch. Befehle und Bearbeitungen können Projektdateien ändern.",
+    "Der Agent liest und ändert ohne Rückfrage jede Ihrer Dateien, nicht nur die des Projekts, und führt Befehle aus. Was er außerhalb des Projekts tut, lässt sich nicht rückgängig machen.",
   "corvane.execution.confirmScope": "Verbote der Konfiguration und die Rechte des Betriebssystems gelten weiterhin.",
   "corvane.execution.confirmTitle": "Vollzugriff in diesem Chat aktivieren?",
   "corvane.execution.desktopScope":
@@ -1472,10 +1469,9 @@ export const dict = {
   "corvane.execution.title": "Arbeitsmodus und Zugriff",
   "corvane.permissions.autoHint":
     "Berechtigungsanfragen im Rahmen der festgelegten Sicherheitsregeln automatisch bestätigen.",
-  "corvane.permissions.manualHint": "In diesem Chat vor Aktionen fragen, die eine Bestätigung erfordern.",
+  "corvane.permissions.manualHint":
+    "Im Projekt bearbeitet der Agent Dateien und führt Befehle aus, ohne zu fragen, sofern Ihre Regeln nichts anderes sagen. Er fragt, bevor er eine .env-Datei liest oder über das Projekt hinausgreift.",
   "corvane.permissions.projectAuto": "Dieses Projekt bestätigt Berechtigungsanfragen derzeit automatisch.",
-  "corvane.permissions.rulesHint":
-    'Sofern die "permission"-Regeln in kestrune.json nichts anderes sagen, ändert der Agent Projektdateien und führt Befehle aus, ohne zu fragen.',
   "corvane.project.chat": "Projekt des Chats: {{name}}",
   "corvane.project.chatHint":
     "Das Projekt bestimmt, wo der Chat aufgeführt wird. Der Agent behält seinen Arbeitsordner.",

@@ -500,8 +500,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Έργο:",
   "corvane.permissions.session": "Σε αυτήν τη συνεδρία",
   "corvane.permissions.project": "Σε ολόκληρο το έργο",
-  "corvane.permissions.manual": "Να γίνεται ερώτηση",
-  "corvane.permissions.auto": "Αυτόματη επιβεβαίωση",
   "settings.shortcuts.title": "Συντομεύσεις",
   "settings.shortcuts.group.general": "Γενικά",
   "settings.shortcuts.group.session": "Συνεδρία",
@@ -653,7 +651,6 @@ export const dict = {
   "corvane.models.depth.none": "Χωρίς συλλογισμό",
   "corvane.models.depth.title": "Βάθος συλλογισμού",
   "corvane.nav.settings": "Ρυθμίσεις",
-  "corvane.permissions.inherit": "Όπως στο έργο",
   "corvane.permissions.quickManual": "Σύμφωνα με τους κανόνες",
   "corvane.session.attach": "Επισύναψη αρχείων",
   "corvane.session.placeholder": "Περιγράψτε μια εργασία ή κάντε μια ερώτηση",
@@ -730,7 +727,7 @@ export const dict = {
   "corvane.chat.workMode": "Τρόπος εργασίας",
   "corvane.execution.confirm": "Ενεργοποίηση πλήρους πρόσβασης",
   "corvane.execution.confirmBody":
-    "Ο πράκτορας θα εγκρίνει αυτόματα τα αιτήματα άδειας σε αυτήν τη συνομιλία. Οι εντολές και οι τροποποιήσεις μπορούν να αλλάξουν τα αρχεία του έργου.",
+    "Ο πράκτορας θα διαβάζει και θα αλλάζει οποιοδήποτε αρχείο σας, όχι μόνο του έργου, και θα εκτελεί εντολές χωρίς να ρωτά. Ό,τι κάνει εκτός του έργου δεν αναιρείται.",
   "corvane.execution.confirmScope":
     "Οι περιορισμοί της διαμόρφωσης και τα δικαιώματα του λειτουργικού συστήματος εξακολουθούν να ισχύουν.",
   "corvane.execution.confirmTitle": "Ενεργοποίηση πλήρους πρόσβασης σε αυτήν τη συνομιλία;",
@@ -738,10 +735,9 @@ export const dict = {
     "Περιλαμβάνει αυτόματη έγκριση για τον χειρισμό παραθύρων και εφαρμογών της επιφάνειας εργασίας.",
   "corvane.execution.title": "Τρόπος εργασίας και πρόσβαση",
   "corvane.permissions.autoHint": "Αυτόματη επιβεβαίωση των αιτημάτων άδειας εντός των καθορισμένων κανόνων ασφαλείας.",
-  "corvane.permissions.manualHint": "Ερώτηση πριν από ενέργειες που απαιτούν επιβεβαίωση σε αυτήν τη συνομιλία.",
+  "corvane.permissions.manualHint":
+    "Μέσα στο έργο ο πράκτορας επεξεργάζεται αρχεία και εκτελεί εντολές χωρίς να ρωτά, εκτός αν οι κανόνες σας λένε κάτι άλλο. Ρωτά πριν διαβάσει ένα αρχείο .env ή βγει εκτός του έργου.",
   "corvane.permissions.projectAuto": "Αυτό το έργο επιβεβαιώνει τώρα αυτόματα τα αιτήματα άδειας.",
-  "corvane.permissions.rulesHint":
-    'Αν οι κανόνες "permission" στο kestrune.json δεν ορίζουν κάτι άλλο, ο πράκτορας αλλάζει τα αρχεία του έργου και εκτελεί εντολές χωρίς να ρωτά.',
   "corvane.project.chat": "Έργο συνομιλίας: {{name}}",
   "corvane.project.chatHint":
     "Το έργο καθορίζει πού εμφανίζεται η συνομιλία. Ο πράκτορας διατηρεί τον φάκελο εργασίας του.",

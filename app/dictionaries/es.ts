@@ -908,8 +908,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Proyecto:",
   "corvane.permissions.session": "En esta sesión",
   "corvane.permissions.project": "En todo el proyecto",
-  "corvane.permissions.manual": "Preguntarme",
-  "corvane.permissions.auto": "Confirmar automáticamente",
   "settings.shortcuts.title": "Atajos",
   "settings.shortcuts.group.general": "General",
   "settings.shortcuts.group.session": "Sesión",
@@ -1176,7 +1174,7 @@ export const dict = {
   "session.delete.title": "¿Eliminar la sesión?",
   "toast.model.none.description": "Conecta un proveedor para compactar esta sesión.",
   "toast.model.none.title": "No hay ningún modelo elegido",
-  "toast.permissions.autoaccept.off.description": "El agente preguntará antes de las acciones arriesgadas.",
+  "toast.permissions.autoaccept.off.description": "Vuelves a responder tú a las solicitudes del agente.",
   "toast.permissions.autoaccept.off.title": "Los permisos ya no se conceden automáticamente",
   "toast.permissions.autoaccept.on.description": "El agente actuará sin preguntar.",
   "toast.permissions.autoaccept.on.title": "Los permisos se conceden automáticamente",
@@ -1243,7 +1241,6 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Usa {{id}} del servidor MCP {{server}} para crear una imagen:",
   "corvane.models.mcpPromptVideo": "Usa {{id}} del servidor MCP {{server}} para crear un video:",
   "corvane.nav.settings": "Ajustes",
-  "corvane.permissions.inherit": "Como en el proyecto",
   "corvane.permissions.quickManual": "Según las reglas",
   "corvane.quick.all": "Todos los comandos",
   "corvane.quick.browser": "Navegador",
@@ -1397,7 +1394,7 @@ export const dict = {
   "corvane.chat.workMode": "Modo de trabajo",
   "corvane.execution.confirm": "Activar acceso total",
   "corvane.execution.confirmBody":
-    "El agente aprobará automáticamente las solicitudes de permiso de este chat. Los comandos y las ediciones pueden cambiar los archivos del proyecto.",
+    "El agente leerá y cambiará cualquiera de tus archivos, no solo los del proyecto, y ejecutará comandos sin preguntar. Lo que haga fuera del proyecto no se puede deshacer.",
   "corvane.execution.confirmScope":
     "Las restricciones de la configuración y los permisos del sistema operativo siguen vigentes.",
   "corvane.execution.confirmTitle": "¿Activar el acceso total en este chat?",
@@ -1406,10 +1403,9 @@ export const dict = {
   "corvane.execution.title": "Modo de trabajo y acceso",
   "corvane.permissions.autoHint":
     "Confirmar automáticamente las solicitudes de permiso dentro de las reglas de seguridad configuradas.",
-  "corvane.permissions.manualHint": "Preguntar antes de las acciones que requieren confirmación en este chat.",
+  "corvane.permissions.manualHint":
+    "Dentro del proyecto el agente edita archivos y ejecuta comandos sin preguntar, salvo que tus reglas digan otra cosa. Pregunta antes de leer un archivo .env o de salir del proyecto.",
   "corvane.permissions.projectAuto": "Ahora este proyecto confirma automáticamente las solicitudes de permiso.",
-  "corvane.permissions.rulesHint":
-    'Salvo que las reglas "permission" de kestrune.json indiquen otra cosa, el agente cambia los archivos del proyecto y ejecuta comandos sin preguntar.',
   "corvane.project.chat": "Proyecto del chat: {{name}}",
   "corvane.project.chatHint": "El proyecto determina dónde aparece el chat. El agente conserva su carpeta de trabajo.",
   "corvane.project.new": "Nuevo proyecto",

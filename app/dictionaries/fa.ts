@@ -532,8 +532,6 @@ export const dict = {
   "corvane.permissions.projectPath": "پروژه:",
   "corvane.permissions.session": "در این جلسه",
   "corvane.permissions.project": "در کل پروژه",
-  "corvane.permissions.manual": "از من بپرسد",
-  "corvane.permissions.auto": "تأیید خودکار",
   "settings.shortcuts.title": "میان\u200Cبرها",
   "settings.shortcuts.group.general": "عمومی",
   "settings.shortcuts.group.session": "جلسه",
@@ -685,7 +683,6 @@ export const dict = {
   "corvane.models.depth.none": "بدون استدلال",
   "corvane.models.depth.title": "عمق استدلال",
   "corvane.nav.settings": "تنظیمات",
-  "corvane.permissions.inherit": "مانند پروژه",
   "corvane.permissions.quickManual": "طبق قواعد",
   "corvane.session.attach": "پیوست فایل\u200Cها",
   "corvane.session.placeholder": "کاری را شرح دهید یا سؤالی بپرسید",
@@ -763,17 +760,16 @@ export const dict = {
   "corvane.chat.workMode": "حالت کار",
   "corvane.execution.confirm": "فعال کردن دسترسی کامل",
   "corvane.execution.confirmBody":
-    "عامل درخواست\u200Cهای مجوز را در این گفتگو خودکار تأیید خواهد کرد. دستورات و ویرایش\u200Cها می\u200Cتوانند فایل\u200Cهای پروژه را تغییر دهند.",
+    "عامل هر فایل شما را، نه فقط فایل‌های پروژه، بدون پرسیدن می‌خواند و تغییر می‌دهد و فرمان‌ها را اجرا می‌کند. آنچه بیرون از پروژه انجام دهد بازگردانی نمی‌شود.",
   "corvane.execution.confirmScope": "محدودیت\u200Cهای پیکربندی و مجوزهای سیستم\u200Cعامل همچنان برقرارند.",
   "corvane.execution.confirmTitle": "دسترسی کامل در این گفتگو فعال شود؟",
   "corvane.execution.desktopScope":
     "تأیید خودکار برای کنترل پنجره\u200Cها و برنامه\u200Cهای دسکتاپ را هم شامل می\u200Cشود.",
   "corvane.execution.title": "حالت کار و دسترسی",
   "corvane.permissions.autoHint": "درخواست\u200Cهای مجوز در چارچوب قواعد ایمنی تعیین\u200Cشده خودکار تأیید شوند.",
-  "corvane.permissions.manualHint": "در این گفتگو پیش از کارهایی که تأیید لازم دارند پرسیده شود.",
+  "corvane.permissions.manualHint":
+    "در داخل پروژه، عامل بدون پرسیدن فایل‌ها را ویرایش و فرمان‌ها را اجرا می‌کند، مگر اینکه قواعد شما چیز دیگری بگویند. پیش از خواندن فایل .env یا رفتن به بیرون از پروژه می‌پرسد.",
   "corvane.permissions.projectAuto": "این پروژه اکنون درخواست\u200Cهای مجوز را خودکار تأیید می\u200Cکند.",
-  "corvane.permissions.rulesHint":
-    'اگر قواعد "permission" در kestrune.json چیز دیگری نگویند، عامل بدون پرسیدن فایل\u200Cهای پروژه را تغییر می\u200Cدهد و دستورات را اجرا می\u200Cکند.',
   "corvane.project.chat": "پروژه گفتگو: {{name}}",
   "corvane.project.chatHint": "پروژه تعیین می\u200Cکند گفتگو کجا فهرست شود. پوشه کاری عامل تغییر نمی\u200Cکند.",
   "corvane.project.new": "پروژه جدید",

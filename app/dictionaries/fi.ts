@@ -626,8 +626,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekti:",
   "corvane.permissions.session": "Tässä istunnossa",
   "corvane.permissions.project": "Koko projektissa",
-  "corvane.permissions.manual": "Kysy minulta",
-  "corvane.permissions.auto": "Hyväksy automaattisesti",
   "settings.shortcuts.title": "Pikanäppäimet",
   "settings.shortcuts.group.general": "Yleiset",
   "settings.shortcuts.group.session": "Istunto",
@@ -832,7 +830,6 @@ export const dict = {
   "corvane.models.depth.none": "Ei ajattelua",
   "corvane.models.depth.title": "Ajattelun syvyys",
   "corvane.nav.settings": "Asetukset",
-  "corvane.permissions.inherit": "Kuten projektissa",
   "corvane.permissions.quickManual": "Sääntöjen mukaan",
   "corvane.session.attach": "Liitä tiedostoja",
   "corvane.session.placeholder": "Kuvaile tehtävä tai esitä kysymys",
@@ -911,17 +908,16 @@ export const dict = {
   "corvane.chat.workMode": "Työskentelytila",
   "corvane.execution.confirm": "Ota täydet oikeudet käyttöön",
   "corvane.execution.confirmBody":
-    "Agentti hyväksyy tämän chatin lupapyynnöt automaattisesti. Komennot ja muokkaukset voivat muuttaa projektin tiedostoja.",
+    "Agentti lukee ja muuttaa kysymättä mitä tahansa tiedostojasi, ei vain projektin, ja suorittaa komentoja. Sitä, mitä se tekee projektin ulkopuolella, ei voi kumota.",
   "corvane.execution.confirmScope":
     "Asetusten rajoitukset ja käyttöjärjestelmän käyttöoikeudet ovat edelleen voimassa.",
   "corvane.execution.confirmTitle": "Otetaanko täydet oikeudet käyttöön tässä chatissa?",
   "corvane.execution.desktopScope": "Myös työpöydän ikkunoiden ja sovellusten ohjaus hyväksytään automaattisesti.",
   "corvane.execution.title": "Työskentelytila ja oikeudet",
   "corvane.permissions.autoHint": "Hyväksy lupapyynnöt automaattisesti määritettyjen turvasääntöjen rajoissa.",
-  "corvane.permissions.manualHint": "Kysy tässä chatissa ennen toimia, jotka vaativat vahvistuksen.",
+  "corvane.permissions.manualHint":
+    "Projektin sisällä agentti muokkaa tiedostoja ja suorittaa komentoja kysymättä, elleivät sääntösi sano muuta. Se kysyy ennen kuin se lukee .env-tiedoston tai menee projektin ulkopuolelle.",
   "corvane.permissions.projectAuto": "Tämä projekti hyväksyy nyt lupapyynnöt automaattisesti.",
-  "corvane.permissions.rulesHint":
-    'Elleivät kestrune.json-tiedoston "permission"-säännöt toisin määrää, agentti muuttaa projektin tiedostoja ja suorittaa komentoja kysymättä.',
   "corvane.project.chat": "Chatin projekti: {{name}}",
   "corvane.project.chatHint": "Projekti määrää, missä chat näkyy luettelossa. Agentin työkansio ei muutu.",
   "corvane.project.new": "Uusi projekti",

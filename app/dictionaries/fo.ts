@@ -574,8 +574,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Verkætlan:",
   "corvane.permissions.session": "Í hesi setuni",
   "corvane.permissions.project": "Í allari verkætlanini",
-  "corvane.permissions.manual": "Spyr meg",
-  "corvane.permissions.auto": "Vátta sjálvvirkandi",
   "settings.shortcuts.title": "Snarvegir",
   "settings.shortcuts.group.general": "Alment",
   "settings.shortcuts.group.session": "Seta",
@@ -752,7 +750,6 @@ export const dict = {
   "corvane.models.depth.none": "Eingin hugsan",
   "corvane.models.depth.title": "Hugsanardýpd",
   "corvane.nav.settings": "Innstillingar",
-  "corvane.permissions.inherit": "Sum í verkætlanini",
   "corvane.permissions.quickManual": "Eftir reglunum",
   "corvane.session.attach": "Viðheft fílur",
   "corvane.session.placeholder": "Lýs eina uppgávu ella set ein spurning",
@@ -829,17 +826,16 @@ export const dict = {
   "corvane.chat.workMode": "Arbeiðsháttur",
   "corvane.execution.confirm": "Virkja fulla atgongd",
   "corvane.execution.confirmBody":
-    "Agenturin fer at góðkenna umbønir um loyvi sjálvvirkandi í hesum prátinum. Skipanir og rættingar kunnu broyta fílur í verkætlanini.",
+    "Agenturin fer at lesa og broyta allar fílur tínar, ikki bara tær í verkætlanini, og koyra boð uttan at spyrja. Tað, hann ger uttan fyri verkætlanina, kann ikki angrast.",
   "corvane.execution.confirmScope": "Avmarkingar í uppsetingini og loyvini hjá stýriskipanini eru framvegis galdandi.",
   "corvane.execution.confirmTitle": "Skal full atgongd virkjast í hesum prátinum?",
   "corvane.execution.desktopScope":
     "Fevnir eisini um sjálvvirkandi góðkenning at stýra vindeygum og forritum á skriviborðinum.",
   "corvane.execution.title": "Arbeiðsháttur og atgongd",
   "corvane.permissions.autoHint": "Vátta umbønir um loyvi sjálvvirkandi innan fyri ásettu trygdarreglurnar.",
-  "corvane.permissions.manualHint": "Spyr undan atgerðum, sum krevja váttan í hesum prátinum.",
+  "corvane.permissions.manualHint":
+    "Í verkætlanini rættar agenturin fílur og koyrir boð uttan at spyrja, um reglur tínar ikki siga annað. Hann spyr, áðrenn hann lesur eina .env-fílu ella fer út um verkætlanina.",
   "corvane.permissions.projectAuto": "Henda verkætlanin váttar í løtuni umbønir um loyvi sjálvvirkandi.",
-  "corvane.permissions.rulesHint":
-    'Um "permission"-reglurnar í kestrune.json ikki siga annað, broytir agenturin fílurnar í verkætlanini og koyrir skipanir uttan at spyrja.',
   "corvane.project.chat": "Verkætlan hjá prátinum: {{name}}",
   "corvane.project.chatHint":
     "Verkætlanin avger, hvar prátið stendur á listanum. Agenturin varðveitir sína arbeiðsmappu.",

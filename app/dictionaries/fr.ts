@@ -903,8 +903,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projet :",
   "corvane.permissions.session": "Dans cette session",
   "corvane.permissions.project": "Dans tout le projet",
-  "corvane.permissions.manual": "Me demander",
-  "corvane.permissions.auto": "Confirmer automatiquement",
   "settings.shortcuts.title": "Raccourcis",
   "settings.shortcuts.group.general": "Général",
   "settings.shortcuts.group.session": "Session",
@@ -1174,7 +1172,7 @@ export const dict = {
   "session.delete.title": "Supprimer la session ?",
   "toast.model.none.description": "Connectez un fournisseur pour compacter cette session.",
   "toast.model.none.title": "Aucun modèle choisi",
-  "toast.permissions.autoaccept.off.description": "L'agent demandera avant les actions risquées.",
+  "toast.permissions.autoaccept.off.description": "Vous répondez de nouveau vous-même aux demandes de l'agent.",
   "toast.permissions.autoaccept.off.title": "Les permissions ne sont plus accordées automatiquement",
   "toast.permissions.autoaccept.on.description": "L'agent agira sans demander.",
   "toast.permissions.autoaccept.on.title": "Les permissions sont accordées automatiquement",
@@ -1241,7 +1239,6 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Utilise {{id}} du serveur MCP {{server}} pour créer une image :",
   "corvane.models.mcpPromptVideo": "Utilise {{id}} du serveur MCP {{server}} pour créer une vidéo :",
   "corvane.nav.settings": "Paramètres",
-  "corvane.permissions.inherit": "Comme dans le projet",
   "corvane.permissions.quickManual": "Selon les règles",
   "corvane.quick.all": "Toutes les commandes",
   "corvane.quick.browser": "Navigateur",
@@ -1399,7 +1396,7 @@ export const dict = {
   "corvane.chat.workMode": "Mode de travail",
   "corvane.execution.confirm": "Activer l'accès complet",
   "corvane.execution.confirmBody":
-    "L'agent approuvera automatiquement les demandes de permission dans cette discussion. Les commandes et les modifications peuvent changer les fichiers du projet.",
+    "L'agent lira et modifiera n'importe lequel de vos fichiers, pas seulement ceux du projet, et exécutera des commandes sans demander. Ce qu'il fait hors du projet ne peut pas être annulé.",
   "corvane.execution.confirmScope":
     "Les restrictions de la configuration et les permissions du système d'exploitation restent valables.",
   "corvane.execution.confirmTitle": "Activer l'accès complet dans cette discussion ?",
@@ -1408,10 +1405,9 @@ export const dict = {
   "corvane.execution.title": "Mode de travail et accès",
   "corvane.permissions.autoHint":
     "Confirmer automatiquement les demandes de permission, dans les limites des règles de sécurité définies.",
-  "corvane.permissions.manualHint": "Demander avant les actions qui exigent une confirmation dans cette discussion.",
+  "corvane.permissions.manualHint":
+    "Dans le projet, l'agent modifie des fichiers et exécute des commandes sans demander, sauf si vos règles en décident autrement. Il demande avant de lire un fichier .env ou de sortir du projet.",
   "corvane.permissions.projectAuto": "Ce projet confirme actuellement les demandes de permission automatiquement.",
-  "corvane.permissions.rulesHint":
-    'Sauf indication contraire des règles "permission" de kestrune.json, l\'agent modifie les fichiers du projet et exécute des commandes sans demander.',
   "corvane.project.chat": "Projet de la discussion : {{name}}",
   "corvane.project.chatHint": "Le projet détermine où la discussion est listée. L'agent garde son dossier de travail.",
   "corvane.project.new": "Nouveau projet",

@@ -610,8 +610,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekt:",
   "corvane.permissions.session": "U ovoj sesiji",
   "corvane.permissions.project": "U cijelom projektu",
-  "corvane.permissions.manual": "Pitaj me",
-  "corvane.permissions.auto": "Potvrđuj automatski",
   "settings.shortcuts.title": "Prečaci",
   "settings.shortcuts.group.general": "Općenito",
   "settings.shortcuts.group.session": "Sesija",
@@ -814,7 +812,6 @@ export const dict = {
   "corvane.models.depth.none": "Bez razmišljanja",
   "corvane.models.depth.title": "Dubina razmišljanja",
   "corvane.nav.settings": "Postavke",
-  "corvane.permissions.inherit": "Kao u projektu",
   "corvane.permissions.quickManual": "Prema pravilima",
   "corvane.session.attach": "Priloži datoteke",
   "corvane.session.placeholder": "Opišite zadatak ili postavite pitanje",
@@ -893,7 +890,7 @@ export const dict = {
   "corvane.chat.workMode": "Način rada",
   "corvane.execution.confirm": "Uključi puni pristup",
   "corvane.execution.confirmBody":
-    "Agent će u ovom razgovoru automatski odobravati zahtjeve za dozvole. Naredbe i izmjene mogu promijeniti datoteke projekta.",
+    "Agent će čitati i mijenjati bilo koju vašu datoteku, ne samo datoteke projekta, i pokretati naredbe bez pitanja. Ono što učini izvan projekta ne može se poništiti.",
   "corvane.execution.confirmScope": "Ograničenja konfiguracije i dozvole operacijskog sustava i dalje vrijede.",
   "corvane.execution.confirmTitle": "Uključiti puni pristup u ovom razgovoru?",
   "corvane.execution.desktopScope":
@@ -901,10 +898,9 @@ export const dict = {
   "corvane.execution.title": "Način rada i pristup",
   "corvane.permissions.autoHint":
     "Zahtjevi za dozvole potvrđuju se automatski, unutar postavljenih sigurnosnih pravila.",
-  "corvane.permissions.manualHint": "U ovom razgovoru pita se prije radnji koje traže potvrdu.",
+  "corvane.permissions.manualHint":
+    "Unutar projekta agent uređuje datoteke i pokreće naredbe bez pitanja, osim ako vaša pravila ne kažu drukčije. Pita prije nego što pročita .env datoteku ili izađe izvan projekta.",
   "corvane.permissions.projectAuto": "Ovaj projekt trenutačno automatski potvrđuje zahtjeve za dozvole.",
-  "corvane.permissions.rulesHint":
-    'Ako pravila "permission" u kestrune.json ne kažu drukčije, agent mijenja datoteke projekta i izvršava naredbe bez pitanja.',
   "corvane.project.chat": "Projekt razgovora: {{name}}",
   "corvane.project.chatHint": "Projekt određuje gdje je razgovor na popisu. Agent zadržava svoju radnu mapu.",
   "corvane.project.new": "Novi projekt",

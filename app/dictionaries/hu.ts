@@ -596,8 +596,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekt:",
   "corvane.permissions.session": "Ebben a munkamenetben",
   "corvane.permissions.project": "Az egész projektben",
-  "corvane.permissions.manual": "Kérdezzen meg",
-  "corvane.permissions.auto": "Automatikus jóváhagyás",
   "settings.shortcuts.title": "Gyorsbillentyűk",
   "settings.shortcuts.group.general": "Általános",
   "settings.shortcuts.group.session": "Munkamenet",
@@ -803,7 +801,6 @@ export const dict = {
   "corvane.models.depth.none": "Gondolkodás nélkül",
   "corvane.models.depth.title": "A gondolkodás mélysége",
   "corvane.nav.settings": "Beállítások",
-  "corvane.permissions.inherit": "Mint a projektben",
   "corvane.permissions.quickManual": "A szabályok szerint",
   "corvane.session.attach": "Fájlok csatolása",
   "corvane.session.placeholder": "Írjon le egy feladatot, vagy kérdezzen",
@@ -881,7 +878,7 @@ export const dict = {
   "corvane.chat.workMode": "Munkamód",
   "corvane.execution.confirm": "Teljes hozzáférés bekapcsolása",
   "corvane.execution.confirmBody":
-    "Az ügynök ebben a csevegésben automatikusan jóváhagyja az engedélykéréseket. A parancsok és a szerkesztések módosíthatják a projekt fájljait.",
+    "Az ügynök kérdés nélkül olvassa és módosítja bármelyik fájlját, nem csak a projektét, és parancsokat futtat. Amit a projekten kívül tesz, az nem vonható vissza.",
   "corvane.execution.confirmScope":
     "A konfiguráció korlátozásai és az operációs rendszer engedélyei továbbra is érvényesek.",
   "corvane.execution.confirmTitle": "Bekapcsolja a teljes hozzáférést ebben a csevegésben?",
@@ -889,10 +886,9 @@ export const dict = {
   "corvane.execution.title": "Munkamód és hozzáférés",
   "corvane.permissions.autoHint":
     "Az engedélykérések automatikus jóváhagyása a beállított biztonsági szabályokon belül.",
-  "corvane.permissions.manualHint": "Ebben a csevegésben kérdez a jóváhagyást igénylő műveletek előtt.",
+  "corvane.permissions.manualHint":
+    "A projekten belül az ügynök kérdés nélkül szerkeszt fájlokat és futtat parancsokat, hacsak a szabályai mást nem mondanak. Kérdez, mielőtt .env fájlt olvas vagy a projekten kívülre nyúl.",
   "corvane.permissions.projectAuto": "Ez a projekt jelenleg automatikusan jóváhagyja az engedélykéréseket.",
-  "corvane.permissions.rulesHint":
-    'Ha a kestrune.json "permission" szabályai másként nem rendelkeznek, az ügynök kérdés nélkül módosítja a projekt fájljait és futtat parancsokat.',
   "corvane.project.chat": "A csevegés projektje: {{name}}",
   "corvane.project.chatHint":
     "A projekt dönti el, hol szerepel a csevegés a listában. Az ügynök munkamappája nem változik.",

@@ -511,8 +511,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Նախագիծ՝",
   "corvane.permissions.session": "Այս նիստում",
   "corvane.permissions.project": "Ամբողջ նախագծում",
-  "corvane.permissions.manual": "Հարցնել ինձ",
-  "corvane.permissions.auto": "Հաստատել ինքնաբերաբար",
   "settings.shortcuts.title": "Դյուրանցումներ",
   "settings.shortcuts.group.general": "Ընդհանուր",
   "settings.shortcuts.group.session": "Նիստ",
@@ -663,7 +661,6 @@ export const dict = {
   "corvane.models.depth.none": "Առանց մտածելու",
   "corvane.models.depth.title": "Մտածելու խորություն",
   "corvane.nav.settings": "Կարգավորումներ",
-  "corvane.permissions.inherit": "Ինչպես նախագծում",
   "corvane.permissions.quickManual": "Ըստ կանոնների",
   "corvane.session.attach": "Կցել ֆայլեր",
   "corvane.session.placeholder": "Նկարագրեք առաջադրանքը կամ հարց տվեք",
@@ -740,7 +737,7 @@ export const dict = {
   "corvane.chat.workMode": "Աշխատանքի ռեժիմ",
   "corvane.execution.confirm": "Միացնել լրիվ հասանելիությունը",
   "corvane.execution.confirmBody":
-    "Գործակալն այս զրույցում ինքնաբերաբար կհաստատի թույլտվության հարցումները։ Հրամաններն ու խմբագրումները կարող են փոխել նախագծի ֆայլերը։",
+    "Գործակալն առանց հարցնելու կկարդա և կփոխի ձեր ցանկացած ֆայլը, ոչ միայն նախագծինը, և կկատարի հրամաններ։ Այն, ինչ նա անի նախագծից դուրս, հնարավոր չէ հետարկել։",
   "corvane.execution.confirmScope":
     "Կազմաձևման սահմանափակումները և օպերացիոն համակարգի թույլտվությունները շարունակում են գործել։",
   "corvane.execution.confirmTitle": "Միացնե՞լ լրիվ հասանելիությունն այս զրույցում",
@@ -748,10 +745,9 @@ export const dict = {
   "corvane.execution.title": "Աշխատանքի ռեժիմ և հասանելիություն",
   "corvane.permissions.autoHint":
     "Ինքնաբերաբար հաստատել թույլտվության հարցումները՝ սահմանված անվտանգության կանոնների շրջանակում։",
-  "corvane.permissions.manualHint": "Այս զրույցում հարցնել հաստատում պահանջող գործողություններից առաջ։",
+  "corvane.permissions.manualHint":
+    "Նախագծի ներսում գործակալը խմբագրում է ֆայլեր և կատարում հրամաններ առանց հարցնելու, եթե ձեր կանոնները այլ բան չեն ասում։ Նա հարցնում է նախքան .env ֆայլ կարդալը կամ նախագծից դուրս գալը։",
   "corvane.permissions.projectAuto": "Այս նախագիծն այժմ ինքնաբերաբար է հաստատում թույլտվության հարցումները։",
-  "corvane.permissions.rulesHint":
-    "Եթե kestrune.json-ի «permission» կանոններն այլ բան չեն ասում, գործակալն առանց հարցնելու փոխում է նախագծի ֆայլերը և կատարում հրամաններ։",
   "corvane.project.chat": "Զրույցի նախագիծը՝ {{name}}",
   "corvane.project.chatHint":
     "Նախագիծը որոշում է, թե զրույցը ցանկում որտեղ է։ Գործակալի աշխատանքային թղթապանակը չի փոխվում։",

@@ -574,8 +574,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Proyek:",
   "corvane.permissions.session": "Di sesi ini",
   "corvane.permissions.project": "Di seluruh proyek",
-  "corvane.permissions.manual": "Tanyakan kepada saya",
-  "corvane.permissions.auto": "Konfirmasi otomatis",
   "settings.shortcuts.title": "Pintasan",
   "settings.shortcuts.group.general": "Umum",
   "settings.shortcuts.group.session": "Sesi",
@@ -752,7 +750,6 @@ export const dict = {
   "corvane.models.depth.none": "Tanpa berpikir",
   "corvane.models.depth.title": "Kedalaman berpikir",
   "corvane.nav.settings": "Pengaturan",
-  "corvane.permissions.inherit": "Ikuti proyek",
   "corvane.permissions.quickManual": "Menurut aturan",
   "corvane.session.attach": "Lampirkan berkas",
   "corvane.session.placeholder": "Jelaskan tugas atau ajukan pertanyaan",
@@ -831,17 +828,16 @@ export const dict = {
   "corvane.chat.workMode": "Mode kerja",
   "corvane.execution.confirm": "Aktifkan akses penuh",
   "corvane.execution.confirmBody":
-    "Agen akan menyetujui permintaan izin di obrolan ini secara otomatis. Perintah dan suntingan dapat mengubah berkas proyek.",
+    "Agen akan membaca dan mengubah berkas Anda yang mana pun, bukan hanya berkas proyek, serta menjalankan perintah tanpa bertanya. Yang dilakukannya di luar proyek tidak dapat diurungkan.",
   "corvane.execution.confirmScope": "Batasan konfigurasi dan izin sistem operasi tetap berlaku.",
   "corvane.execution.confirmTitle": "Aktifkan akses penuh di obrolan ini?",
   "corvane.execution.desktopScope": "Termasuk persetujuan otomatis untuk mengendalikan jendela dan aplikasi desktop.",
   "corvane.execution.title": "Mode kerja dan akses",
   "corvane.permissions.autoHint":
     "Konfirmasi permintaan izin secara otomatis dalam batas aturan keamanan yang ditetapkan.",
-  "corvane.permissions.manualHint": "Tanyakan sebelum tindakan yang memerlukan konfirmasi di obrolan ini.",
+  "corvane.permissions.manualHint":
+    "Di dalam proyek, agen mengedit berkas dan menjalankan perintah tanpa bertanya, kecuali aturan Anda menyatakan lain. Agen bertanya sebelum membaca berkas .env atau menjangkau ke luar proyek.",
   "corvane.permissions.projectAuto": "Saat ini proyek ini mengonfirmasi permintaan izin secara otomatis.",
-  "corvane.permissions.rulesHint":
-    'Kecuali aturan "permission" di kestrune.json menentukan lain, agen mengubah berkas proyek dan menjalankan perintah tanpa bertanya.',
   "corvane.project.chat": "Proyek obrolan: {{name}}",
   "corvane.project.chatHint": "Proyek menentukan letak obrolan dalam daftar. Folder kerja agen tidak berubah.",
   "corvane.project.new": "Proyek baru",

@@ -613,8 +613,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Progetto:",
   "corvane.permissions.session": "In questa sessione",
   "corvane.permissions.project": "In tutto il progetto",
-  "corvane.permissions.manual": "Chiedi a me",
-  "corvane.permissions.auto": "Conferma automaticamente",
   "settings.shortcuts.title": "Scorciatoie",
   "settings.shortcuts.group.general": "Generali",
   "settings.shortcuts.group.session": "Sessione",
@@ -819,7 +817,6 @@ export const dict = {
   "corvane.models.depth.none": "Nessun ragionamento",
   "corvane.models.depth.title": "Profondità del ragionamento",
   "corvane.nav.settings": "Impostazioni",
-  "corvane.permissions.inherit": "Come nel progetto",
   "corvane.permissions.quickManual": "Secondo le regole",
   "corvane.session.attach": "Allega file",
   "corvane.session.placeholder": "Descrivi un'attività o fai una domanda",
@@ -898,7 +895,7 @@ export const dict = {
   "corvane.chat.workMode": "Modalità di lavoro",
   "corvane.execution.confirm": "Attiva l'accesso completo",
   "corvane.execution.confirmBody":
-    "L'agente approverà automaticamente le richieste di autorizzazione in questa chat. Comandi e modifiche possono cambiare i file del progetto.",
+    "L'agente leggerà e modificherà qualsiasi tuo file, non solo quelli del progetto, ed eseguirà comandi senza chiedere. Ciò che fa fuori dal progetto non si può annullare.",
   "corvane.execution.confirmScope":
     "Le restrizioni della configurazione e i permessi del sistema operativo restano validi.",
   "corvane.execution.confirmTitle": "Attivare l'accesso completo in questa chat?",
@@ -906,11 +903,10 @@ export const dict = {
   "corvane.execution.title": "Modalità di lavoro e accesso",
   "corvane.permissions.autoHint":
     "Conferma automaticamente le richieste di autorizzazione entro le regole di sicurezza configurate.",
-  "corvane.permissions.manualHint": "Chiedi prima delle azioni che richiedono conferma in questa chat.",
+  "corvane.permissions.manualHint":
+    "All'interno del progetto l'agente modifica file ed esegue comandi senza chiedere, a meno che le tue regole dicano altro. Chiede prima di leggere un file .env o di uscire dal progetto.",
   "corvane.permissions.projectAuto":
     "Al momento questo progetto conferma automaticamente le richieste di autorizzazione.",
-  "corvane.permissions.rulesHint":
-    'Se le regole "permission" in kestrune.json non dicono altro, l\'agente modifica i file del progetto ed esegue comandi senza chiedere.',
   "corvane.project.chat": "Progetto della chat: {{name}}",
   "corvane.project.chatHint":
     "Il progetto determina dove è elencata la chat. L'agente mantiene la sua cartella di lavoro.",

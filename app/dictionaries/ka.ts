@@ -448,8 +448,6 @@ export const dict = {
   "corvane.permissions.projectPath": "პროექტი:",
   "corvane.permissions.session": "ამ სესიაში",
   "corvane.permissions.project": "მთელ პროექტში",
-  "corvane.permissions.manual": "მკითხეთ",
-  "corvane.permissions.auto": "ავტომატურად დადასტურება",
   "settings.shortcuts.title": "მალსახმობები",
   "settings.shortcuts.group.general": "ზოგადი",
   "settings.shortcuts.group.session": "სესია",
@@ -600,7 +598,6 @@ export const dict = {
   "corvane.models.depth.none": "ფიქრის გარეშე",
   "corvane.models.depth.title": "ფიქრის სიღრმე",
   "corvane.nav.settings": "პარამეტრები",
-  "corvane.permissions.inherit": "როგორც პროექტში",
   "corvane.permissions.quickManual": "წესების მიხედვით",
   "corvane.session.attach": "ფაილების დართვა",
   "corvane.session.placeholder": "აღწერეთ ამოცანა ან დასვით კითხვა",
@@ -678,17 +675,16 @@ export const dict = {
   "corvane.chat.workMode": "მუშაობის რეჟიმი",
   "corvane.execution.confirm": "სრული წვდომის ჩართვა",
   "corvane.execution.confirmBody":
-    "აგენტი ამ ჩატში ნებართვის მოთხოვნებს ავტომატურად დაადასტურებს. ბრძანებებმა და ჩასწორებებმა შეიძლება პროექტის ფაილები შეცვალოს.",
+    "აგენტი შეუკითხავად წაიკითხავს და შეცვლის თქვენს ნებისმიერ ფაილს, არა მხოლოდ პროექტისას, და გაუშვებს ბრძანებებს. რასაც ის პროექტს გარეთ გააკეთებს, ვეღარ გაუქმდება.",
   "corvane.execution.confirmScope": "კონფიგურაციის შეზღუდვები და ოპერაციული სისტემის ნებართვები ძალაში რჩება.",
   "corvane.execution.confirmTitle": "ჩავრთოთ სრული წვდომა ამ ჩატში?",
   "corvane.execution.desktopScope": "ავტომატურად დადასტურდება სამუშაო მაგიდის ფანჯრებისა და აპლიკაციების მართვაც.",
   "corvane.execution.title": "მუშაობის რეჟიმი და წვდომა",
   "corvane.permissions.autoHint":
     "ნებართვის მოთხოვნების ავტომატურად დადასტურება დაყენებული უსაფრთხოების წესების ფარგლებში.",
-  "corvane.permissions.manualHint": "კითხვა იმ მოქმედებების წინ, რომლებსაც ამ ჩატში დადასტურება სჭირდება.",
+  "corvane.permissions.manualHint":
+    "პროექტის შიგნით აგენტი შეუკითხავად ცვლის ფაილებს და უშვებს ბრძანებებს, თუ თქვენი წესები სხვას არ ამბობს. ის გეკითხებათ, სანამ .env ფაილს წაიკითხავს ან პროექტს გასცდება.",
   "corvane.permissions.projectAuto": "ამ პროექტში ნებართვის მოთხოვნები ახლა ავტომატურად დასტურდება.",
-  "corvane.permissions.rulesHint":
-    "თუ kestrune.json-ის permission წესები სხვას არ ამბობს, აგენტი პროექტის ფაილებს ცვლის და ბრძანებებს ასრულებს უკითხავად.",
   "corvane.project.chat": "ჩატის პროექტი: {{name}}",
   "corvane.project.chatHint": "პროექტი განსაზღვრავს, სად გამოჩნდება ჩატი სიაში. აგენტის სამუშაო საქაღალდე არ იცვლება.",
   "corvane.project.new": "ახალი პროექტი",

@@ -505,8 +505,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Проект:",
   "corvane.permissions.session": "Во оваа сесија",
   "corvane.permissions.project": "Во целиот проект",
-  "corvane.permissions.manual": "Прашувај ме",
-  "corvane.permissions.auto": "Потврдувај автоматски",
   "settings.shortcuts.title": "Кратенки",
   "settings.shortcuts.group.general": "Општо",
   "settings.shortcuts.group.session": "Сесија",
@@ -658,7 +656,6 @@ export const dict = {
   "corvane.models.depth.none": "Без размислување",
   "corvane.models.depth.title": "Длабочина на размислување",
   "corvane.nav.settings": "Поставки",
-  "corvane.permissions.inherit": "Како во проектот",
   "corvane.permissions.quickManual": "Според правилата",
   "corvane.session.attach": "Приложи датотеки",
   "corvane.session.placeholder": "Опишете задача или поставете прашање",
@@ -735,7 +732,7 @@ export const dict = {
   "corvane.chat.workMode": "Режим на работа",
   "corvane.execution.confirm": "Овозможи целосен пристап",
   "corvane.execution.confirmBody":
-    "Агентот автоматски ќе ги одобрува барањата за дозвола во овој чет. Командите и измените може да ги променат датотеките на проектот.",
+    "Агентот ќе чита и менува која било ваша датотека, не само оние на проектот, и ќе извршува команди без да праша. Она што ќе го направи надвор од проектот не може да се врати.",
   "corvane.execution.confirmScope":
     "Ограничувањата од конфигурацијата и дозволите на оперативниот систем и понатаму важат.",
   "corvane.execution.confirmTitle": "Да се овозможи целосен пристап во овој чет?",
@@ -744,10 +741,9 @@ export const dict = {
   "corvane.execution.title": "Режим на работа и пристап",
   "corvane.permissions.autoHint":
     "Потврдувај ги барањата за дозвола автоматски, во рамките на поставените безбедносни правила.",
-  "corvane.permissions.manualHint": "Прашувај пред дејства што бараат потврда во овој чет.",
+  "corvane.permissions.manualHint":
+    "Во проектот агентот уредува датотеки и извршува команди без да праша, освен ако вашите правила не велат поинаку. Прашува пред да прочита .env датотека или да излезе надвор од проектот.",
   "corvane.permissions.projectAuto": "Овој проект моментално ги потврдува барањата за дозвола автоматски.",
-  "corvane.permissions.rulesHint":
-    'Освен ако правилата "permission" во kestrune.json не наложуваат поинаку, агентот ги менува датотеките на проектот и извршува команди без да праша.',
   "corvane.project.chat": "Проект на четот: {{name}}",
   "corvane.project.chatHint":
     "Проектот одредува каде стои четот во списокот. Агентот ја задржува својата работна папка.",

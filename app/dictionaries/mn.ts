@@ -508,8 +508,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Төсөл:",
   "corvane.permissions.session": "Энэ сесст",
   "corvane.permissions.project": "Бүх төсөлд",
-  "corvane.permissions.manual": "Надаас асуух",
-  "corvane.permissions.auto": "Автоматаар батлах",
   "settings.shortcuts.title": "Товчлолууд",
   "settings.shortcuts.group.general": "Ерөнхий",
   "settings.shortcuts.group.session": "Сесс",
@@ -660,7 +658,6 @@ export const dict = {
   "corvane.models.depth.none": "Бодолтгүй",
   "corvane.models.depth.title": "Бодолтын гүн",
   "corvane.nav.settings": "Тохиргоо",
-  "corvane.permissions.inherit": "Төслийнхтэй адил",
   "corvane.permissions.quickManual": "Дүрмийн дагуу",
   "corvane.session.attach": "Файл хавсаргах",
   "corvane.session.placeholder": "Даалгавраа тайлбарлах эсвэл асуулт асууна уу",
@@ -737,7 +734,7 @@ export const dict = {
   "corvane.chat.workMode": "Ажлын горим",
   "corvane.execution.confirm": "Бүрэн эрх олгох",
   "corvane.execution.confirmBody":
-    "Агент энэ чат дахь зөвшөөрлийн хүсэлтүүдийг автоматаар батална. Команд, засварууд төслийн файлуудыг өөрчилж болно.",
+    "Агент зөвхөн төслийн биш, таны ямар ч файлыг асуулгүйгээр уншиж, өөрчилж, тушаал ажиллуулна. Төслөөс гадуур хийснийг нь буцаах боломжгүй.",
   "corvane.execution.confirmScope":
     "Тохиргооны хязгаарлалт болон үйлдлийн системийн зөвшөөрлүүд хүчинтэй хэвээр байна.",
   "corvane.execution.confirmTitle": "Энэ чатад бүрэн эрх олгох уу?",
@@ -745,10 +742,9 @@ export const dict = {
   "corvane.execution.title": "Ажлын горим ба эрх",
   "corvane.permissions.autoHint":
     "Тохируулсан аюулгүй байдлын дүрмийн хүрээнд зөвшөөрлийн хүсэлтүүдийг автоматаар батлах.",
-  "corvane.permissions.manualHint": "Энэ чатад батлах шаардлагатай үйлдлийн өмнө асуух.",
+  "corvane.permissions.manualHint":
+    "Таны дүрэмд өөрөөр заагаагүй бол агент төслийн дотор асуулгүйгээр файл засаж, тушаал ажиллуулна. .env файл унших эсвэл төслөөс гадагш гарахын өмнө асууна.",
   "corvane.permissions.projectAuto": "Энэ төсөл одоогоор зөвшөөрлийн хүсэлтүүдийг автоматаар баталж байна.",
-  "corvane.permissions.rulesHint":
-    'kestrune.json дахь "permission" дүрэмд өөрөөр заагаагүй бол агент асуулгүйгээр төслийн файлуудыг өөрчилж, команд ажиллуулна.',
   "corvane.project.chat": "Чатын төсөл: {{name}}",
   "corvane.project.chatHint": "Төсөл нь чат жагсаалтын хаана байхыг тодорхойлно. Агентын ажлын фолдер өөрчлөгдөхгүй.",
   "corvane.project.new": "Шинэ төсөл",

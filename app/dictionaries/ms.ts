@@ -571,8 +571,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projek:",
   "corvane.permissions.session": "Dalam sesi ini",
   "corvane.permissions.project": "Dalam seluruh projek",
-  "corvane.permissions.manual": "Tanya saya",
-  "corvane.permissions.auto": "Sahkan secara automatik",
   "settings.shortcuts.title": "Pintasan",
   "settings.shortcuts.group.general": "Umum",
   "settings.shortcuts.group.session": "Sesi",
@@ -749,7 +747,6 @@ export const dict = {
   "corvane.models.depth.none": "Tanpa berfikir",
   "corvane.models.depth.title": "Tahap usaha berfikir",
   "corvane.nav.settings": "Tetapan",
-  "corvane.permissions.inherit": "Seperti dalam projek",
   "corvane.permissions.quickManual": "Mengikut peraturan",
   "corvane.session.attach": "Lampirkan fail",
   "corvane.session.placeholder": "Terangkan tugas atau tanya soalan",
@@ -826,17 +823,16 @@ export const dict = {
   "corvane.chat.workMode": "Mod kerja",
   "corvane.execution.confirm": "Aktifkan akses penuh",
   "corvane.execution.confirmBody":
-    "Ejen akan meluluskan permintaan kebenaran dalam sembang ini secara automatik. Arahan dan suntingan boleh mengubah fail projek.",
+    "Ejen akan membaca dan mengubah mana-mana fail anda, bukan fail projek sahaja, dan menjalankan arahan tanpa bertanya. Apa yang dilakukannya di luar projek tidak boleh dibuat asal.",
   "corvane.execution.confirmScope": "Sekatan konfigurasi dan kebenaran sistem pengendalian masih terpakai.",
   "corvane.execution.confirmTitle": "Aktifkan akses penuh dalam sembang ini?",
   "corvane.execution.desktopScope": "Termasuk kelulusan automatik untuk mengawal tetingkap dan aplikasi desktop.",
   "corvane.execution.title": "Mod kerja dan akses",
   "corvane.permissions.autoHint":
     "Sahkan permintaan kebenaran secara automatik dalam had peraturan keselamatan yang ditetapkan.",
-  "corvane.permissions.manualHint": "Tanya sebelum tindakan yang memerlukan pengesahan dalam sembang ini.",
+  "corvane.permissions.manualHint":
+    "Di dalam projek, ejen menyunting fail dan menjalankan perintah tanpa bertanya, melainkan peraturan anda menyatakan sebaliknya. Ejen bertanya sebelum membaca fail .env atau keluar dari projek.",
   "corvane.permissions.projectAuto": "Projek ini kini mengesahkan permintaan kebenaran secara automatik.",
-  "corvane.permissions.rulesHint":
-    'Melainkan peraturan "permission" dalam kestrune.json menyatakan sebaliknya, ejen mengubah fail projek dan menjalankan arahan tanpa bertanya.',
   "corvane.project.chat": "Projek sembang: {{name}}",
   "corvane.project.chatHint": "Projek menentukan tempat sembang disenaraikan. Folder kerja ejen tidak berubah.",
   "corvane.project.new": "Projek baharu",

@@ -564,8 +564,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Project:",
   "corvane.permissions.session": "In deze sessie",
   "corvane.permissions.project": "In het hele project",
-  "corvane.permissions.manual": "Aan mij vragen",
-  "corvane.permissions.auto": "Automatisch bevestigen",
   "settings.shortcuts.title": "Sneltoetsen",
   "settings.shortcuts.group.general": "Algemeen",
   "provider.connect.apiKey.refused":
@@ -740,7 +738,6 @@ export const dict = {
   "corvane.models.depth.none": "Niet nadenken",
   "corvane.models.depth.title": "Denkniveau",
   "corvane.nav.settings": "Instellingen",
-  "corvane.permissions.inherit": "Zoals in het project",
   "corvane.permissions.quickManual": "Volgens de regels",
   "corvane.session.attach": "Bestanden bijvoegen",
   "corvane.session.placeholder": "Beschrijf een taak of stel een vraag",
@@ -818,7 +815,7 @@ export const dict = {
   "corvane.chat.workMode": "Werkmodus",
   "corvane.execution.confirm": "Volledige toegang inschakelen",
   "corvane.execution.confirmBody":
-    "De agent keurt machtigingsverzoeken in deze chat automatisch goed. Opdrachten en bewerkingen kunnen projectbestanden wijzigen.",
+    "De agent leest en wijzigt al je bestanden, niet alleen die van het project, en voert opdrachten uit zonder te vragen. Wat hij buiten het project doet, kan niet ongedaan worden gemaakt.",
   "corvane.execution.confirmScope":
     "De beperkingen uit de configuratie en de rechten van het besturingssysteem blijven gelden.",
   "corvane.execution.confirmTitle": "Volledige toegang inschakelen in deze chat?",
@@ -826,10 +823,9 @@ export const dict = {
     "Ook het bedienen van vensters en apps op het bureaublad wordt automatisch goedgekeurd.",
   "corvane.execution.title": "Werkmodus en toegang",
   "corvane.permissions.autoHint": "Bevestig machtigingsverzoeken automatisch, binnen de ingestelde veiligheidsregels.",
-  "corvane.permissions.manualHint": "Vraag het in deze chat eerst bij acties waarvoor bevestiging nodig is.",
+  "corvane.permissions.manualHint":
+    "Binnen het project bewerkt de agent bestanden en voert hij opdrachten uit zonder te vragen, tenzij je regels iets anders zeggen. Hij vraagt het voordat hij een .env-bestand leest of buiten het project komt.",
   "corvane.permissions.projectAuto": "Dit project bevestigt machtigingsverzoeken nu automatisch.",
-  "corvane.permissions.rulesHint":
-    "Tenzij de ‘permission’-regels in kestrune.json iets anders bepalen, wijzigt de agent de bestanden van het project en voert hij opdrachten uit zonder het te vragen.",
   "corvane.project.chat": "Project van de chat: {{name}}",
   "corvane.project.chatHint": "Het project bepaalt waar de chat in de lijst staat. De agent houdt zijn werkmap.",
   "corvane.project.new": "Nieuw project",

@@ -643,8 +643,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Prosjekt:",
   "corvane.permissions.session": "I denne sesjonen",
   "corvane.permissions.project": "I hele prosjektet",
-  "corvane.permissions.manual": "Spør meg",
-  "corvane.permissions.auto": "Bekreft automatisk",
   "settings.shortcuts.title": "Hurtigtaster",
   "settings.shortcuts.group.general": "Generelt",
   "settings.shortcuts.group.session": "Sesjon",
@@ -850,7 +848,6 @@ export const dict = {
   "corvane.models.depth.none": "Ingen tenkning",
   "corvane.models.depth.title": "Tenkedybde",
   "corvane.nav.settings": "Innstillinger",
-  "corvane.permissions.inherit": "Som i prosjektet",
   "corvane.permissions.quickManual": "Etter reglene",
   "corvane.session.attach": "Legg ved filer",
   "corvane.session.placeholder": "Beskriv en oppgave eller still et spørsmål",
@@ -928,7 +925,7 @@ export const dict = {
   "corvane.chat.workMode": "Arbeidsmodus",
   "corvane.execution.confirm": "Slå på full tilgang",
   "corvane.execution.confirmBody":
-    "Agenten godkjenner forespørsler om tillatelse automatisk i denne chatten. Kommandoer og redigeringer kan endre prosjektfiler.",
+    "Agenten leser og endrer alle filene dine, ikke bare prosjektets, og kjører kommandoer uten å spørre. Det den gjør utenfor prosjektet, kan ikke angres.",
   "corvane.execution.confirmScope":
     "Begrensninger i konfigurasjonen og operativsystemets tillatelser gjelder fortsatt.",
   "corvane.execution.confirmTitle": "Vil du slå på full tilgang i denne chatten?",
@@ -936,10 +933,9 @@ export const dict = {
   "corvane.execution.title": "Arbeidsmodus og tilgang",
   "corvane.permissions.autoHint":
     "Bekreft forespørsler om tillatelse automatisk innenfor de angitte sikkerhetsreglene.",
-  "corvane.permissions.manualHint": "Spør før handlinger som krever bekreftelse i denne chatten.",
+  "corvane.permissions.manualHint":
+    "I prosjektet redigerer agenten filer og kjører kommandoer uten å spørre, med mindre reglene dine sier noe annet. Den spør før den leser en .env-fil eller går utenfor prosjektet.",
   "corvane.permissions.projectAuto": "Dette prosjektet bekrefter nå forespørsler om tillatelse automatisk.",
-  "corvane.permissions.rulesHint":
-    'Med mindre "permission"-reglene i kestrune.json sier noe annet, endrer agenten prosjektets filer og kjører kommandoer uten å spørre.',
   "corvane.project.chat": "Chattens prosjekt: {{name}}",
   "corvane.project.chatHint": "Prosjektet avgjør hvor chatten står i listen. Agenten beholder arbeidsmappen sin.",
   "corvane.project.new": "Nytt prosjekt",

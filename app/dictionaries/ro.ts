@@ -567,8 +567,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Proiect:",
   "corvane.permissions.session": "În această sesiune",
   "corvane.permissions.project": "În tot proiectul",
-  "corvane.permissions.manual": "Întreabă-mă",
-  "corvane.permissions.auto": "Confirmă automat",
   "settings.shortcuts.title": "Scurtături",
   "settings.shortcuts.group.general": "General",
   "provider.connect.apiKey.refused": "Serviciul nu acceptă această cheie. Verifică dacă a fost copiată în întregime.",
@@ -742,7 +740,6 @@ export const dict = {
   "corvane.models.depth.none": "Fără raționament",
   "corvane.models.depth.title": "Nivel de efort",
   "corvane.nav.settings": "Setări",
-  "corvane.permissions.inherit": "Ca în proiect",
   "corvane.permissions.quickManual": "După reguli",
   "corvane.session.attach": "Atașează fișiere",
   "corvane.session.placeholder": "Descrie o sarcină sau pune o întrebare",
@@ -819,7 +816,7 @@ export const dict = {
   "corvane.chat.workMode": "Mod de lucru",
   "corvane.execution.confirm": "Activează accesul complet",
   "corvane.execution.confirmBody":
-    "Agentul va aproba automat cererile de permisiune din acest chat. Comenzile și editările pot modifica fișierele proiectului.",
+    "Agentul va citi și modifica orice fișier al tău, nu doar pe cele ale proiectului, și va rula comenzi fără să întrebe. Ce face în afara proiectului nu poate fi anulat.",
   "corvane.execution.confirmScope":
     "Restricțiile din configurare și permisiunile sistemului de operare rămân în vigoare.",
   "corvane.execution.confirmTitle": "Activezi accesul complet în acest chat?",
@@ -828,10 +825,9 @@ export const dict = {
   "corvane.execution.title": "Mod de lucru și acces",
   "corvane.permissions.autoHint":
     "Confirmă automat cererile de permisiune în limitele regulilor de siguranță configurate.",
-  "corvane.permissions.manualHint": "Întreabă înaintea acțiunilor care cer confirmare în acest chat.",
+  "corvane.permissions.manualHint":
+    "În proiect, agentul editează fișiere și rulează comenzi fără să întrebe, dacă regulile tale nu spun altceva. Întreabă înainte să citească un fișier .env sau să iasă din proiect.",
   "corvane.permissions.projectAuto": "În prezent, acest proiect confirmă automat cererile de permisiune.",
-  "corvane.permissions.rulesHint":
-    "Dacă regulile „permission” din kestrune.json nu spun altceva, agentul modifică fișierele proiectului și execută comenzi fără să întrebe.",
   "corvane.project.chat": "Proiectul chatului: {{name}}",
   "corvane.project.chatHint": "Proiectul stabilește unde este listat chatul. Agentul își păstrează folderul de lucru.",
   "corvane.project.new": "Proiect nou",

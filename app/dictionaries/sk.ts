@@ -569,8 +569,6 @@ export const dict = {
   "corvane.permissions.session": "V tejto relácii",
   "provider.connect.apiKey.refused": "Služba tento kľúč neprijíma. Skontrolujte, či je skopírovaný celý.",
   "corvane.permissions.project": "V celom projekte",
-  "corvane.permissions.manual": "Pýtať sa ma",
-  "corvane.permissions.auto": "Potvrdzovať automaticky",
   "settings.shortcuts.title": "Klávesové skratky",
   "settings.shortcuts.group.general": "Všeobecné",
   "settings.shortcuts.group.session": "Relácia",
@@ -738,7 +736,6 @@ export const dict = {
   "corvane.models.depth.none": "Bez premýšľania",
   "corvane.models.depth.title": "Úroveň premýšľania",
   "corvane.nav.settings": "Nastavenia",
-  "corvane.permissions.inherit": "Ako v projekte",
   "corvane.permissions.quickManual": "Podľa pravidiel",
   "corvane.session.attach": "Priložiť súbory",
   "corvane.session.placeholder": "Opíšte úlohu alebo položte otázku",
@@ -817,7 +814,7 @@ export const dict = {
   "corvane.chat.workMode": "Pracovný režim",
   "corvane.execution.confirm": "Zapnúť úplný prístup",
   "corvane.execution.confirmBody":
-    "Agent bude žiadosti o povolenie v tomto čete schvaľovať automaticky. Príkazy a úpravy môžu zmeniť súbory projektu.",
+    "Agent bude čítať a meniť ktorékoľvek vaše súbory, nielen súbory projektu, a spúšťať príkazy bez pýtania. Čo urobí mimo projektu, sa nedá vrátiť späť.",
   "corvane.execution.confirmScope": "Obmedzenia z konfigurácie a oprávnenia operačného systému naďalej platia.",
   "corvane.execution.confirmTitle": "Zapnúť v tomto čete úplný prístup?",
   "corvane.execution.desktopScope":
@@ -825,10 +822,9 @@ export const dict = {
   "corvane.execution.title": "Pracovný režim a prístup",
   "corvane.permissions.autoHint":
     "Potvrdzovať žiadosti o povolenie automaticky v rámci nastavených bezpečnostných pravidiel.",
-  "corvane.permissions.manualHint": "Pýtať sa v tomto čete pred akciami, ktoré vyžadujú potvrdenie.",
+  "corvane.permissions.manualHint":
+    "V projekte agent upravuje súbory a spúšťa príkazy bez pýtania, ak vaše pravidlá nehovoria inak. Opýta sa, skôr než prečíta súbor .env alebo siahne mimo projektu.",
   "corvane.permissions.projectAuto": "Tento projekt teraz potvrdzuje žiadosti o povolenie automaticky.",
-  "corvane.permissions.rulesHint":
-    "Ak pravidlá „permission“ v kestrune.json neurčujú inak, agent mení súbory projektu a spúšťa príkazy bez opýtania.",
   "corvane.project.chat": "Projekt četu: {{name}}",
   "corvane.project.chatHint": "Projekt určuje, kde je čet v zozname uvedený. Pracovný priečinok agenta sa nemení.",
   "corvane.project.new": "Nový projekt",

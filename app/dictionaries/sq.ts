@@ -563,9 +563,7 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekti:",
   "corvane.permissions.session": "Në këtë sesion",
   "corvane.permissions.project": "Në të gjithë projektin",
-  "corvane.permissions.manual": "Më pyet",
   "provider.connect.apiKey.refused": "Shërbimi nuk e pranon këtë çelës. Kontrolloni që të jetë kopjuar i plotë.",
-  "corvane.permissions.auto": "Konfirmo automatikisht",
   "settings.shortcuts.title": "Shkurtoret",
   "settings.shortcuts.group.general": "Të përgjithshme",
   "settings.shortcuts.group.session": "Sesioni",
@@ -736,7 +734,6 @@ export const dict = {
   "corvane.models.depth.none": "Pa arsyetim",
   "corvane.models.depth.title": "Niveli i arsyetimit",
   "corvane.nav.settings": "Cilësimet",
-  "corvane.permissions.inherit": "Si në projekt",
   "corvane.permissions.quickManual": "Sipas rregullave",
   "corvane.session.attach": "Bashkëngjit skedarë",
   "corvane.session.placeholder": "Përshkruani një detyrë ose bëni një pyetje",
@@ -814,7 +811,7 @@ export const dict = {
   "corvane.chat.workMode": "Mënyra e punës",
   "corvane.execution.confirm": "Aktivizo aksesin e plotë",
   "corvane.execution.confirmBody":
-    "Agjenti do t'i miratojë automatikisht kërkesat për leje në këtë bisedë. Komandat dhe redaktimet mund të ndryshojnë skedarët e projektit.",
+    "Agjenti do të lexojë dhe ndryshojë çdo skedar tuajin, jo vetëm ata të projektit, dhe do të ekzekutojë komanda pa pyetur. Ajo që bën jashtë projektit nuk mund të zhbëhet.",
   "corvane.execution.confirmScope": "Kufizimet e konfigurimit dhe lejet e sistemit operativ vazhdojnë të zbatohen.",
   "corvane.execution.confirmTitle": "Të aktivizohet aksesi i plotë në këtë bisedë?",
   "corvane.execution.desktopScope":
@@ -822,10 +819,9 @@ export const dict = {
   "corvane.execution.title": "Mënyra e punës dhe aksesi",
   "corvane.permissions.autoHint":
     "Konfirmo automatikisht kërkesat për leje brenda rregullave të konfiguruara të sigurisë.",
-  "corvane.permissions.manualHint": "Pyet përpara veprimeve që kërkojnë konfirmim në këtë bisedë.",
+  "corvane.permissions.manualHint":
+    "Brenda projektit agjenti redakton skedarë dhe ekzekuton komanda pa pyetur, përveç nëse rregullat tuaja thonë ndryshe. Ai pyet para se të lexojë një skedar .env ose të dalë jashtë projektit.",
   "corvane.permissions.projectAuto": "Ky projekt tani i konfirmon automatikisht kërkesat për leje.",
-  "corvane.permissions.rulesHint":
-    'Nëse rregullat "permission" në kestrune.json nuk thonë ndryshe, agjenti i ndryshon skedarët e projektit dhe ekzekuton komanda pa pyetur.',
   "corvane.project.chat": "Projekti i bisedës: {{name}}",
   "corvane.project.chatHint": "Projekti përcakton se ku renditet biseda. Agjenti ruan dosjen e tij të punës.",
   "corvane.project.new": "Projekt i ri",

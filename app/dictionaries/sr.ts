@@ -520,8 +520,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Пројекат:",
   "corvane.permissions.session": "У овој сесији",
   "corvane.permissions.project": "У целом пројекту",
-  "corvane.permissions.manual": "Питај ме",
-  "corvane.permissions.auto": "Потврђуј аутоматски",
   "settings.shortcuts.title": "Пречице",
   "settings.shortcuts.group.general": "Опште",
   "settings.shortcuts.group.session": "Сесија",
@@ -672,7 +670,6 @@ export const dict = {
   "corvane.models.depth.none": "Без размишљања",
   "corvane.models.depth.title": "Ниво размишљања",
   "corvane.nav.settings": "Подешавања",
-  "corvane.permissions.inherit": "Као у пројекту",
   "corvane.permissions.quickManual": "По правилима",
   "corvane.session.attach": "Приложи датотеке",
   "corvane.session.placeholder": "Опишите задатак или поставите питање",
@@ -748,17 +745,16 @@ export const dict = {
   "corvane.chat.workMode": "Режим рада",
   "corvane.execution.confirm": "Укључи пун приступ",
   "corvane.execution.confirmBody":
-    "Агент ће у овом ћаскању аутоматски одобравати захтеве за дозволу. Команде и измене могу да промене датотеке пројекта.",
+    "Агент ће читати и мењати било коју вашу датотеку, не само датотеке пројекта, и извршавати команде без питања. Оно што уради ван пројекта не може да се опозове.",
   "corvane.execution.confirmScope": "Ограничења из конфигурације и дозволе оперативног система и даље важе.",
   "corvane.execution.confirmTitle": "Укључити пун приступ у овом ћаскању?",
   "corvane.execution.desktopScope":
     "Обухвата и аутоматско одобравање управљања прозорима и апликацијама на радној површини.",
   "corvane.execution.title": "Режим рада и приступ",
   "corvane.permissions.autoHint": "Захтеви за дозволу потврђују се аутоматски, у оквиру задатих безбедносних правила.",
-  "corvane.permissions.manualHint": "У овом ћаскању пита пре радњи које траже потврду.",
+  "corvane.permissions.manualHint":
+    "У пројекту агент уређује датотеке и извршава команде без питања, осим ако ваша правила не кажу другачије. Пита пре него што прочита .env датотеку или изађе ван пројекта.",
   "corvane.permissions.projectAuto": "Овај пројекат тренутно аутоматски потврђује захтеве за дозволу.",
-  "corvane.permissions.rulesHint":
-    'Ако правила "permission" у kestrune.json не кажу другачије, агент мења датотеке пројекта и извршава команде без питања.',
   "corvane.project.chat": "Пројекат ћаскања: {{name}}",
   "corvane.project.chatHint": "Пројекат одређује где је ћаскање на списку. Агент задржава своју радну фасциклу.",
   "corvane.project.new": "Нови пројекат",

@@ -567,8 +567,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Projekt:",
   "corvane.permissions.session": "I den här sessionen",
   "corvane.permissions.project": "I hela projektet",
-  "corvane.permissions.manual": "Fråga mig",
-  "corvane.permissions.auto": "Bekräfta automatiskt",
   "settings.shortcuts.title": "Kortkommandon",
   "settings.shortcuts.group.general": "Allmänt",
   "settings.shortcuts.group.session": "Session",
@@ -745,7 +743,6 @@ export const dict = {
   "corvane.models.depth.none": "Inget resonemang",
   "corvane.models.depth.title": "Resonemangsnivå",
   "corvane.nav.settings": "Inställningar",
-  "corvane.permissions.inherit": "Som i projektet",
   "corvane.permissions.quickManual": "Enligt reglerna",
   "corvane.session.attach": "Bifoga filer",
   "corvane.session.placeholder": "Beskriv en uppgift eller ställ en fråga",
@@ -822,7 +819,7 @@ export const dict = {
   "corvane.chat.workMode": "Arbetsläge",
   "corvane.execution.confirm": "Aktivera full åtkomst",
   "corvane.execution.confirmBody":
-    "Agenten godkänner behörighetsförfrågningar i den här chatten automatiskt. Kommandon och redigeringar kan ändra projektets filer.",
+    "Agenten läser och ändrar alla dina filer, inte bara projektets, och kör kommandon utan att fråga. Det den gör utanför projektet går inte att ångra.",
   "corvane.execution.confirmScope":
     "Konfigurationens begränsningar och operativsystemets behörigheter gäller fortfarande.",
   "corvane.execution.confirmTitle": "Aktivera full åtkomst i den här chatten?",
@@ -830,10 +827,9 @@ export const dict = {
   "corvane.execution.title": "Arbetsläge och åtkomst",
   "corvane.permissions.autoHint":
     "Bekräfta behörighetsförfrågningar automatiskt inom de konfigurerade säkerhetsreglerna.",
-  "corvane.permissions.manualHint": "Fråga före åtgärder som kräver bekräftelse i den här chatten.",
+  "corvane.permissions.manualHint":
+    "I projektet redigerar agenten filer och kör kommandon utan att fråga, om inte dina regler säger något annat. Den frågar innan den läser en .env-fil eller går utanför projektet.",
   "corvane.permissions.projectAuto": "Det här projektet bekräftar just nu behörighetsförfrågningar automatiskt.",
-  "corvane.permissions.rulesHint":
-    'Om inte "permission"-reglerna i kestrune.json säger något annat ändrar agenten projektets filer och kör kommandon utan att fråga.',
   "corvane.project.chat": "Chattens projekt: {{name}}",
   "corvane.project.chatHint": "Projektet avgör var chatten listas. Agenten behåller sin arbetsmapp.",
   "corvane.project.new": "Nytt projekt",

@@ -511,8 +511,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Лоиҳа:",
   "corvane.permissions.session": "Дар ин сессия",
   "corvane.permissions.project": "Дар тамоми лоиҳа",
-  "corvane.permissions.manual": "Аз ман пурсед",
-  "corvane.permissions.auto": "Тасдиқи худкор",
   "settings.shortcuts.title": "Миёнбурҳо",
   "settings.shortcuts.group.general": "Умумӣ",
   "settings.shortcuts.group.session": "Сессия",
@@ -663,7 +661,6 @@ export const dict = {
   "corvane.models.depth.none": "Бе мулоҳиза",
   "corvane.models.depth.title": "Умқи мулоҳиза",
   "corvane.nav.settings": "Танзимот",
-  "corvane.permissions.inherit": "Мисли лоиҳа",
   "corvane.permissions.quickManual": "Мувофиқи қоидаҳо",
   "corvane.session.attach": "Замима кардани файлҳо",
   "corvane.session.placeholder": "Вазифаро тавсиф кунед ё савол диҳед",
@@ -741,16 +738,15 @@ export const dict = {
   "corvane.chat.workMode": "Реҷаи кор",
   "corvane.execution.confirm": "Фаъол кардани дастрасии пурра",
   "corvane.execution.confirmBody":
-    "Агент дар ин чат дархостҳои иҷозатро ба таври худкор тасдиқ мекунад. Фармонҳо ва таҳрирҳо метавонанд файлҳои лоиҳаро тағйир диҳанд.",
+    "Агент бе пурсиш ҳар файли шуморо, на танҳо файлҳои лоиҳаро, мехонад ва тағйир медиҳад ва фармонҳоро иҷро мекунад. Кореро, ки берун аз лоиҳа мекунад, бозгардондан мумкин нест.",
   "corvane.execution.confirmScope": "Маҳдудиятҳои конфигуратсия ва иҷозатҳои системаи амалӣ ҳамоно амал мекунанд.",
   "corvane.execution.confirmTitle": "Дастрасии пурра дар ин чат фаъол карда шавад?",
   "corvane.execution.desktopScope": "Идораи тирезаҳо ва барномаҳои мизи корӣ низ ба таври худкор тасдиқ мешавад.",
   "corvane.execution.title": "Реҷаи кор ва дастрасӣ",
   "corvane.permissions.autoHint": "Тасдиқи худкори дархостҳои иҷозат дар доираи қоидаҳои бехатарии танзимшуда.",
-  "corvane.permissions.manualHint": "Пеш аз амалҳое, ки дар ин чат тасдиқ талаб мекунанд, пурсида шавад.",
+  "corvane.permissions.manualHint":
+    "Дар дохили лоиҳа агент бе пурсиш файлҳоро таҳрир ва фармонҳоро иҷро мекунад, агар қоидаҳои шумо чизи дигар нагӯянд. Ӯ пеш аз хондани файли .env ё берун рафтан аз лоиҳа мепурсад.",
   "corvane.permissions.projectAuto": "Ҳоло дар ин лоиҳа дархостҳои иҷозат ба таври худкор тасдиқ мешаванд.",
-  "corvane.permissions.rulesHint":
-    "Агар қоидаҳои «permission» дар kestrune.json чизи дигар нагӯянд, агент бе пурсиш файлҳои лоиҳаро тағйир медиҳад ва фармонҳоро иҷро мекунад.",
   "corvane.project.chat": "Лоиҳаи чат: {{name}}",
   "corvane.project.chatHint":
     "Лоиҳа муайян мекунад, ки чат дар куҷои рӯйхат меистад. Папкаи кории агент тағйир намеёбад.",

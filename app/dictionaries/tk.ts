@@ -562,8 +562,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Taslama:",
   "corvane.permissions.session": "Şu sessiýada",
   "corvane.permissions.project": "Tutuş taslamada",
-  "corvane.permissions.manual": "Menden soraň",
-  "corvane.permissions.auto": "Awtomatiki tassyklaň",
   "settings.shortcuts.title": "Çalt düwmeler",
   "settings.shortcuts.group.general": "Umumy",
   "settings.shortcuts.group.session": "Sessiýa",
@@ -739,7 +737,6 @@ export const dict = {
   "corvane.models.depth.none": "Pikirlenişsiz",
   "corvane.models.depth.title": "Pikirleniş derejesi",
   "corvane.nav.settings": "Sazlamalar",
-  "corvane.permissions.inherit": "Taslamadaky ýaly",
   "corvane.permissions.quickManual": "Düzgünlere görä",
   "corvane.session.attach": "Faýl goşuň",
   "corvane.session.placeholder": "Ýumşy beýan ediň ýa-da sorag beriň",
@@ -817,17 +814,16 @@ export const dict = {
   "corvane.chat.workMode": "Iş tertibi",
   "corvane.execution.confirm": "Doly ygtyýary açyň",
   "corvane.execution.confirmBody":
-    "Agent bu söhbetde rugsat soraglaryny awtomatiki tassyklar. Buýruklar we düzedişler taslamanyň faýllaryny üýtgedip biler.",
+    "Agent diňe taslamanyňkyny däl, islendik faýlyňyzy soraman okar we üýtgeder, buýruklary ýerine ýetirer. Taslamadan daşarda edenlerini yzyna gaýtaryp bolmaz.",
   "corvane.execution.confirmScope": "Konfigurasiýanyň çäklendirmeleri we operasion ulgamyň rugsatlary güýjünde galýar.",
   "corvane.execution.confirmTitle": "Bu söhbetde doly ygtyýar açylsynmy?",
   "corvane.execution.desktopScope":
     "Iş stolunyň penjirelerini we programmalaryny dolandyrmak hem awtomatiki tassyklanýar.",
   "corvane.execution.title": "Iş tertibi we ygtyýar",
   "corvane.permissions.autoHint": "Rugsat soraglary bellenen howpsuzlyk düzgünleriniň çäginde awtomatiki tassyklanýar.",
-  "corvane.permissions.manualHint": "Bu söhbetde tassyklama talap edýän hereketlerden öň soralýar.",
+  "corvane.permissions.manualHint":
+    "Düzgünleriňiz başgaça aýtmasa, agent taslamanyň içinde soraman faýllary redaktirleýär we buýruklary ýerine ýetirýär. .env faýlyny okamazdan ýa-da taslamadan daşary çykmazdan öň soraýar.",
   "corvane.permissions.projectAuto": "Bu taslama häzir rugsat soraglaryny awtomatiki tassyklaýar.",
-  "corvane.permissions.rulesHint":
-    'Eger kestrune.json-däki "permission" düzgünleri başgaça diýmese, agent soraman taslamanyň faýllaryny üýtgedýär we buýruklary ýerine ýetirýär.',
   "corvane.project.chat": "Söhbetiň taslamasy: {{name}}",
   "corvane.project.chatHint":
     "Taslama söhbetiň sanawda nirede durjakdygyny kesgitleýär. Agentiň iş papkasy üýtgemeýär.",

@@ -566,8 +566,6 @@ export const dict = {
   "corvane.permissions.session": "Shu seansda",
   "corvane.permissions.project": "Butun loyihada",
   "provider.connect.apiKey.refused": "Xizmat bu kalitni qabul qilmayapti. Kalit to'liq nusxalanganini tekshiring.",
-  "corvane.permissions.manual": "Mendan so'ralsin",
-  "corvane.permissions.auto": "Avtomatik tasdiqlash",
   "settings.shortcuts.title": "Tezkor tugmalar",
   "settings.shortcuts.group.general": "Umumiy",
   "settings.shortcuts.group.session": "Sessiya",
@@ -737,7 +735,6 @@ export const dict = {
   "corvane.models.depth.none": "Fikrlashsiz",
   "corvane.models.depth.title": "Fikrlash darajasi",
   "corvane.nav.settings": "Sozlamalar",
-  "corvane.permissions.inherit": "Loyihadagidek",
   "corvane.permissions.quickManual": "Qoidalarga koʻra",
   "corvane.session.attach": "Fayllarni biriktirish",
   "corvane.session.placeholder": "Vazifani tasvirlang yoki savol bering",
@@ -815,17 +812,16 @@ export const dict = {
   "corvane.chat.workMode": "Ish rejimi",
   "corvane.execution.confirm": "To'liq kirishni yoqish",
   "corvane.execution.confirmBody":
-    "Agent bu chatdagi ruxsat so'rovlarini avtomatik ma'qullaydi. Buyruqlar va tahrirlar loyiha fayllarini o'zgartirishi mumkin.",
+    "Agent faqat loyihaning emas, istalgan faylingizni soʻramasdan oʻqiydi va oʻzgartiradi, buyruqlarni bajaradi. Loyihadan tashqarida qilganlarini qaytarib boʻlmaydi.",
   "corvane.execution.confirmScope": "Konfiguratsiya cheklovlari va operatsion tizim ruxsatlari amalda qoladi.",
   "corvane.execution.confirmTitle": "Bu chatda to'liq kirish yoqilsinmi?",
   "corvane.execution.desktopScope": "Ish stolidagi oyna va ilovalarni boshqarish ham avtomatik ma'qullanadi.",
   "corvane.execution.title": "Ish rejimi va kirish",
   "corvane.permissions.autoHint":
     "Ruxsat so'rovlarini belgilangan xavfsizlik qoidalari doirasida avtomatik tasdiqlash.",
-  "corvane.permissions.manualHint": "Bu chatda tasdiq talab qiladigan amallardan oldin so'rash.",
+  "corvane.permissions.manualHint":
+    "Qoidalaringiz boshqacha demasa, agent loyiha ichida soʻramasdan fayllarni tahrirlaydi va buyruqlarni bajaradi. U .env faylini oʻqishdan yoki loyihadan tashqariga chiqishdan oldin soʻraydi.",
   "corvane.permissions.projectAuto": "Hozir bu loyihada ruxsat so'rovlari avtomatik tasdiqlanadi.",
-  "corvane.permissions.rulesHint":
-    "Agar kestrune.json dagi \"permission\" qoidalarida boshqacha aytilmagan bo'lsa, agent so'ramasdan loyiha fayllarini o'zgartiradi va buyruqlarni bajaradi.",
   "corvane.project.chat": "Chat loyihasi: {{name}}",
   "corvane.project.chatHint": "Loyiha chat ro'yxatda qayerda turishini belgilaydi. Agentning ish jildi o'zgarmaydi.",
   "corvane.project.new": "Yangi loyiha",

@@ -548,8 +548,6 @@ export const dict = {
   "corvane.permissions.projectPath": "Dự án:",
   "corvane.permissions.session": "Trong phiên này",
   "corvane.permissions.project": "Trong toàn bộ dự án",
-  "corvane.permissions.manual": "Hỏi tôi",
-  "corvane.permissions.auto": "Tự động xác nhận",
   "settings.shortcuts.title": "Phím tắt",
   "settings.shortcuts.group.general": "Chung",
   "settings.shortcuts.group.session": "Phiên",
@@ -700,7 +698,6 @@ export const dict = {
   "corvane.models.depth.none": "Không suy luận",
   "corvane.models.depth.title": "Mức độ suy luận",
   "corvane.nav.settings": "Cài đặt",
-  "corvane.permissions.inherit": "Như trong dự án",
   "corvane.permissions.quickManual": "Theo quy tắc",
   "corvane.session.attach": "Đính kèm tệp",
   "corvane.session.placeholder": "Mô tả nhiệm vụ hoặc đặt câu hỏi",
@@ -778,16 +775,15 @@ export const dict = {
   "corvane.chat.workMode": "Chế độ làm việc",
   "corvane.execution.confirm": "Bật toàn quyền truy cập",
   "corvane.execution.confirmBody":
-    "Tác nhân sẽ tự động chấp thuận các yêu cầu cấp quyền trong cuộc trò chuyện này. Lệnh và chỉnh sửa có thể thay đổi tệp của dự án.",
+    "Tác nhân sẽ đọc và thay đổi bất kỳ tệp nào của bạn, không chỉ tệp của dự án, và chạy lệnh mà không hỏi. Những gì nó làm ngoài dự án không thể hoàn tác.",
   "corvane.execution.confirmScope": "Các hạn chế trong cấu hình và quyền của hệ điều hành vẫn có hiệu lực.",
   "corvane.execution.confirmTitle": "Bật toàn quyền truy cập trong cuộc trò chuyện này?",
   "corvane.execution.desktopScope": "Bao gồm tự động chấp thuận việc điều khiển cửa sổ và ứng dụng trên máy tính.",
   "corvane.execution.title": "Chế độ làm việc và quyền truy cập",
   "corvane.permissions.autoHint": "Tự động xác nhận các yêu cầu cấp quyền trong phạm vi quy tắc an toàn đã đặt.",
-  "corvane.permissions.manualHint": "Hỏi trước các thao tác cần xác nhận trong cuộc trò chuyện này.",
+  "corvane.permissions.manualHint":
+    "Trong dự án, tác nhân chỉnh sửa tệp và chạy lệnh mà không hỏi, trừ khi quy tắc của bạn quy định khác. Tác nhân hỏi trước khi đọc tệp .env hoặc ra ngoài dự án.",
   "corvane.permissions.projectAuto": "Dự án này hiện tự động xác nhận các yêu cầu cấp quyền.",
-  "corvane.permissions.rulesHint":
-    'Trừ khi các quy tắc "permission" trong kestrune.json quy định khác, tác nhân sẽ thay đổi tệp của dự án và chạy lệnh mà không hỏi.',
   "corvane.project.chat": "Dự án của cuộc trò chuyện: {{name}}",
   "corvane.project.chatHint":
     "Dự án quyết định nơi liệt kê cuộc trò chuyện. Tác nhân vẫn giữ thư mục làm việc của mình.",

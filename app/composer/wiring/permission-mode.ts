@@ -4,15 +4,12 @@ import { usePermission } from "../../state/permission.ts"
 import { useDraftPrompts } from "../../state/prompt.ts"
 import { useSDK } from "../../sync/contexts.ts"
 
-/** "project" leaves it to the directory's own setting. */
-export type PermissionMode = "project" | "manual" | "auto"
+/** Who answers the agent's requests: the user, or the page by itself. */
+export const permissionModes = ["manual", "auto"] as const
+export type PermissionMode = (typeof permissionModes)[number]
 
 export const permissionLabel = (mode: PermissionMode) =>
-  mode === "project"
-    ? "corvane.permissions.inherit"
-    : mode === "manual"
-      ? "corvane.permissions.quickManual"
-      : "corvane.execution.full"
+  mode === "auto" ? "corvane.execution.full" : "corvane.permissions.quickManual"
 
 export const usePermissionMode = (sessionID: Accessor<string | undefined>) => {
   const [search] = useSearchParams<{ draftId?: string }>()
@@ -26,24 +23,23 @@ export const usePermissionMode = (sessionID: Accessor<string | undefined>) => {
     const id = sessionID()
     return id ? permission.isAutoAccepting(id, sdk().directory) : projectAuto()
   }
-  const mode = (): PermissionMode =>
-    sessionID() ? (autoAccept() ? "auto" : "manual") : (draft?.choice.current()?.access ?? "project")
+  /** What the user has chosen for a draft. Without a choice its session follows the project. */
+  const chosen = () => (sessionID() ? undefined : draft?.choice.current()?.access)
 
   return {
     control: {
-      draft: () => !sessionID(),
       ready: () => permission.ready(),
       projectAuto,
-      mode,
+      mode: (): PermissionMode => chosen() ?? (autoAccept() ? "auto" : "manual"),
       set(mode: PermissionMode) {
         const id = sessionID()
-        if (!id) draft?.choice.change({ access: mode === "project" ? undefined : mode })
+        if (!id) draft?.choice.change({ access: mode })
         else if (mode === "auto") permission.enableAutoAccept(id, sdk().directory, true)
-        else if (mode === "manual") permission.disableAutoAccept(id, sdk().directory)
+        else permission.disableAutoAccept(id, sdk().directory)
       },
     },
     autoAccept,
-    permissionOverride: () => (mode() === "project" ? undefined : mode() === "auto"),
+    permissionOverride: () => (chosen() === undefined ? undefined : chosen() === "auto"),
   }
 }
 export type PermissionControl = ReturnType<typeof usePermissionMode>["control"]

@@ -49,16 +49,16 @@ export const dict = {
   "corvane.chat.workMode": "Work mode",
   "corvane.execution.confirm": "Enable full access",
   "corvane.execution.confirmBody":
-    "The agent will approve permission requests in this chat automatically. Commands and edits can change project files.",
+    "The agent will read and change any of your files, not only the project's, and run commands without asking. What it does outside the project can't be undone.",
   "corvane.execution.confirmScope": "Configuration restrictions and operating-system permissions still apply.",
   "corvane.execution.confirmTitle": "Enable full access in this chat?",
   "corvane.execution.desktopScope": "Includes automatic approval for controlling desktop windows and apps.",
   "corvane.execution.title": "Work mode and access",
-  "corvane.permissions.autoHint": "Confirm permission requests automatically within the configured safety rules.",
-  "corvane.permissions.manualHint": "Ask before actions that require confirmation in this chat.",
-  "corvane.permissions.projectAuto": "This project currently confirms permission requests automatically.",
-  "corvane.permissions.rulesHint":
-    "Unless the “permission” rules in kestrune.json say otherwise, the agent changes the project’s files and runs commands without asking.",
+  "corvane.permissions.autoHint":
+    "The agent asks for no permission, also outside the project. What your rules forbid stays forbidden.",
+  "corvane.permissions.manualHint":
+    "In the project the agent works without asking. It asks before it reads a .env file, reaches outside the project, or does what your rules name.",
+  "corvane.permissions.projectAuto": "Full access is on for the whole project.",
   "corvane.project.chat": "Chat project: {{name}}",
   "corvane.project.chatHint": "The project determines where the chat is listed. The agent keeps its working folder.",
   "corvane.project.new": "New project",

@@ -39,7 +39,6 @@ export const dict = {
   "corvane.nav.settings": "Настройки",
   "prompt.error.fileInUse": "{{file}} открыт в другой программе. Закрой его там и попробуй снова.",
   "prompt.error.busy": "Агент ещё отвечает. Дождись ответа или останови его.",
-  "corvane.permissions.inherit": "Как в проекте",
   "corvane.permissions.quickManual": "По правилам",
   "corvane.quick.all": "Все команды",
   "corvane.quick.auditShortcut": "/аудит",

@@ -3,6 +3,7 @@ import type { ServerKey } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useFullAccess } from "../../composer/execution-controls.tsx"
+import { permissionLabel, permissionModes } from "../../composer/wiring/permission-mode.ts"
 import { usePermission } from "../../state/permission.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
@@ -26,9 +27,9 @@ export const CorvanePermissions = (props: PermissionsProps) => {
     const { server, directory } = props
     const connection = servers.find(server)
     if (!directory || !connection) return undefined
-    const { sdk } = global.ensureServerCtx(connection)
+    const { sdk, sync } = global.ensureServerCtx(connection)
     const { client } = sdk.ensureDirSdkContext(directory)
-    return { state: permission.ensureServerState(server), directory, client, events: sdk.event }
+    return { state: permission.ensureServerState(server), directory, client, events: sdk.event, sync }
   })
   return (
     <SettingsPage title={t("corvane.permissions.heading")}>
@@ -43,7 +44,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
         </SettingsNote>
       </SettingsSection>
       <Show when={place()} keyed>
-        {({ state, directory, client, events }) => (
+        {({ state, directory, client, events, sync }) => (
           <>
             <Show when={props.sessionID} keyed>
               {(id) => (
@@ -70,6 +71,18 @@ export const CorvanePermissions = (props: PermissionsProps) => {
               }}
             />
             <SavedPermissions client={client} events={events} />
+            <Show when={sync.data.path.config}>
+              {(folder) => (
+                <SettingsSection title={t("corvane.permissions.rules")}>
+                  <SettingsNote>{t("corvane.permissions.rulesPlace", { folder: folder() })}</SettingsNote>
+                  <SettingsNote>
+                    <code dir="ltr" translate="no">
+                      {exampleRules}
+                    </code>
+                  </SettingsNote>
+                </SettingsSection>
+              )}
+            </Show>
           </>
         )}
       </Show>
@@ -77,7 +90,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
   )
 }
 
-const modes = ["manual", "auto"] as const
+const exampleRules = '{ "permission": { "edit": "ask", "bash": { "rm *": "ask", "git push *": "deny" } } }'
 
 const PermissionChoices = (props: {
   title: string
@@ -93,7 +106,7 @@ const PermissionChoices = (props: {
       disabled={!props.enabled}
       onChange={(mode) => props.onChange(mode === "auto")}
     >
-      <For each={modes}>{(mode) => <RadioItemV2 value={mode} label={t(`corvane.permissions.${mode}`)} />}</For>
+      <For each={permissionModes}>{(mode) => <RadioItemV2 value={mode} label={t(permissionLabel(mode))} />}</For>
     </RadioGroupV2>
   )
 }
