@@ -1,5 +1,6 @@
 // Whether a prompt speaks to the project's other sessions, which the user calls branches. The page and the server must
-// read it alike. Projects have chats, sessions and branches of their own: a request counts only when ours are addressed.
+// read it alike. Projects have chats, sessions and branches of their own: only the command says that ours are meant, and
+// for all other words this is a guess, which the agent gets as one.
 
 export type BranchIntent = "dispatch" | "status"
 
@@ -51,6 +52,9 @@ const questions = [
 ]
 const isRequest = regex(`${please}(?:${dispatches.join("|")})`)
 const isQuestion = regex(`${please}(?:${questions.join("|")})`)
+
+/** Whether the user says by a command that he means them. Other words can only be taken so. */
+export const isBranchCommand = (prompt: string): boolean => dispatchCommand.test(prompt.trim())
 
 export const corvaneBranchIntent = (prompt: string): BranchIntent | undefined => {
   const text = prompt.trim()

@@ -99,6 +99,11 @@ export const evaluate = (permission: string, pattern: string, rules: PermissionR
     )
 }
 
+/** Of an agent that sets many of the project's other sessions to work, each at the user's expense. */
+export const manyBranches = "corvane_branch_send"
+/** What is the user's own to answer, also where he lets the page approve the rest. */
+export const isLeftToUser = (permission: string | undefined): boolean => permission === manyBranches
+
 /** Whether the rules deny the permission whatever it is asked for. */
 export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean =>
   bySet(rules).some((rules) => {

@@ -1,6 +1,8 @@
 // What the built-in tools are like, for everybody who treats some of them alike. A card or a word that only one of them
 // has stands where it is shown.
 
+import { manyBranches } from "./permission.ts"
+
 export type ToolKind =
   | "look"
   | "analyse"
@@ -73,7 +75,14 @@ export const mayChangeFiles = (name: string): boolean =>
   !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show", "watch")
 
 /** What is asked for beside the tools' own names. */
-const otherPermissions = ["external_directory", "plan_enter", "desktop_control", "doom_loop", "workflow_tool_approval"]
+const otherPermissions = [
+  "external_directory",
+  "plan_enter",
+  "desktop_control",
+  "doom_loop",
+  "workflow_tool_approval",
+  manyBranches,
+]
 const firstWord = (name: string) => name.split("_", 1)[0]
 const firstWords = new Set([...Object.keys(tools), ...otherPermissions].map(firstWord))
 /**

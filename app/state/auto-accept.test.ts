@@ -24,6 +24,10 @@ test("approving the desktop for a chat approves nothing else, and a circle of pa
   expect(answers({}, "loop", "desktop_act", approved)).toBe(false)
 })
 
+test("what costs the user much is asked all the same", () => {
+  expect(answers({ [key("root")]: true, [folder]: true }, "root", "corvane_branch_send")).toBe(false)
+})
+
 test("the grants of an older version are kept", () => {
   expect(migrateGrants({ autoAcceptEdits: { a: true } })).toMatchObject({
     autoAccept: { a: true },

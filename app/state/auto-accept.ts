@@ -1,5 +1,6 @@
 // Which permission requests the user lets the page answer by itself.
 import { base64Encode } from "../../contract/encode.ts"
+import { isLeftToUser } from "../../contract/permission.ts"
 import { isRecord } from "../../contract/record.ts"
 
 /** By accept key. True is on, false is off, and an absent entry has no opinion. */
@@ -53,9 +54,10 @@ export const sessionAutoAccept = (grants: Grants, parentOf: ParentOf, { sessionI
 
 /** What the sessions say about the request, before the directory is asked. */
 export const lineageOpinion = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>
-  (isDesktopPermission(request.permission) &&
+  !isLeftToUser(request.permission) &&
+  ((isDesktopPermission(request.permission) &&
     sessionAutoAccept(record.desktopApproved, parentOf, request, directory)) ||
-  sessionAutoAccept(record.autoAccept, parentOf, request, directory)
+    sessionAutoAccept(record.autoAccept, parentOf, request, directory))
 
 export const autoRespondsPermission = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>
   lineageOpinion(record, parentOf, request, directory) ??

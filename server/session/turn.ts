@@ -21,6 +21,20 @@ export interface PromptOps {
   readonly runIfIdle: (sessionID: SessionID, first: Effect.Effect<void, unknown>) => Effect.Effect<unknown, RunnerBusy>
 }
 
+interface Branch {
+  /** Empty for one that has no name yet. */
+  readonly title: string
+  /** Answers what became of the task. */
+  readonly send: (task: string) => Effect.Effect<string>
+}
+
+/** The other sessions of the project, in a turn that may hand out work to them. */
+export interface Branches {
+  /** The user has named them by their command. */
+  readonly isOrdered: boolean
+  readonly byID: ReadonlyMap<string, Branch>
+}
+
 /** One round of the loop: one answer of the model, with the calls that it makes. */
 export interface Turn {
   readonly session: Session
@@ -33,11 +47,7 @@ export interface Turn {
   readonly messages: ReadonlyArray<WithParts>
   /** The policy of strategy mode, when the turn runs under one. */
   readonly strategy?: StrategyPolicy | undefined
-  /** In a turn that hands out work to other sessions. Nothing for one that it may not speak to. */
-  readonly sendToBranch?: (
-    sessionID: string,
-    task: string,
-  ) => Effect.Effect<{ readonly title: string; readonly status: string } | undefined>
+  readonly branches?: Branches
   readonly extra: Readonly<Record<string, unknown>>
   /** Shows a running call's progress. Metadata is merged, not replaced. */
   readonly report: (

@@ -8,7 +8,7 @@ import { ToolRegistry, toolRegistryNode } from "./registry.ts"
 import type { OfferedTool } from "./registry.ts"
 import { ToolRun, toolRunNode } from "./run.ts"
 import { wrap } from "./tool.ts"
-import { branchSendTool } from "./agent/branch-send.ts"
+import { branchTools } from "./agent/branch-send.ts"
 import { fromSchema } from "./json-schema.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
 import { stageChecks, withinStage } from "./strategy/stage-tools.ts"
@@ -28,8 +28,8 @@ const layer = Layer.effect(
       )
 
     /** Those that only some turns have, and no list shows. */
-    const occasional = ({ strategy, sendToBranch }: Turn) =>
-      Effect.forEach(strategy ? stageChecks(strategy) : sendToBranch ? [branchSendTool(sendToBranch)] : [], (tool) =>
+    const occasional = (turn: Turn) =>
+      Effect.forEach(turn.strategy ? stageChecks(turn.strategy) : branchTools(turn), (tool) =>
         Effect.map(wrap(tool, truncate), ({ description, parameters, execute }): OfferedTool => ({
           id: tool.id,
           description,

@@ -92,3 +92,32 @@ test("each branch gets its task once, when it is idle; the status tells how they
     false,
   ])
 })
+
+test("by words that only may mean the branches, more than two of them work only with the user's leave", async () => {
+  const { client, sessionID, script, requests, calls, messages } = await agent.open({
+    answer: (request) => (lastOf(request).includes("Task from") ? say("Done") : undefined),
+  })
+  const peers = await Promise.all([1, 2, 3, 4].map(async () => (await client.session.create()).data.id))
+  const send = (task: string, ids: ReadonlyArray<SessionID>): Answer => ({
+    steps: ids.map((sessionID) => ({ call: "corvane_branch_send", input: { sessionID, task } })),
+  })
+  const text = "Send the logout event to all other sessions"
+  const parts = [{ type: "text", text, metadata: { corvaneProjectPeers: peers } }] as const
+  const waiting = async () => (await client.permission.list()).data
+  script.push(send("One", peers), send("One", peers), send("Two", peers.slice(0, 1)), say("Sent"))
+  const turn = client.session.prompt({ sessionID, parts: [...parts] })
+
+  await until(async () => (await waiting()).length > 0)
+  await until(async () => (await calls()).filter(({ state }) => state.status === "completed").length === 2)
+  const [request, ...others] = await waiting()
+  expect(others).toEqual([])
+  expect(JSON.stringify(requests[0].messages.at(-1))).toContain("If it isn't clear, ask")
+  await client.permission.reply({ requestID: request!.id, reply: "once" })
+  await turn
+  expect(await waiting()).toEqual([])
+  // the second task isn't the first one again
+  await until(async () =>
+    JSON.stringify(await messages(peers[0])).includes('Task from the branch \\"A title\\"\\n\\nTwo'),
+  )
+  for (const id of peers) expect(JSON.stringify(await messages(id)).split("\\n\\nOne")).toHaveLength(2)
+})

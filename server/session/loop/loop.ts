@@ -221,7 +221,7 @@ const layer = Layer.effect(
       },
     ) {
       const { agent, model, message, lastWord } = input
-      const { user, sendToBranch } = yield* branches.prepare(input.user, agent, run.promptOps)
+      const { user, branches: others } = yield* branches.prepare(input.user, agent, run.promptOps)
       const history = input.history.map((other) => (other.info.id === user.info.id ? user : other))
       const { format } = user.info
       let hasResult = false
@@ -252,7 +252,7 @@ const layer = Layer.effect(
           messages,
           report,
           complete,
-          sendToBranch,
+          ...(others && { branches: others }),
           strategy: strategyPolicy(session.permission),
           extra: { promptOps: run.promptOps },
           assistantMessageID: message.id,
