@@ -9,8 +9,9 @@ import {
   type Fields as RequestFields,
 } from "../../contract/client.ts"
 import type { Agent } from "../../contract/agent.ts"
-import type { DirectoryConfig } from "../../contract/config.ts"
-import type { ModelRef, PromptPart } from "../../contract/message.ts"
+import type { Config, DirectoryConfig } from "../../contract/config.ts"
+import type { FileContent, FileNode } from "../../contract/file.ts"
+import type { ModelRef, PromptPart, WithParts } from "../../contract/message.ts"
 import type { Paths, VcsInfo } from "../../contract/operations/instance.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
@@ -87,6 +88,8 @@ export type PromptInput = Pick<Input<"v2.session.prompt">, "text" | "files" | "a
 interface Takes {
   /** Null: only sessions without a parent. */
   "v2.session.list": { parentID?: string | null }
+  "v2.session.get": Location
+  "v2.session.fork": Location
   "v2.session.remove": Location
   "v2.session.rename": Location
   "v2.session.prompt": Location & {
@@ -359,7 +362,13 @@ type Group<Operations> = {
 /** The operations by group: `api.session.get({ sessionID })`. Every failure rejects. */
 export type Api = Group<typeof operations>
 
-/** What the page asks, whatever generation the server is of: what only the first one tells is nothing to the second. */
+interface InSession extends Location {
+  sessionID: string
+}
+/**
+ * All that the page asks of a server, whatever its generation. What only the first one tells is nothing to the second, or
+ * is refused by it.
+ */
 export interface PageApi extends Omit<Api, "session"> {
   readonly session: Omit<Api["session"], "list" | "create" | "get" | "fork"> & {
     list(...call: Parameters<Api["session"]["list"]>): Promise<{ data: ReadonlyArray<Session> }>
@@ -379,18 +388,61 @@ export interface PageApi extends Omit<Api, "session"> {
     statuses(input?: At): Promise<Record<string, SessionStatus> | undefined>
     /** The sessions that work; `isWhole`: no other does. */
     working(): Promise<{ ids: ReadonlyArray<string>; isWhole: boolean }>
-    /** False where the server has no archive. */
-    archive(input: { sessionID: string }): Promise<boolean>
+    /** Into the archive, or out of it. False where the server has none. */
+    archive(input: InSession & { restore?: boolean }): Promise<boolean>
+    /** The newest messages, or those before the cursor. Without a limit, all. */
+    conversation(
+      input: InSession & { limit?: number | undefined; before?: string | undefined },
+    ): Promise<{ messages: ReadonlyArray<WithParts>; cursor: string | undefined }>
+    stored(input: { sessionID: string; messageID: string }, options?: RequestOptions): Promise<WithParts>
+    diff(input: { sessionID: string; messageID: string }): Promise<Answer<"session.diff">>
+    todos(input: { sessionID: string }): Promise<Answer<"session.todo">>
+    /** What taking the message back would change. */
+    revertFiles(input: { sessionID: string; messageID: string }): Promise<ReadonlyArray<string>>
   }
-  readonly provider: Api["provider"] & { signOut(input: { providerID: string }): Promise<void> }
+  readonly provider: Api["provider"] & {
+    /** With `reload` its models are gone at once. */
+    signOut(input: { providerID: string; reload?: boolean }): Promise<void>
+    /** For a provider that the configuration describes: whoever changes that has the providers read anew. */
+    setKey(input: { providerID: string; key: string }): Promise<void>
+    /** Those that plug-ins sign in to. */
+    signedInByPlugins(input?: At): Promise<ReadonlyArray<string>>
+  }
+  readonly mcp: Api["mcp"] & {
+    /** The generators that connected servers offer. */
+    models(input?: At): Promise<Answer<"mcp.catalog">>
+    readonly auth: {
+      start(input: McpPlace): Promise<Answer<"mcp.auth.start">>
+      callback(input: McpPlace & { code: string }): Promise<Answer<"mcp.auth.callback">>
+      /** Answers when the browser has come back. */
+      authenticate(input: McpPlace): Promise<Answer<"mcp.auth.authenticate">>
+      remove(input: McpPlace): Promise<void>
+    }
+  }
+  readonly file: Api["file"] & {
+    /** A text as such, and anything else in base64. */
+    content(input: At & { path: string }): Promise<FileContent>
+    /** A folder's entries as a tree shows them. */
+    nodes(input: At & { path: string }): Promise<ReadonlyArray<FileNode>>
+  }
   readonly vcs: Api["vcs"] & { get(input?: At): Promise<VcsInfo | undefined> }
   readonly project: Api["project"] & {
     update(input: ProjectChange): Promise<Project | undefined>
+    initGit(input?: At): Promise<Project>
   }
+  readonly worktree: { create(input: { directory: string }): Promise<Answer<"worktree.create">> }
+  readonly lsp: { status(input?: At): Promise<Answer<"lsp.status">> }
   readonly pty: Api["pty"] & { shells(): Promise<ReadonlyArray<ShellEntry>> }
-  /** The directory's, or without one the server's own. */
-  readonly config: { get(input?: At): Promise<DirectoryConfig | undefined> }
+  readonly config: {
+    /** The directory's, or without one the server's own. */
+    get(input?: At): Promise<DirectoryConfig | undefined>
+    /** The server's own. */
+    update(input: { config: Config }): Promise<Config>
+  }
   readonly path: { get(input?: At): Promise<Paths | undefined> }
+}
+interface McpPlace extends At {
+  name: string
 }
 export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
   projectID: string

@@ -1,7 +1,7 @@
 // Which generation a server is of, and one API over both.
 import type { Session } from "../../contract/session.ts"
 import { settings } from "./settings.ts"
-import type { Api, PageApi } from "./api.ts"
+import { createApiForServer, type Api, type PageApi } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
 import type { SessionV2 } from "./records.ts"
 import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
@@ -39,8 +39,9 @@ export const sessionRecord = (info: SessionV2): Session => {
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): PageApi => {
-  const { apiV2, listen } = input
-  const v1 = createV1Api(input)
+  const { listen } = input
+  const apiV2 = createApiForServer(input)
+  const v1 = createV1Api(input, apiV2)
   const shell: Api["session"]["shell"] = (value) => {
     const { sessionID, id } = value
     const isStored = async () => id && apiV2.session.message({ sessionID, messageID: messageIDOf(id) })
@@ -61,8 +62,10 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
     return apiV2.session.prompt(value, options)
   }
   const v2: PageApi = {
+    ...v1,
     ...apiV2,
     session: {
+      ...v1.session,
       ...apiV2.session,
       prompt,
       async compact(value, options) {
@@ -89,17 +92,16 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       archive: async () => false,
     },
     provider: {
+      ...v1.provider,
       ...apiV2.provider,
-      async signOut({ providerID }) {
-        const client = input.clientV1()
-        await client.auth.remove({ providerID })
-        await client.global.dispose()
-      },
+      signOut: ({ providerID }) => v1.provider.signOut({ providerID, reload: true }),
     },
+    mcp: { ...v1.mcp, ...apiV2.mcp },
+    file: { ...v1.file, ...apiV2.file },
     vcs: { ...apiV2.vcs, get: async () => undefined },
-    project: { ...apiV2.project, update: async () => undefined },
+    project: { ...v1.project, ...apiV2.project, update: async () => undefined },
     pty: { ...apiV2.pty, shells: async () => [] },
-    config: { get: async () => undefined },
+    config: { ...v1.config, get: async () => undefined },
     path: { get: async () => undefined },
   }
   return lazyApi(

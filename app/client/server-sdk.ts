@@ -3,7 +3,7 @@ import { createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Client, ClientOptions } from "../../contract/client.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
-import { createApiForServer, createSdkForServer, type Api, type PageApi } from "./api.ts"
+import { createSdkForServer, type PageApi } from "./api.ts"
 import { ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
@@ -30,7 +30,6 @@ export interface ServerSDK {
   readonly client: Client<true>
   /** One API, whatever the server's generation. */
   readonly api: PageApi
-  readonly apiV2: Api
   readonly event: EventStream
   createClient<Throws extends boolean = false>(options?: SdkOptions<Throws>): Client<Throws>
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
@@ -67,16 +66,15 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   }
   const protocol = detect()
   const createClient: ServerSDK["createClient"] = (options) => createSdkForServer({ ...options, server: http, fetch })
-  const apiV2 = createApiForServer({ server: http, fetch })
   const event = createEventStream({ connection: server, protocol, fetch })
   const apiFor = (directory?: string) =>
     createCompatibleApi({
       protocol,
       directory,
-      apiV2,
+      server: http,
+      fetch,
       listen: event.listen,
       builtinSidecar: ServerConnection.builtin(server),
-      clientV1: (other = directory) => createClient({ directory: other, throwOnError: true }),
     })
   const createDirSdkContext = (directory: string): DirectorySDK => {
     const emitter = createEmitter()
@@ -100,7 +98,6 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     canSteer: () => protocolKind() === "v2" || ServerConnection.builtin(server),
     tellsHistory: protocol.then((protocol) => protocol === "v2"),
     isSilent,
-    apiV2,
     event,
     createClient,
     url: http.url,

@@ -1,10 +1,10 @@
 // The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
-import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import { Identifier } from "../../contract/new-identifier.ts"
-import { statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
+import { createSdkForServer, statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
+import type { Endpoint } from "./connection.ts"
 import type { EventStream } from "./event.ts"
 import type { Location, ModelReference } from "./records.ts"
 import { settings } from "./settings.ts"
@@ -14,12 +14,11 @@ export type Protocol = "v1" | "v2"
 
 export interface CompatibleInput {
   readonly protocol: Promise<Protocol>
-  readonly apiV2: Api
-  /** First-generation clients that throw on error answers; without a directory one for the whole server. */
-  readonly clientV1: (directory?: string) => Client<true>
+  readonly server: Endpoint
+  readonly fetch?: typeof fetch | undefined
   readonly listen: EventStream["listen"]
   readonly builtinSidecar: boolean
-  readonly directory?: string
+  readonly directory?: string | undefined
 }
 
 const ATTEMPT_LIFE_MS = 10 * 60 * 1000
@@ -29,7 +28,11 @@ const ATTEMPT_LIFE_MS = 10 * 60 * 1000
  * session reads, stopping a turn and answers to questions must be called on the API of the session's directory: on the
  * server's own API they look for it in the wrong place.
  */
-export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory: own }: CompatibleInput): PageApi => {
+export const createV1Api = (
+  { server, fetch, listen, builtinSidecar, directory: own }: CompatibleInput,
+  apiV2: Api,
+): PageApi => {
+  const clientV1 = (directory?: string) => createSdkForServer({ server, directory, fetch, throwOnError: true })
   const directoryOf = (location?: Location) => location?.directory ?? own
   const at = (location?: Location) => clientV1(directoryOf(location))
   const here = () => clientV1(own)
@@ -62,6 +65,13 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
     })
   }
 
+  const named = ({ sessionID, messageID }: { sessionID: string; messageID: string }) => ({
+    sessionID: id(sessionID),
+    messageID: id(messageID),
+  })
+  const stored: PageApi["session"]["stored"] = async (input, options) =>
+    (await here().session.message(named(input), options)).data
+
   /** After a sign-in the server reads its providers anew. */
   const disposeInstances = async (location?: Location) => {
     await at(location).instance.dispose()
@@ -82,6 +92,7 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
     config: {
       get: async ({ location } = {}) =>
         (await (location ? at(location).config.get() : here().global.config.get())).data,
+      update: async ({ config }) => (await here().global.config.update({ config })).data,
     },
     path: { get: async ({ location } = {}) => (await at(location).path.get()).data },
     agent: {
@@ -93,7 +104,12 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
     },
     provider: {
       ...apiV2.provider,
-      signOut: async ({ providerID }) => void (await here().auth.remove({ providerID })),
+      signOut: async ({ providerID, reload }) => {
+        await here().auth.remove({ providerID })
+        if (reload) await here().global.dispose()
+      },
+      setKey: async ({ providerID, key }) => void (await here().auth.set({ providerID, auth: { type: "api", key } })),
+      signedInByPlugins: async ({ location } = {}) => Object.keys((await at(location).provider.auth()).data),
       list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
     },
     // models come with their providers
@@ -109,6 +125,14 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
       },
       connect: async ({ server, location }) => void (await at(location).mcp.connect({ name: server })),
       disconnect: async ({ server, location }) => void (await at(location).mcp.disconnect({ name: server })),
+      remove: async ({ server, location }) => void (await at(location).mcp.remove({ name: server })),
+      models: async ({ location } = {}) => (await at(location).mcp.catalog()).data,
+      auth: {
+        start: async ({ name, location }) => (await at(location).mcp.auth.start({ name })).data,
+        callback: async ({ name, code, location }) => (await at(location).mcp.auth.callback({ name, code })).data,
+        authenticate: async ({ name, location }) => (await at(location).mcp.auth.authenticate({ name })).data,
+        remove: async ({ name, location }) => void (await at(location).mcp.auth.remove({ name })),
+      },
       resource: {
         catalog: async ({ location } = {}) => {
           const { data } = await at(location).experimental.resource.list()
@@ -117,10 +141,21 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
         },
       },
     },
+    skill: { list: async ({ location } = {}) => located((await at(location).app.skills()).data ?? [], location) },
+    lsp: { status: async ({ location } = {}) => (await at(location).lsp.status()).data },
+    worktree: { create: async ({ directory }) => (await clientV1(directory).worktree.create({ directory })).data },
     session: {
       ...apiV2.session,
-      isStored: ({ sessionID, messageID }, options) =>
-        isFound(here().session.message({ sessionID: id(sessionID), messageID: id(messageID) }, options)),
+      stored,
+      isStored: (...call) => isFound(stored(...call)),
+      async conversation({ sessionID, workspace, limit, before, ...location }) {
+        const input = { sessionID: id(sessionID), workspace, limit, before }
+        const { data, response } = await at(location).session.messages(input)
+        return { messages: data, cursor: response.headers.get("x-next-cursor") || undefined }
+      },
+      diff: async (input) => (await here().session.diff(named(input))).data,
+      todos: async ({ sessionID }) => (await here().session.todo({ sessionID: id(sessionID) })).data,
+      revertFiles: async (input) => (await here().session.revertFiles(named(input))).data,
       list: async (value = {}, options) => {
         const { directory, search, limit } = value
         const query = { roots: value.parentID === null || undefined, search, limit }
@@ -151,8 +186,9 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
       },
       statuses: async ({ location } = {}) => (await at(location).session.status()).data ?? {},
       working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: false }),
-      async archive({ sessionID }) {
-        await here().session.update({ sessionID: id(sessionID), time: { archived: Date.now() } })
+      async archive({ sessionID, workspace, restore, ...location }) {
+        const time = { archived: restore ? null : Date.now() }
+        await at(location).session.update({ sessionID: id(sessionID), workspace, time })
         return true
       },
       create: async (value = {}) => {
@@ -160,18 +196,19 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
         const { data } = await clientV1(directory).session.create({ directory, id: Identifier.descending("session") })
         return expect(data, "Failed to create session")
       },
-      get: async ({ sessionID }) => {
-        const { data } = await here().session.get({ sessionID: id(sessionID) })
+      get: async ({ sessionID, workspace, ...location }) => {
+        const { data } = await at(location).session.get({ sessionID: id(sessionID), workspace })
         return expect(data, `Session not found: ${sessionID}`)
       },
-      rename: async ({ sessionID, title, ...location }) => {
-        await at(location).session.update({ sessionID: id(sessionID), title })
+      rename: async ({ sessionID, title, workspace, ...location }) => {
+        await at(location).session.update({ sessionID: id(sessionID), workspace, title })
       },
-      remove: async ({ sessionID, ...location }) => {
-        await at(location).session.delete({ sessionID: id(sessionID) })
+      remove: async ({ sessionID, workspace, ...location }) => {
+        await at(location).session.delete({ sessionID: id(sessionID), workspace })
       },
-      fork: async ({ sessionID, messageID }) => {
-        const { data } = await here().session.fork({ sessionID: id(sessionID), messageID: id(messageID) })
+      fork: async ({ sessionID, messageID, workspace, ...location }) => {
+        const input = { sessionID: id(sessionID), messageID: id(messageID), workspace }
+        const { data } = await at(location).session.fork(input)
         return expect(data, "Failed to fork session")
       },
       interrupt: async ({ sessionID }) => {
@@ -234,6 +271,7 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
     project: {
       ...apiV2.project,
       update: async (change) => (await here().project.update(change)).data,
+      initGit: async ({ location } = {}) => (await at(location).project.initGit()).data,
       list: async () => [...((await here().project.list()).data ?? [])],
       current: async ({ location } = {}) => {
         const { data } = await at(location).project.current()
@@ -261,6 +299,8 @@ export const createV1Api = ({ apiV2, clientV1, listen, builtinSidecar, directory
     },
     file: {
       ...apiV2.file,
+      content: async ({ path, location }) => (await at(location).file.read({ path })).data,
+      nodes: async ({ path, location }) => (await at(location).file.list({ path })).data ?? [],
       list: async ({ path = "", location } = {}) =>
         located((await at(location).file.list({ path })).data ?? [], location),
       find: async ({ query, type, limit, location }, options) => {

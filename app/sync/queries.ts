@@ -1,5 +1,4 @@
 // What the stores ask a server for, each kind under its key in the query cache that all servers share.
-import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
 import type { Paths } from "../../contract/operations/instance.ts"
 import { pathKey } from "../../contract/path-key.ts"
@@ -22,7 +21,7 @@ export const emptyProviders: PageProviderList = { all: new Map(), connected: [],
 type Sdk = Pick<ServerSDK, "scope" | "api">
 
 /** Directories are given as the page has them; null stands for the server as a whole. */
-export const makeQueryOptionsApi = ({ scope, api }: Sdk, clientFor: (directory: string) => Client<true>) => {
+export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
   const keyOf = (directory: string | null, kind: string) => [scope, directory && pathKey(directory), kind]
   const at = (directory: string | null) => (directory === null ? {} : { location: { directory } })
   return {
@@ -79,7 +78,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk, clientFor: (directory: 
     }),
     lsp: (directory: string): QueryOptions<ReadonlyArray<LspStatus>> => ({
       queryKey: keyOf(directory, "lsp"),
-      queryFn: () => load([], async () => (await clientFor(directory).lsp.status()).data),
+      queryFn: () => load([], () => api.lsp.status(at(directory))),
     }),
   }
 }

@@ -94,11 +94,11 @@ export const createServerData = ({ sdk, cache, queryOptions, onProject, onUpdate
     async updateConfig(config: Config): Promise<Config> {
       setUpdates((count) => count + 1)
       try {
-        const { data } = await sdk.client.global.config.update({ config })
-        cache.setQueryData(queryOptions.globalConfig().queryKey, data)
+        const updated = await sdk.api.config.update({ config })
+        cache.setQueryData(queryOptions.globalConfig().queryKey, updated)
         bootstrap()
         void refreshProviders()
-        return data
+        return updated
       } finally {
         setUpdates((count) => count - 1)
         onUpdated()

@@ -3,7 +3,6 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { useQueryClient, type QueryKey } from "@tanstack/solid-query"
 import { createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { unwrap, type SetStoreFunction } from "solid-js/store"
-import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
@@ -84,14 +83,8 @@ export interface ServerSync {
 export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const cache = useQueryClient()
   const language = useLanguage()
-  const clients = new Map<string, Client<true>>()
-  const clientFor = (directory: string) => {
-    const key = pathKey(directory)
-    if (!clients.has(key)) clients.set(key, sdk.createClient({ directory, throwOnError: true }))
-    return clients.get(key)!
-  }
-  const session = createServerSession(sdk.client, sdk.api.session, sdk.api.message, { tellsHistory: sdk.tellsHistory })
-  const queryOptions = makeQueryOptionsApi(sdk, clientFor)
+  const session = createServerSession(sdk.api, sdk.tellsHistory)
+  const queryOptions = makeQueryOptionsApi(sdk)
 
   const server = createServerData({
     sdk,
@@ -139,7 +132,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     onDispose(directory) {
       queue.clear(directory)
       lists.forget(directory)
-      clients.delete(pathKey(directory))
     },
   })
   const lists = createSessionLists({
@@ -192,7 +184,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     cache,
     queryOptions,
     language,
-    clientFor,
     known: (directory) => children.ensure(directory).store.mcp,
   })
 

@@ -8,7 +8,6 @@ import { join } from "node:path"
 import { setImmediate, setTimeout } from "node:timers/promises"
 import { parseArgs } from "node:util"
 import { createRoot } from "solid-js"
-import { createSdkForServer } from "../../app/client/api.ts"
 import {
   coalesceServerEvents,
   enqueueServerEvent,
@@ -22,6 +21,7 @@ import type { Message, Part } from "../../contract/message.ts"
 import { FakeServer } from "../fakes/fake-server.ts"
 import { configuration, startModelServer } from "../fakes/model-server.ts"
 import type { Recording } from "../commands/record.ts"
+import { openPageApi } from "../drivers/page-api.ts"
 import { startServerProcess } from "../drivers/server-process.ts"
 
 export const readRecording = (name: string): Recording =>
@@ -36,7 +36,7 @@ const randomFrom = (seed: number) => () => {
 }
 
 const createCache = (fetch: typeof globalThis.fetch) =>
-  createServerSession(createSdkForServer({ server: { url: "http://fake" }, fetch, throwOnError: true }))
+  createServerSession(openPageApi({ url: "http://fake" }, { fetch }))
 
 /** Everything that a view reads of the session. */
 const contentOf = ({ data }: SessionCache, sessionID: string) => ({
@@ -172,7 +172,7 @@ const openLive = async (count: number, report: (line: string) => void): Promise<
   const open = (sessionID: string) =>
     createRoot(async (dispose) => {
       const stream = createEventStream({ connection, protocol: Promise.resolve("v1") })
-      const cache = createServerSession(createSdkForServer({ server: http, throwOnError: true }))
+      const cache = createServerSession(openPageApi(http))
       const ended = Promise.withResolvers<void>()
       let [shown, first, wrong] = ["", undefined as number | undefined, undefined as string | undefined]
       const look = () => {

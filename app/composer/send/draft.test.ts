@@ -4,9 +4,8 @@ import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { configuration, startModelServer, type Answer } from "../../../testkit/fakes/model-server.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
-import { createApiForServer, createSdkForServer } from "../../client/api.ts"
 import { createEmitter } from "../../client/emitter.ts"
-import { createCompatibleApi } from "../../client/protocol.ts"
+import { openPageApi } from "../../../testkit/drivers/page-api.ts"
 import { queuedEvent } from "../../client/stream-queue.ts"
 import type { Protocol } from "../../client/v1-api.ts"
 import { parseCommentNote, readCommentMetadata, selectionFromLines } from "../../state/comment-note.ts"
@@ -62,12 +61,9 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
     init?.method === "POST" && /prompt|command/.test((url as URL).pathname)
       ? way(() => fetch(url, init), new Request(url, init))
       : fetch(url, init)
-  const protocol = Promise.resolve(generation)
-  const client = createSdkForServer({ server, directory, fetch: through, throwOnError: true })
-  const apiV2 = createApiForServer({ server, fetch: through })
   const { emit, listen } = createEmitter()
-  const api = createCompatibleApi({ protocol, apiV2, listen, clientV1: () => client, builtinSidecar: true, directory })
-  const session = createServerSession(client)
+  const api = openPageApi(server, { protocol: generation, fetch: through, listen, builtinSidecar: true, directory })
+  const session = createServerSession(openPageApi(server, { fetch: through, directory }))
   const isStored = messageLookup({ api })
   const send = (prompt: Prompt, more: Partial<PromptDraft> = {}, options: Partial<DraftDelivery> = {}) =>
     sendFollowupDraft({
@@ -92,7 +88,7 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
   const follow = async () => {
     const end = new AbortController()
     onTestFinished(() => end.abort())
-    const { stream } = await client.global.event({}, { signal: end.signal })
+    const { stream } = await running.client().global.event({}, { signal: end.signal })
     const read = async () => {
       for await (const event of stream) {
         const item = queuedEvent(event)

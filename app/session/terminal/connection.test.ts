@@ -1,8 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest"
+import { openPageApi } from "../../../testkit/drivers/page-api.ts"
 import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { cellsOf, openWidget } from "../../../testkit/drivers/screens/terminal-widget.ts"
-import { createApiForServer } from "../../client/api.ts"
-import { createCompatibleApi } from "../../client/protocol.ts"
 import { createTerminalAddress, terminalWebSocketURL } from "../../client/terminal-address.ts"
 import { connectTerminal, createSizeReporter, type ConnectionEnd } from "./connection.ts"
 
@@ -26,15 +25,7 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
     directory,
     fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
   })
-  const apiV2 = createApiForServer({ server: http, fetch })
-  const api = createCompatibleApi({
-    protocol,
-    directory,
-    apiV2,
-    listen: () => () => {},
-    builtinSidecar: true,
-    clientV1: () => client,
-  })
+  const api = openPageApi(http, { directory, builtinSidecar: true, protocol: generation })
   const widget = openWidget({ cols: 40, rows: 8 })
   const ended = Promise.withResolvers<ConnectionEnd>()
   const exited = Promise.withResolvers<void>()

@@ -1,19 +1,17 @@
 // What a first-generation server is asked for messages.
-import type { Client } from "../../../contract/client.ts"
-import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
+import type { PageApi } from "../../client/api.ts"
 import { compareMessages } from "../ordered.ts"
 import { message } from "../records.ts"
 import { retry } from "../retry.ts"
 
-export const createMessageRequests = (client: Client<true>) => {
+export const createMessageRequests = (api: PageApi["session"]) => {
   /** Nothing for one that is gone. */
   const one = async (id: string, messageID: string): Promise<WithParts | undefined> => {
-    const ids = { sessionID: id as SessionID, messageID: messageID as MessageID }
     try {
-      const { data } = await retry(() => client.session.message(ids))
-      if (!data?.info?.id) throw new Error(`Message not found: ${messageID}`)
-      return { info: message(data.info), parts: data.parts }
+      const found = await retry(() => api.stored({ sessionID: id, messageID }))
+      if (!found?.info?.id) throw new Error(`Message not found: ${messageID}`)
+      return { info: message(found.info), parts: found.parts }
     } catch (error) {
       if (error instanceof Error && (error.cause as { status?: number } | undefined)?.status === 404) return undefined
       throw error
@@ -23,9 +21,8 @@ export const createMessageRequests = (client: Client<true>) => {
   return {
     one,
     async page(id: string, limit: number, before?: string) {
-      const { data, response } = await client.session.messages({ sessionID: id as SessionID, limit, before })
-      const messages = data.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
-      const cursor = response.headers.get("x-next-cursor") || undefined
+      const { messages: listed, cursor } = await api.conversation({ sessionID: id, limit, before })
+      const messages = listed.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
       return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor }
     },
     /** Questions whose answers are on the page, but not they themselves. */

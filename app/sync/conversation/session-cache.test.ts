@@ -4,15 +4,15 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Message, Part, TextPart, UserMessage } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
+import { openPageApi } from "../../../testkit/drivers/page-api.ts"
 import { FakeServer, type ServerEvent } from "../../../testkit/fakes/fake-server.ts"
-import { createSdkForServer } from "../../client/api.ts"
 import { settings } from "../settings.ts"
 import { createServerSession, type SessionCache } from "./session-cache.ts"
 
 let server: FakeServer
 let cache: SessionCache
-const open = () =>
-  createServerSession(createSdkForServer({ server: { url: "http://fake" }, fetch: server.fetch, throwOnError: true }))
+const api = () => openPageApi({ url: "http://fake" }, { fetch: server.fetch })
+const open = () => createServerSession(api())
 /** Stored by the server and heard by the page. */
 const publish = (type: string, properties: object) => {
   const event: ServerEvent = { type, properties }
@@ -298,10 +298,9 @@ const compose = (messageID = MessageID.ascending()) => {
 /** As the composer does it. */
 const send = async ({ message, parts }: ReturnType<typeof compose>) => {
   cache.optimistic.add({ sessionID: "ses_a", message, parts })
-  const client = createSdkForServer({ server: { url: "http://fake" }, fetch: server.fetch, throwOnError: true })
   const prompt = parts.map((part) => ({ id: part.id, type: "text" as const, text: (part as TextPart).text }))
-  await client.session
-    .promptAsync({ sessionID: "ses_a" as SessionID, messageID: message.id, parts: prompt })
+  await api()
+    .session.prompt({ sessionID: "ses_a", id: message.id, text: "", parts: prompt })
     .catch(() => cache.optimistic.remove({ sessionID: "ses_a", messageID: message.id }))
 }
 

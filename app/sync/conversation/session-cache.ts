@@ -2,18 +2,15 @@
 import { batch } from "solid-js"
 import { createStore, produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import { isAnswer } from "../../../contract/answer.ts"
-import type { Client } from "../../../contract/client.ts"
-import type { SessionID } from "../../../contract/identifier.ts"
 import type { Message } from "../../../contract/message.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import type { QuestionRequest } from "../../../contract/question.ts"
 import type { Session, SessionStatus } from "../../../contract/session.ts"
-import type { Api, PageApi } from "../../client/api.ts"
+import type { PageApi } from "../../client/api.ts"
 import type { KnownEvent, PageEvent } from "../../client/event.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import { settings } from "../settings.ts"
 import { createConversations } from "./conversations.ts"
-import { sessionNotFoundError } from "../error-text.ts"
 import { Binary, compareMessages, idOf, messageKey } from "../ordered.ts"
 import { message } from "../records.ts"
 import { retry } from "../retry.ts"
@@ -90,20 +87,13 @@ interface LoadedWindow {
   at?: number
 }
 
-interface Options {
-  /** Conversations come as a history of changes. */
-  readonly tellsHistory?: Promise<boolean>
-}
-
 /**
- * One for each server. Give it every event of the server's stream: `applyV2` with the second generation's form, if the
+ * One for each server; `tellsHistory`: its conversations come as a history of changes. Give it every event of the server's stream: `applyV2` with the second generation's form, if the
  * event has one, then `apply`.
  */
 export const createServerSession = (
-  client: Client<true>,
-  sessionApi?: Pick<PageApi["session"], "get" | "message">,
-  messageApi?: Api["message"],
-  { tellsHistory = Promise.resolve(false) }: Options = {},
+  api: Pick<PageApi, "session" | "message">,
+  tellsHistory = Promise.resolve(false),
 ): SessionCache => {
   const [data, set]: [SessionData, SetStoreFunction<SessionData>] = createStore<SessionData>({
     info: {},
@@ -158,9 +148,9 @@ export const createServerSession = (
   let hasHistory = false
   void tellsHistory.then((tells) => (hasHistory = tells))
   const conversations = createConversations(data, set, (id, messageID) => void refetch(id, messageID).catch(() => {}))
-  const histories = createHistories(data, set, conversations, sessionApi, messageApi)
+  const histories = createHistories(data, set, conversations, api)
 
-  const messages = createMessageRequests(client)
+  const messages = createMessageRequests(api.session)
   const records = createSessionRecords(data, set, {
     inUse: () => protectedSessions(),
     onTrimmed: (id) => lives.delete(id),
@@ -219,16 +209,10 @@ export const createServerSession = (
     const found = known.info[id]
     if (found && !force) return Promise.resolve(found)
     return share(infoRequests, id, async (isLive) => {
-      const session = await retry(() => requestSession(id))
+      const session = await retry(() => api.session.get({ sessionID: id }))
       if (isLive()) remember(session)
       return session
     })
-  }
-  const requestSession = async (id: string) => {
-    if (sessionApi) return sessionApi.get({ sessionID: id })
-    const { data } = await client.session.get({ sessionID: id as SessionID })
-    if (!data) throw sessionNotFoundError(id)
-    return data
   }
 
   // ---- messages ----
@@ -244,7 +228,7 @@ export const createServerSession = (
     share(loads, id, async (isLive) => {
       setMeta(id, { loading: true })
       try {
-        const isHistory = messageApi && (await tellsHistory)
+        const isHistory = await tellsHistory
         const page = await (isHistory ? histories.load : loadPage)(id, limit, before, isLive, edge)
         if (page) setMeta(id, { ...page, limit: known.message[id]!.length, at: Date.now() })
       } finally {
@@ -326,8 +310,8 @@ export const createServerSession = (
     if (last?.role !== "assistant" || isAnswer(last) || (await tellsHistory)) return
     const isLive = liveOf(id)
     const before = known.session_diff[id]
-    const { data } = await client.session.diff({ sessionID: id as SessionID, messageID: last.parentID })
-    if (isLive() && known.session_diff[id] === before) set("session_diff", id, data)
+    const diff = await api.session.diff({ sessionID: id, messageID: last.parentID })
+    if (isLive() && known.session_diff[id] === before) set("session_diff", id, diff)
   }
 
   const sync: SessionCache["sync"] = async (id, options = {}) => {
@@ -503,8 +487,8 @@ export const createServerSession = (
       if (known.todo[id] && !force) return
       if (await tellsHistory) return set("todo", id, [])
       await share(todos, id, async (isLive) => {
-        const { data } = await retry(() => client.session.todo({ sessionID: id as SessionID }))
-        if (isLive()) set("todo", id, reconcile([...(data ?? [])]))
+        const todos = await retry(() => api.session.todos({ sessionID: id }))
+        if (isLive()) set("todo", id, reconcile([...(todos ?? [])]))
       })
     },
     history,

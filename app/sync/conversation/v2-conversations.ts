@@ -1,7 +1,7 @@
 // The conversations of a second-generation server: its histories, shown as the messages and parts that every view reads.
 import { batch } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
-import type { Api } from "../../client/api.ts"
+import type { PageApi } from "../../client/api.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import type { createConversations } from "./conversations.ts"
 import { compareMessages, idOf, messageKey } from "../ordered.ts"
@@ -20,8 +20,7 @@ export const createHistories = (
   store: SessionData,
   set: SetStoreFunction<SessionData>,
   conversations: ReturnType<typeof createConversations>,
-  sessionApi?: Pick<Api["session"], "message">,
-  messageApi?: Api["message"],
+  api: Pick<PageApi, "session" | "message">,
 ) => {
   const data = unwrap(store)
   const reducer = createV2SessionReducer()
@@ -52,7 +51,7 @@ export const createHistories = (
 
   /** An input that was taken before this page began to listen. */
   const fetchEntry = async (id: string, messageID: string, isLive: () => boolean) => {
-    const entry = await sessionApi?.message({ sessionID: id, messageID })
+    const entry = await api.session.message({ sessionID: id, messageID })
     if (!entry || !isLive()) return
     const others = (data.session_message[id] ?? []).filter((other) => other.id !== messageID)
     project(id, [...others, entry].toSorted(compareMessages), [messageID])
@@ -96,7 +95,7 @@ export const createHistories = (
         let page: ReadonlyArray<SessionMessageV2>
         do {
           const from = cursor === undefined ? { order: "desc" as const } : { cursor }
-          const answer = await retry(() => messageApi!.list({ sessionID: id, limit, ...from }))
+          const answer = await retry(() => api.message.list({ sessionID: id, limit, ...from }))
           page = answer.data
           fetched.unshift(...page.toReversed())
           cursor = answer.cursor.next

@@ -1,6 +1,5 @@
 import type { QueryClient } from "@tanstack/solid-query"
 import { untrack } from "solid-js"
-import type { Client } from "../../../contract/client.ts"
 import { studioMcpName } from "../../../contract/mcp.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
@@ -17,13 +16,12 @@ interface McpServersInput {
   readonly cache: QueryClient
   readonly queryOptions: QueryOptionsApi
   readonly language: ReturnType<typeof useLanguage>
-  readonly clientFor: (directory: string) => Client<true>
   readonly known: (directory: string) => Readonly<Record<string, McpStatus>>
 }
 
 /** Connects the MCP servers of directories. */
-export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor, known }: McpServersInput) => {
-  const signIns = createMcpSignIns({ connection: sdk.server, clientFor, t: language.t })
+export const createMcpServers = ({ sdk, cache, queryOptions, language, known }: McpServersInput) => {
+  const signIns = createMcpSignIns({ connection: sdk.server, auth: sdk.api.mcp.auth, t: language.t })
   const isSigningIn = (directory: string, name: string) => signIns.isWaiting({ directory, name })
 
   const failed = (title: "common.requestFailed" | "corvane.integrations.connectFailed", error: unknown) =>
@@ -67,7 +65,7 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, clientFor
     refresh,
     async signOut(directory: string, name: string) {
       told.set(keyOf(directory, name), { reason: "signIn" }) // whoever signs out needn't be told
-      await clientFor(directory).mcp.auth.remove({ name })
+      await sdk.api.mcp.auth.remove({ name, location: { directory } })
       await refresh(directory)
     },
     /** The tools of a server that wants a sign-in, or doesn't come back, are missing, and nobody else says so. */

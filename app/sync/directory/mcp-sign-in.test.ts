@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest"
-import type { Client } from "../../../contract/client.ts"
+import type { PageApi } from "../../client/api.ts"
 import { createMcpSignIns, mcpSignInElsewhere } from "./mcp-sign-in.ts"
 
 test("the address at which the browser ends signs in to a server elsewhere, if it is this sign-in's", async () => {
-  const callback = vi.fn(async (_: { name: string; code: string }) => ({ data: { status: "connected" } }))
-  const start = async () => ({ data: { authorizationUrl: "https://shop.example/login", oauthState: "s1" } })
-  const client = { mcp: { auth: { start, callback } } } as unknown as Client<true>
+  const callback = vi.fn(async (_: object) => ({ status: "connected" }))
+  const start = async () => ({ authorizationUrl: "https://shop.example/login", oauthState: "s1" })
+  const auth = { start, callback } as unknown as PageApi["mcp"]["auth"]
   const connection = { type: "http", http: { url: "http://other.example" } } as const
-  const signIns = createMcpSignIns({ connection, clientFor: () => client, t: (key) => key })
+  const signIns = createMcpSignIns({ connection, auth, t: (key) => key })
   await signIns.begin({ directory: "/a", name: "shop" }, () => false)
 
   const { url, finish } = mcpSignInElsewhere()!
@@ -18,5 +18,5 @@ test("the address at which the browser ends signs in to a server elsewhere, if i
   await expect(finish(`${back}?error=access_denied&state=s1`)).rejects.toThrow("mcp.auth.incomplete: access_denied")
   expect(callback).not.toHaveBeenCalled()
   await finish(` ${back}?code=c&state=s1\n`)
-  expect(callback).toHaveBeenCalledWith({ name: "shop", code: "c" })
+  expect(callback).toHaveBeenCalledWith({ name: "shop", location: { directory: "/a" }, code: "c" })
 })

@@ -1,7 +1,7 @@
 // Signing in to MCP servers in the browser.
 import { createSignal, untrack } from "solid-js"
-import type { Client } from "../../../contract/client.ts"
 import { pathKey } from "../../../contract/path-key.ts"
+import type { PageApi } from "../../client/api.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import type { Translate } from "../error-text.ts"
 
@@ -27,15 +27,16 @@ interface Place {
 
 export const createMcpSignIns = ({
   connection,
-  clientFor,
+  auth,
   t,
 }: {
   readonly connection: ServerConnection
-  readonly clientFor: (directory: string) => Client<true>
+  readonly auth: PageApi["mcp"]["auth"]
   readonly t: Translate
 }) => {
   /** Those that wait for the browser. */
   const [waiting, setWaiting] = createSignal<ReadonlyArray<string>>([])
+  const at = ({ directory, name }: Place) => ({ name, location: { directory } })
   const keyOf = ({ directory, name }: Place) => JSON.stringify([pathKey(directory), name])
   const end = (key: string) => setWaiting((all) => all.filter((other) => other !== key))
   const incomplete = (reason?: string | null) => new Error(t("mcp.auth.incomplete") + (reason ? `: ${reason}` : ""))
@@ -44,8 +45,8 @@ export const createMcpSignIns = ({
     const key = keyOf(place)
     setWaiting((all) => [...all, key])
     try {
-      const { data } = await clientFor(place.directory).mcp.auth.authenticate({ name: place.name })
-      if (data.status !== "connected") throw incomplete("error" in data ? data.error : undefined)
+      const status = await auth.authenticate(at(place))
+      if (status.status !== "connected") throw incomplete("error" in status ? status.error : undefined)
     } catch (error) {
       if (untrack(waiting).includes(key)) throw error // else the user has given it up
     } finally {
@@ -53,9 +54,8 @@ export const createMcpSignIns = ({
     }
   }
 
-  const elsewhere = async ({ directory, name }: Place, isOver: () => boolean) => {
-    const { auth } = clientFor(directory).mcp
-    const { authorizationUrl: url, oauthState } = (await auth.start({ name })).data
+  const elsewhere = async (place: Place, isOver: () => boolean) => {
+    const { authorizationUrl: url, oauthState } = await auth.start(at(place))
     if (!url) return // the server lets us in as we are
     const finish = async (address: string) => {
       const answer = URL.parse(address.trim())?.searchParams
@@ -63,17 +63,17 @@ export const createMcpSignIns = ({
       const refusal = answer?.get("error_description") ?? answer?.get("error")
       if (answer?.get("state") !== oauthState || !(code || refusal)) throw new Error(t("mcp.auth.address.invalid"))
       if (!code) throw incomplete(refusal)
-      const { data } = await auth.callback({ name, code })
-      if (data.status !== "connected") throw incomplete("error" in data ? data.error : undefined)
+      const status = await auth.callback({ ...at(place), code })
+      if (status.status !== "connected") throw incomplete("error" in status ? status.error : undefined)
     }
-    setElsewhere({ name, url, isOver, finish })
+    setElsewhere({ name: place.name, url, isOver, finish })
   }
 
   return {
     isWaiting: (place: Place): boolean => waiting().includes(keyOf(place)),
     giveUp: async (place: Place) => {
       end(keyOf(place))
-      await clientFor(place.directory).mcp.auth.remove({ name: place.name })
+      await auth.remove(at(place))
     },
     begin: (place: Place, isOver: () => boolean) =>
       ServerConnection.builtin(connection) ? here(place) : elsewhere(place, isOver),

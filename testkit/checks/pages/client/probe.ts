@@ -1,6 +1,6 @@
 // A page that talks to a server as the application does. The check in ../../checks/client.ts drives it by `probe`.
 import { createEffect, createRoot } from "solid-js"
-import { createApiForServer, createSdkForServer } from "../../../../app/client/api.ts"
+import { createSdkForServer } from "../../../../app/client/api.ts"
 import { ServerConnection, type Endpoint } from "../../../../app/client/connection.ts"
 import type { PageEvent } from "../../../../app/client/event.ts"
 import { checkServerHealth } from "../../../../app/client/health.ts"
@@ -11,24 +11,32 @@ import { createServerSession } from "../../../../app/sync/conversation/session-c
 const open = (http: Endpoint, directory?: string) => {
   const connection: ServerConnection = { type: "http", http }
   const protocol = detectServerProtocol(connection, fetch).then((found) => found ?? "v2")
-  const clientV1 = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
   const stream = createRoot(() => createEventStream({ connection, protocol }))
   const api = createCompatibleApi({
     protocol,
     listen: stream.listen,
-    clientV1,
     directory,
-    apiV2: createApiForServer({ server: http }),
+    server: http,
     builtinSidecar: ServerConnection.builtin(connection),
   })
   const events: PageEvent[] = []
-  const cache = createServerSession(clientV1())
+  const cache = createServerSession(api)
   stream.listen(({ details }) => {
     events.push(details)
     cache.apply(details)
   })
   const health = () => checkServerHealth(http, fetch)
-  return { protocol, client: clientV1(directory), api, events, stream, cache, createRoot, createEffect, health }
+  return {
+    protocol,
+    client: createSdkForServer({ server: http, throwOnError: true, directory }),
+    api,
+    events,
+    stream,
+    cache,
+    createRoot,
+    createEffect,
+    health,
+  }
 }
 
 const probe = {
