@@ -1,4 +1,5 @@
 // What the prompt loop adds to a turn, and the description of the todo tool.
+import type { Part } from "../../../contract/message.ts"
 import { crlf } from "./line-ends.ts"
 
 export const plan_default = crlf(`<system-reminder>
@@ -90,6 +91,21 @@ Your turn ends in only two ways: with a question to the user, or with a call of 
 
 Approval of the plan is asked through plan_exit, never through the question tool. The question tool is for requirements and for choices between approaches.
 </system-reminder>`)
+
+/** For an agent that isn't "build": what it may do is its own affair. */
+export const plan_ended = crlf(`<system-reminder>
+Plan mode has ended: what was said of it holds no longer.
+</system-reminder>`)
+
+/** The last word that a conversation has on plan mode: whether it holds. */
+export const saysPlanMode = (text: string): boolean | undefined => {
+  if (text === plan_default || text.startsWith(plan_mode_default.split("${planInfo}", 1)[0]!)) return true
+  return text.startsWith(build_switch_default) || text === plan_ended ? false : undefined
+}
+
+/** What Corvane itself has added to the user's words. */
+export const isReminder = (part: Part): boolean =>
+  part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)
 
 export const lastRoundReminder = `<system-reminder>
 This is the last round that you have for this task, and it has no tools. Answer in text: what you have done, what is left to do, and what you recommend next.

@@ -5,7 +5,13 @@ import { PartID } from "../../../contract/identifier.ts"
 import { isCompletedSummary } from "../../../contract/message.ts"
 import type { TextPart, WithParts } from "../../../contract/message.ts"
 import type { Session as Info } from "../../../contract/session.ts"
-import { build_switch_default, plan_default, plan_mode_default } from "../../llm/prompts/reminders.ts"
+import {
+  build_switch_default,
+  plan_default,
+  plan_ended,
+  plan_mode_default,
+  saysPlanMode,
+} from "../../llm/prompts/reminders.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -35,13 +41,13 @@ const layer = Layer.effect(
     const { experimentalPlanMode } = yield* RuntimeFlags
 
     /** With a plan file: said once at each change of the mode, and kept. */
-    const atChange = Effect.fnUntraced(function* (session: Info, agent: string, before: string | undefined) {
-      if (agent !== "plan" && before !== "plan") return undefined
-      if (agent === "plan" && before === "plan") return undefined
+    const atChange = Effect.fnUntraced(function* (session: Info, agent: string, isPlanning: boolean) {
+      if ((agent === "plan") === isPlanning) return undefined
       const instance = yield* requireInstance
       const path = planPath(session, instance)
       const exists = yield* files.existsSafe(path)
       if (agent !== "plan") {
+        if (agent !== "build") return plan_ended
         const plan = `A plan file exists at ${path}. You should execute on the plan defined within it`
         return exists ? `${build_switch_default}\n${plan}` : build_switch_default
       }
@@ -69,16 +75,22 @@ const layer = Layer.effect(
         const index = messages.findLastIndex(({ info }) => info.role === "user")
         const target = messages[index]
         if (!target) return messages
-        const before = messages.findLast(({ info }) => info.role === "assistant")?.info.agent
+        // not the last answer's agent: a command line, a summary or a sub-agent may have come between
+        const isPlanning =
+          messages
+            .flatMap(({ info, parts }) => (info.role === "user" ? parts : []))
+            .map((part) => (part.type === "text" && part.synthetic ? saysPlanMode(part.text) : undefined))
+            .findLast((holds) => holds !== undefined) ?? false
         const inMode = () => {
           if (agent.name === "plan") return plan_default
-          return agent.name === "build" && before === "plan" ? build_switch_default : undefined
+          if (!isPlanning) return undefined
+          return agent.name === "build" ? build_switch_default : plan_ended
         }
         const reminderOf = (text: string): TextPart => {
           const { id: messageID, sessionID } = target.info
           return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
         }
-        const text = experimentalPlanMode ? yield* atChange(session, agent.name, before) : inMode()
+        const text = experimentalPlanMode ? yield* atChange(session, agent.name, isPlanning) : inMode()
         const isSaid = target.parts.some((part) => part.type === "text" && part.synthetic && part.text === text)
         // it stays with its message: each request begins like the one before
         const added = text === undefined || isSaid ? [] : [yield* sessions.updatePart(reminderOf(text))]

@@ -1,6 +1,7 @@
 // How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
 import { lastCounted, summaryTime } from "../../../contract/answer.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
+import { isReminder } from "../../llm/prompts/reminders.ts"
 import { completedCompactions } from "../history.ts"
 import { settings } from "../settings.ts"
 
@@ -120,7 +121,7 @@ const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
   messages
     .flatMap(({ info, parts }) =>
       parts.flatMap((part) => {
-        if (part.type === "text" && !part.ignored) return `[${info.role}] ${part.text}`
+        if (part.type === "text") return part.ignored || isReminder(part) ? [] : `[${info.role}] ${part.text}`
         if (part.type === "file") return `[${info.role} attached ${part.filename ?? part.mime}]`
         if (part.type !== "tool") return []
         const { state } = part

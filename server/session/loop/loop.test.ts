@@ -628,13 +628,16 @@ test("the model is told of plan mode and of its end, and in the last round it ca
       expect(said(-1)).toContain("plan to build")
       yield* prompt(id, "and now?")
       expect(said(-1).match(/plan to build/g)).toHaveLength(1)
+      yield* prompt(id, "think again", { agent: "plan" })
+      yield* prompt(id, "to you", { agent: "brief" })
+      expect(said(-1)).toContain("Plan mode has ended")
       // what a request shares with the one before costs a fraction
-      for (const [before, next] of [asked.slice(0, 2), asked.slice(1)])
+      for (const [before, next] of [asked.slice(0, 2), asked.slice(1), asked.slice(2), asked.slice(3)])
         expect(next!.messages.slice(0, before!.messages.length)).toEqual(before!.messages)
 
       answers = [call("1"), call("2"), call("3")]
       const { info } = yield* prompt(id, "as you like", { agent: "brief" })
-      expect(asked.slice(3).map(({ toolChoice }) => toolChoice)).toEqual([undefined, "none"])
+      expect(asked.slice(5).map(({ toolChoice }) => toolChoice)).toEqual([undefined, "none"])
       expect(info).toMatchObject({ finish: "stop" })
     }),
   ))
