@@ -159,6 +159,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
             <FirstIcon name="globe" size="small" />
             <input
               ref={field}
+              data-slot="preview-address"
               type="text"
               dir="ltr"
               spellcheck={false}

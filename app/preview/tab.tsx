@@ -4,6 +4,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { sessionBrowser, type BrowserPage } from "../state/browser-pages.ts"
 import { IconButton } from "../ui/controls/button.tsx"
+import { focusBlankAddress } from "./address.ts"
 import { PreviewPage } from "./page.tsx"
 import "./preview.css"
 
@@ -41,7 +42,10 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
           variant="ghost"
           size="small"
           aria-label={t("session.preview.addTab")}
-          onClick={() => browser().add()}
+          onClick={() => {
+            browser().add()
+            focusBlankAddress(props.owner)
+          }}
         />
       </div>
       <Show when={browser().state.active} keyed>

@@ -32,6 +32,10 @@ export const createBrowser = (owner: string) => {
   const indexOf = (id: string) => state.pages.findIndex((page) => page.id === id)
   const change = (id: string, fields: Partial<BrowserPage>) => setState("pages", (page) => page.id === id, fields)
   const select = (id: string) => setState("active", id)
+  const isBlank = () => {
+    const active = state.pages[indexOf(state.active)]
+    return active !== undefined && !active.url && !active.source
+  }
   const add = (): string => {
     const page = blank()
     setState({ pages: [...state.pages, page], active: page.id })
@@ -41,6 +45,8 @@ export const createBrowser = (owner: string) => {
     state,
     select,
     add,
+    /** Whether the active page shows nothing yet. */
+    isBlank,
     close(id: string, preview: Preview) {
       const index = indexOf(id)
       if (index < 0) return
@@ -64,9 +70,7 @@ export const createBrowser = (owner: string) => {
     /** A page that has the source already comes to the front. It loads anew there: the agent has changed it since. */
     open(source: PreviewSource, preview: Preview) {
       const found = state.pages.find((page) => shows(page, source))
-      const active = state.pages[indexOf(state.active)]
-      const isBlank = active && !active.url && !active.source
-      const id = found?.id ?? (isBlank ? active.id : add())
+      const id = found?.id ?? (isBlank() ? state.active : add())
       select(id)
       change(id, { source: { ...source } })
       quietly("url" in source ? preview.navigate(id, source.url) : preview.file(id, source.directory, source.file))

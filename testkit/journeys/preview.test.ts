@@ -9,6 +9,7 @@ import { keepingPath } from "../drivers/app.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, attachment, paste, send, write, written } from "../drivers/screens/composer.ts"
 import { changesToggle, openSession, storeSession } from "../drivers/screens/session.ts"
+import { openFile, panelTab } from "../drivers/screens/side-panel.ts"
 import { outsideAnswers, outsideCalls } from "../fakes/outside.ts"
 import { row, workbookParts } from "../fixtures/workbook.ts"
 
@@ -61,6 +62,7 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
       .toBe(true)
   await shoot(page, "preview-empty")
 
+  await expect(address).toBeFocused()
   await go(site.url)
   await expect(button("Первая")).toBeVisible()
   await liesOverViewport()
@@ -117,6 +119,10 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(view).toHaveCount(0)
   await go("index.html")
   await expect(button("Своя")).toBeVisible()
+  await liesOverViewport()
+  await openFile(page, "README")
+  await expect(view).toHaveCount(0)
+  await panelTab(page, "Предпросмотр").click()
   await liesOverViewport()
   await page.locator("[data-action=session-review-hide]").click()
   await expect(view).toHaveCount(0)

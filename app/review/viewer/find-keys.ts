@@ -45,12 +45,7 @@ export const isAtHand = (element: HTMLElement): boolean =>
   element.checkVisibility({ visibilityProperty: true }) &&
   !element.closest("[inert]") &&
   [...document.querySelectorAll(marks.overlay)].every(
-    (overlay) =>
-      !overlay.checkVisibility() ||
-      overlay.contains(element) ||
-      element.closest("[role=dialog]") !== null ||
-      // a list that is a part of the page, as the results of the file search are
-      overlay.matches("[data-component=file-tree-v2]"),
+    (overlay) => !overlay.checkVisibility() || overlay.contains(element) || element.closest("[role=dialog]") !== null,
   )
 
 /** The terminal's program has its own Ctrl+F, and so has a text field on a Mac: there the page's is Cmd+F. */

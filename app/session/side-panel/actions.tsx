@@ -8,6 +8,7 @@ import { useOpenFile } from "../../session-layout/open-file.ts"
 import { refreshSessionPreview } from "../../state/browser-pages.ts"
 import { useFile } from "../../state/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
+import { focusBlankAddress } from "../../preview/address.ts"
 import { useSDK, useServerSDK } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -62,14 +63,20 @@ export const createPanelActions = (page: SessionPageState) => {
     activateTab: (tab: string) => show(page.normalizeTab(tab), "setActive"),
     openFileBrowser() {
       show(SESSION_OPEN_FILE_TAB, "open")
-      queueMicrotask(() => searchField?.focus())
+      queueMicrotask(() => {
+        searchField?.focus()
+        searchField?.select() // what was sought before gives way to what is typed now
+      })
     },
     setSearchField: (field: HTMLInputElement) => void (searchField = field),
     /** In a tab that the next file takes over. */
     previewFile: (path: string) => show(file.tab(path), "previewTab"),
     selectFile,
     keepTab: (tab: string) => show(page.normalizeTab(tab), "open"),
-    openPreview: () => show(SESSION_PREVIEW_TAB, "open"),
+    openPreview() {
+      show(SESSION_PREVIEW_TAB, "open")
+      focusBlankAddress(page.sessionKey())
+    },
     /** Nothing for the files of another computer. */
     editor: () => (canEdit() ? (path: string) => void editFile(path) : undefined),
   }

@@ -1,5 +1,6 @@
 import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { focusBlankAddress } from "../../preview/address.ts"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
 import { selectionFromLines } from "../../state/comment-note.ts"
 import { useFile } from "../../state/file.ts"
@@ -11,12 +12,13 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 
 /** Shows the tab, or closes the panel that shows it. */
-export const togglePanelTab = ({ view, tabs, tabState }: SessionPageState, tab: string) => {
+export const togglePanelTab = ({ view, tabs, tabState, sessionKey }: SessionPageState, tab: string) => {
   if (view().reviewPanel.opened() && tabState.activeTab() === tab) return view().reviewPanel.close()
   batch(() => {
     tabs().open(tab)
     view().reviewPanel.open()
   })
+  if (tab === SESSION_PREVIEW_TAB) focusBlankAddress(sessionKey())
 }
 
 /** A narrow window shows the changes in place of the conversation. */

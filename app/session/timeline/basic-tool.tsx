@@ -1,6 +1,6 @@
 // A tool call as one line, which may unfold.
-import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show, untrack } from "solid-js"
-import type { Accessor, JSX, ParentProps } from "solid-js"
+import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show } from "solid-js"
+import type { JSX, ParentProps } from "solid-js"
 import { isRecord } from "../../../contract/record.ts"
 import { CallArguments } from "../../ui/call-arguments.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
@@ -27,7 +27,7 @@ interface TriggerTitle {
 export interface BasicToolProps {
   /** Hangs in the margin. */
   icon?: FirstIconName | undefined
-  trigger: TriggerTitle | JSX.Element | ((open: Accessor<boolean>) => JSX.Element)
+  trigger: TriggerTitle | JSX.Element
   status?: ToolStatus | undefined
   defaultOpen?: boolean | undefined
   /** When given, the card shows this and only reports what the user asks for. */
@@ -60,10 +60,7 @@ export const BasicTool = (props: ParentProps<BasicToolProps>) => {
     }),
   )
 
-  const trigger = createMemo(() => {
-    const given = props.trigger
-    return typeof given === "function" ? untrack(() => given(open)) : given
-  })
+  const trigger = createMemo(() => props.trigger)
   const title = () => {
     const given = trigger()
     return isTitle(given) ? given : undefined

@@ -70,7 +70,7 @@ export const ContextToolGroup = (props: {
   )
   return (
     <div data-component="context-tool-group">
-      <BasicTool open={props.open} onOpenChange={props.onOpenChange} trigger={<>{trigger}</>}>
+      <BasicTool open={props.open} onOpenChange={props.onOpenChange} trigger={trigger}>
         <Show
           when={single()}
           fallback={

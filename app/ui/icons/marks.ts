@@ -26,9 +26,11 @@ export const marks = {
   titlebarRight: "#kestrune-titlebar-right",
   toast: ".toast-v2[data-visible=true]",
   log: "[role=log]",
-  /** Anything that lies open above the page. */
+  previewAddress: "[data-slot=preview-address]",
+  /** Anything that lies open above the page. What a search for files finds is a list in the page itself. */
   overlay: [
-    ..."dialog alertdialog menu listbox".split(" ").map((role) => `[role=${role}]`),
+    ..."dialog alertdialog menu".split(" ").map((role) => `[role=${role}]`),
+    "[role=listbox]:not([data-component=file-tree-v2])",
     ..."dialog dialog-overlay".split(" ").map((name) => `[data-component=${name}]`),
     ..."dropdown-menu-content popover-content select-content".split(" ").map((slot) => `[data-slot=${slot}]`),
     "[data-corvane-tour-overlay]",

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest"
 import type { SessionID } from "../../../../contract/identifier.ts"
 import type { AssistantMessage, Part, UserMessage } from "../../../../contract/message.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
-import { answerLeftOpen } from "../../../../contract/task.ts"
+import { answerLeftOpen, callRejected } from "../../../../contract/task.ts"
 import { conversation, text, tool } from "../../../../testkit/fixtures/history.ts"
 import { selectUserMessages } from "../model.ts"
 import { refsOf } from "./groups.ts"
@@ -47,6 +47,7 @@ const left = { error: { name: "MessageAbortedError", data: { message: answerLeft
 const failed = { error: { name: "UnknownError", data: { message: "no" } } } as Partial<AssistantMessage>
 const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })
+const refused = tool("bash", { status: "error", error: callRejected })
 const preview = tool("preview_open", { metadata: { preview: { file: "index.html" } } })
 type Answer = [Partial<AssistantMessage>, ...Parameters<Talk["user"]>]
 
@@ -56,6 +57,29 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
     [[{}, text("first"), tool("read"), tool("grep"), text("note"), tool("write"), text("answer")]],
     "idle",
     "first [read+grep note write] answer",
+  ],
+  [
+    "while the agent works its words stay",
+    [[{}, text("first"), tool("read"), text("note"), tool("write"), tool("read"), text("answer"), tool("grep")]],
+    "busy",
+    "first read note [write read] answer grep",
+  ],
+  [
+    "and of a turn that is over whatever is more than a remark, or says why it asks",
+    [
+      [
+        {},
+        tool("read"),
+        text("1. one\n2. two"),
+        tool("grep"),
+        text("may I?"),
+        refused,
+        text("which?"),
+        tool("question"),
+      ],
+    ],
+    "idle",
+    "read 1. one\n2. two grep may I? bash which? question",
   ],
   [
     "thoughts, questions and sub-agents stand alone; todos and blank text aren't shown",

@@ -6,6 +6,7 @@ import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
+import { LONG_LINE } from "../settings.ts"
 import { isToolPart, wasRejected } from "./tool-call.ts"
 import {
   completedPreview,
@@ -117,7 +118,7 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
     compaction?.divider && { _tag: "TurnDivider", label: compaction.divider },
-    ...assistantRows(items, parts, previews),
+    ...assistantRows(items, parts, previews, isComplete),
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
     result,
@@ -160,20 +161,47 @@ type Item = PartGroup | Break
 
 const standaloneTools = ["preview_open", "question", "task"]
 
+/** Words of one line. */
+const isRemark = (text: string) => text.trim().length <= LONG_LINE && !text.trim().includes("\n")
+
 /**
- * All up to the turn's last action folds into activity rows, but for its first text, its thoughts and the calls that
- * stand alone. What follows, the answer, stays as it is. `inResult` are the parts that the turn's result offers.
+ * Calls fold into activity rows, but for those that stand alone. Words and thoughts stay where they are read; only once
+ * the turn is over do short remarks fold with the call that they announce. `inResult` are the parts that the turn's
+ * result offers.
  */
-const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, inResult: ReadonlyArray<Part>) => {
+const assistantRows = (
+  items: ReadonlyArray<Item>,
+  parts: ReadonlyArray<Part>,
+  inResult: ReadonlyArray<Part>,
+  isComplete: boolean,
+) => {
   const byID = new Map<string, Part>(parts.map((part) => [part.id, part]))
   const single = (item: Item) =>
     typeof item === "object" && item.type === "part" ? byID.get(item.ref.partID) : undefined
-  const isAction = (item: Item) => {
+  const isWork = (item: Item | undefined): item is PartGroup => {
+    if (typeof item !== "object") return false
     const part = single(item)
-    return part ? isToolPart(part) && part.tool !== "preview_open" : typeof item === "object"
+    return !part || (isToolPart(part) && !standaloneTools.includes(part.tool))
   }
-  const lastAction = items.findLastIndex(isAction)
+  const wasRefused = (group: PartGroup) => {
+    const first = byID.get(refsOf(group)[0]!.partID)
+    return isToolPart(first) && wasRejected(first.state)
+  }
   const firstText = items.findIndex((item) => single(item)?.type === "text")
+  const foldsAt = (index: number) => {
+    const item = items[index]
+    if (isWork(item)) return true
+    const part = item && single(item)
+    const next = items[index + 1]
+    return (
+      isComplete &&
+      part?.type === "text" &&
+      index !== firstText &&
+      isWork(next) &&
+      !wasRefused(next) &&
+      isRemark(part.text)
+    )
+  }
 
   const rows: Content[] = []
   let previousAssistantPart = false
@@ -189,8 +217,7 @@ const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, i
   for (const [index, item] of items.entries()) {
     const part = single(item)
     if (part && inResult.includes(part)) continue
-    const standsAlone = part?.type === "reasoning" || (isToolPart(part) && standaloneTools.includes(part.tool))
-    if (typeof item === "object" && index <= lastAction && index !== firstText && !standsAlone) {
+    if (typeof item === "object" && foldsAt(index)) {
       run.push(item)
       continue
     }

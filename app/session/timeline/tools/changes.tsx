@@ -37,12 +37,12 @@ const ChangeCard = (props: ParentProps<{ tool: ToolProps; title: string; path: s
         {...props.tool}
         icon="code-lines"
         defer={props.tool.deferContent !== false}
-        trigger={() => (
+        trigger={
           <span data-slot="change-tool-title" data-chat-file={props.path || undefined}>
             <ToolTitle title={props.title} subtitle={shortPath(props.path)} busy={isBusy(props.tool.status)} />
             {props.marks}
           </span>
-        )}
+        }
       >
         {props.children}
       </BasicTool>
