@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { slashed } from "../../../testkit/fixtures/posix.ts"
-import { knownPath, readCommandLine } from "./command-line.ts"
+import { readCommandLine } from "./command-line.ts"
+import { knownPath } from "./command-paths.ts"
 
 const read = (line: string, shell: "posix" | "powershell" | "cmd" = "posix") =>
   readCommandLine(line, shell, { home: "/home/ana", env: { OUT: "/out" } })
@@ -29,6 +30,33 @@ test.for([
   ["uv run pytest -x", ["uv run pytest *"]],
   ["pnpm exec node -e 1", ["pnpm exec node -e 1"]],
   ["sed -n 1p a", ["sed -n 1p a"]],
+  ["python3 -m pytest -x", ["python3 -m pytest *"]],
+  ["python -m pytest", ["python -m pytest *"]],
+  [".venv/bin/python3.12 -m pip install x", [".venv/bin/python3.12 -m pip install *"]],
+  ["python -u -m pytest", ["python -u -m pytest"]],
+  ["python - x", ["python - x"]],
+  ["npm run -s build", ["npm run -s build *"]],
+  ["npm run $X", ["npm run $X"]],
+  ["make", ["make"]],
+  ["make CC=x all", ["make CC=x all"]],
+  ["git --no-pager log -3", ["git --no-pager log *", "git log *"]],
+  ["docker compose -f a.yml up", ["docker compose -f a.yml up *"]],
+  ["kubectl -n x delete pod y", ["kubectl -n x delete *", "kubectl delete *"]],
+  // "always" for what runs another program is for that one
+  ["sudo -u ana git push", ["sudo -u ana git push *", "git push *"]],
+  ["timeout 60 npm test", ["timeout 60 npm test *", "npm test *"]],
+  ["cross-env A=1 node x.js", ["cross-env A=1 node x.js *", "node x.js *"]],
+  ["flock -n x.lock make all", ["flock -n x.lock make all *", "make all *"]],
+  ["parallel rm ::: a b", ["parallel rm *", "rm *"]],
+  ["busybox sed -n 1p a", ["busybox sed -n 1p a", "sed -n 1p a"]],
+  ["gdb -ex 'shell rm x' a", ["gdb -ex 'shell rm x' a"]],
+  // a program that nobody knows may be any of these
+  ["osascript -e 1", ["osascript -e 1"]],
+  ["lua x.lua 1", ["lua x.lua *"]],
+  ["Rscript -e 1", ["Rscript -e 1"]],
+  ["wrap node -e 1", ["wrap node -e 1"]],
+  ["wrap A=1 x", ["wrap A=1 x"]],
+  ["./build.sh --all", ["./build.sh *"]],
   ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
@@ -60,6 +88,9 @@ test.for([
   "ls; rm \t x",
   "rm \\\n  x",
   "env -S 'rm x'",
+  "flock -w 1 x.lock rm x",
+  "time -p rm x",
+  "su -c 'rm x'",
 ])("a rule for rm sees it in %j", async (line) => {
   const { commands } = await read(line)
   expect(commands.map(({ text }) => text.trim())).toContain("rm x")
@@ -97,9 +128,9 @@ test.for([
   ["sh -c 'cat /etc/x'", ["cat /etc/x", "/etc/x"]],
   ["cp --target-directory=/out a", ["a", "/out"]],
   ["tar -C/out -cf x.tar", ["x.tar", "/out"]],
-  ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x"]],
+  ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x", "x", "x"]],
   ["curl file:///out/x", ["file:///out/x", "/out/x"]],
-  ["cut -d/ --fields=1 b", ["b"]],
+  ["cut -d/ --fields=1 b", ["b", "1"]],
   // a folder holds for what comes after it, as far as its brackets
   [
     "cat a; cd src && cat b > c; (cd d; cat e); sh -c 'cat f'",
@@ -151,7 +182,7 @@ test.each([
 test.each([
   ["linux", "RM x", ["RM *"]],
   ["darwin", "RM x", ["RM *", "rm *"]],
-  ["win32", "Git.exe push", ["Git.exe *", "git push *"]],
+  ["win32", "Git.exe push", ["Git.exe push *", "git push *"]],
 ] as const)("on %s the rules for %s are %j", async (platform, line, expected) => {
   const system = vi.spyOn(process, "platform", "get").mockReturnValue(platform)
   expect((await read(line)).commands.map(({ always }) => always)).toEqual(expected)

@@ -1,0 +1,106 @@
+// What the words of one command say, by the rows of the programs.
+import { programs } from "./programs.ts"
+import type { Program } from "./programs.ts"
+
+export interface Token {
+  readonly type: string
+  /** As written, quotes included. */
+  readonly text: string
+}
+
+export const unquoted = (text: string): string =>
+  text.replace(
+    /\$?'([^']*)'|\$?"((?:\\.|[^"\\])*)"|\\(.)/gs,
+    (_, raw?: string, quoted?: string, char?: string) => raw ?? quoted?.replace(/\\([$`"\\])/g, "$1") ?? char!,
+  )
+
+const isShort = (option: string) => /^-\w$/.test(option)
+/** "-xe" ends with "-e". */
+export const isOneOf = (options: string, word: string): boolean =>
+  options
+    .split(" ")
+    .some(
+      (option) => option && (word === option || (isShort(option) && /^-\w+$/.test(word) && word.endsWith(option[1]!))),
+    )
+/** With its value in the same word: "-e1", "--eval=1". */
+const holdsOneOf = (options: string, word: string) =>
+  options.split(" ").some((option) => option && word.startsWith(isShort(option) ? option : `${option}=`))
+
+/** The next word that is no option; none where an option may change what it means. */
+const nextWord = (words: ReadonlyArray<string>, from: number, { values, code = "", line = "" }: Program) => {
+  for (let at = from; at < words.length; at++) {
+    const word = words[at]!
+    if (!/^[-+]./.test(word)) return at
+    if (values === undefined || [code, line].some((options) => isOneOf(options, word) || holdsOneOf(options, word)))
+      return undefined
+    if (isOneOf(values, word)) at++
+  }
+  return undefined
+}
+
+/** Of every program without a row: its first word may be a task, a script or another program. */
+const unknown: Program = { arity: 2 }
+/** Scripts of the project, and the commands of PowerShell, do one thing each. */
+const isOneJob = (name: string) => /^\.\.?\/|\.(?:[cm]?[jt]s|php|pl|ps1|py|rb|sh)$|^[A-Z]\w*-[A-Z]\w*$/.test(name)
+/** Systems and projects keep programs in folders called "bin", and a version may follow the name. */
+const namesOf = (word: string): string[] => {
+  const name = word
+    .replace(/^(?:.*\/)?\.?s?bin\//, "")
+    .replace(/\.exe$/i, "")
+    .toLowerCase()
+  return [name, name.replace(/(?<=[a-z])[\d.]+$/, "")]
+}
+
+interface Call {
+  readonly program: Program
+  /** The last word by which its row was found. */
+  readonly at: number
+}
+export const callOf = (words: ReadonlyArray<string>): Call => {
+  const [name = "", second = ""] = words
+  const names = namesOf(name)
+  const find = (more = "") => names.map((name) => programs.get(name + more)).find((row) => row !== undefined)
+  const marked = second.startsWith("-") ? find(` ${second}`) : undefined
+  if (marked) return { program: marked, at: 1 }
+  const program = find() ?? (isOneJob(name) ? { arity: 1 } : unknown)
+  const at = nextWord(words, 1, program)
+  const task = at && find(` ${words[at]}`)
+  return task ? { program: task, at } : { program, at: 0 }
+}
+
+const isAssignment = (word: string) => /^\w+=/.test(word)
+/** Where the program begins that this one runs. */
+export const innerStart = (words: ReadonlyArray<string>, { program, at }: Call): number | undefined => {
+  let own = program.own ?? 0
+  let next = nextWord(words, at + 1, program)
+  while (next && (own || isAssignment(words[next]!))) {
+    if (!isAssignment(words[next]!)) own--
+    next = nextWord(words, next + 1, program)
+  }
+  return next
+}
+
+/** The word behind the program's own options, where these stand first: "push" of "git -C .. push". */
+export const taskStart = (words: ReadonlyArray<string>, { program, at }: Call): number | undefined => {
+  const task = at || (program.arity > 1 ? nextWord(words, 1, program) : undefined)
+  return task && task > 1 ? task : undefined
+}
+
+/** The words that say what a call does. Nothing when only the whole call says it. */
+export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
+  const texts = tokens.map(({ text }) => text)
+  const words = texts.map(unquoted)
+  const call = callOf(words)
+  const { program } = call
+  let last: number | undefined = call.at
+  for (let count = last ? 2 : 1; last !== undefined && count < program.arity; count++)
+    last = nextWord(words, last + 1, program)
+  // behind a program that nobody knows may stand one that has a row
+  const isWrapper = program === unknown && last && callOf(words.slice(last)).program !== unknown
+  const start = program.runs ? innerStart(words, call) : isWrapper ? last : undefined
+  const inner = start ? prefix(tokens.slice(start)) : []
+  if (start) return inner.length ? [...texts.slice(0, start), ...inner] : []
+  const kept = program.arity && last !== undefined ? texts.slice(0, last + 1) : []
+  // what can change from call to call, or is read from elsewhere
+  return kept.some((text) => /[$`*?!]|^-$/.test(text) || isAssignment(text)) ? [] : kept
+}

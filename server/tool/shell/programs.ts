@@ -1,0 +1,162 @@
+// What is known of the programs in command lines, a row for those that are alike. What no row says gets the careful reading.
+
+/** What a program does with the files that its words name. */
+export type FileUse =
+  /** Shows them, tells of them, or searches in them and in all that a folder holds; nothing else. */
+  | "show"
+  | "list"
+  | "search"
+  /** Shows or changes what it reads; a word can as well be a pattern or a script. */
+  | "filter"
+  /** Makes, enters or marks them, without a look at what they hold. */
+  | "name"
+  | "replace"
+  | "move"
+  | "copy"
+  /** Its words are texts. */
+  | "none"
+
+export interface Program {
+  /**
+   * How many words say what a call does, as "git push" and "npm run build": "always" keeps them. With 0 only the whole call
+   * says it.
+   */
+  readonly arity: number
+  /** Options that take the next word. Where a row names them, its others take none; else only the whole call is sure. */
+  readonly values?: string
+  /** Options that take code, or a word that can name some: then only the whole call says what it does. */
+  readonly code?: string
+  /** Options that take a whole command line. */
+  readonly line?: string
+  /**
+   * Another program begins behind its own options. The rules for that one hold as well, unless it is "packaged": brought
+   * along by the first.
+   */
+  readonly runs?: "program" | "packaged"
+  /** Words of its own before that program. */
+  readonly own?: number
+  /** Options behind which that program begins. */
+  readonly behind?: string
+  /** Without it words may be files, which are read. */
+  readonly files?: FileUse
+  /** Options that name a file to write, beside "--output". */
+  readonly writes?: string
+  /** With such an option it replaces the files that it would read. */
+  readonly inPlace?: RegExp
+}
+
+/** By the program's name, or its first two words. */
+const rows: Readonly<Record<string, Program>> = {
+  // files
+  "cat, head, less, more, tail": { arity: 1, files: "show" },
+  "cmp, diff, file, md5sum, sha1sum, sha256sum, wc": { arity: 1, files: "show" },
+  "get-content": { arity: 1, files: "show" },
+  "du, ls, stat, test, [, get-childitem, test-path": { arity: 1, files: "list" },
+  "ack, ag, egrep, fgrep, grep, rg, select-string": { arity: 1, files: "search" },
+  "cd, chdir, chmod, chown, mkdir, pushd, rmdir, set-location": { arity: 1, files: "name" },
+  "rm, tee, touch, truncate": { arity: 1, files: "replace" },
+  "add-content, clear-content, new-item, out-file, remove-item, set-content": { arity: 1, files: "replace" },
+  "mv, move-item": { arity: 1, files: "move" },
+  "cp, install, ln, copy-item": { arity: 1, files: "copy" },
+  "source, .": { arity: 1 },
+  "cut, tr, uniq": { arity: 1 },
+  "jq, yq": { arity: 1, files: "filter" },
+  sort: { arity: 1, writes: "-o" },
+  "gunzip, gzip, unzip, zip": { arity: 1 },
+  "bsdtar, gtar, tar": { arity: 0 },
+  "awk, gawk, mawk": { arity: 0, files: "filter" },
+  "sed, gsed": { arity: 0, files: "filter", inPlace: /^(?:-[nErsuz]*i|--in-place)/ },
+  dd: { arity: 0, writes: "of" },
+
+  // texts and the system
+  "echo, printf, write-host, write-output": { arity: 1, files: "none" },
+  "basename, date, df, dirname, export, false, hostname, id, kill, killall, ps, pwd, seq, sleep, true": { arity: 1 },
+  "type, uname, unset, whereis, which, whoami": { arity: 1 },
+  "command -v, command -V": { arity: 2, files: "none" },
+  curl: { arity: 1, writes: "-o" },
+  wget: { arity: 1, writes: "-O --output-document" },
+
+  // what runs another program
+  "bash, dash, fish, ksh, sh, zsh": { arity: 2, values: "-O -o", line: "-c" },
+  "builtin, caffeinate, command, coproc, exec, nohup, setsid, unbuffer": { arity: 0, runs: "program", values: "-a" },
+  "doas, sudo": { arity: 0, runs: "program", values: "-C -D -R -T -U -a -g -h -p -r -t -u --group --user" },
+  "cross-env, dotenv": { arity: 0, runs: "program", values: "-e" },
+  env: { arity: 0, runs: "program", values: "-C -u --chdir --unset", line: "-S --split-string" },
+  "ionice, nice": { arity: 0, runs: "program", values: "-c -n -p" },
+  "gtime, time": { arity: 0, runs: "program", values: "-f -o" },
+  "ltrace, strace": { arity: 0, runs: "program", values: "-e -o -p" },
+  "gtimeout, timeout": { arity: 0, runs: "program", own: 1, values: "-k -s --kill-after --signal" },
+  flock: { arity: 0, runs: "program", own: 1, values: "-E -w --timeout", line: "-c" },
+  "chroot, taskset": { arity: 0, runs: "program", own: 1, values: "" },
+  "stdbuf, watch": { arity: 0, runs: "program", values: "-e -i -n -o --interval" },
+  "parallel, xargs": { arity: 0, runs: "program", values: "-E -I -L -P -a -d -j -n -s --jobs --max-args --max-procs" },
+  "busybox, toybox": { arity: 0, runs: "program", values: "" },
+  "xvfb-run": { arity: 0, runs: "program", values: "-e -f -n -p -s" },
+  find: { arity: 0, behind: "-exec -execdir -ok -okdir" },
+  "script, su": { arity: 0, line: "-c" },
+  "alias, eval, gdb, lldb, ssh, trap": { arity: 0 },
+  "foreach-object, iex, invoke-command, invoke-expression, start-job, start-process": { arity: 0 },
+
+  // what runs a program of the project, or one that it loads for that
+  "bun x, bunx, npm exec, npx, pnpm dlx, pnpm exec, pnpx, yarn dlx, yarn exec": {
+    arity: 0,
+    runs: "packaged",
+    values: "-p -w --package --workspace",
+    code: "-c --call",
+  },
+  "bundle exec, pipenv run, pipx run, poetry run, uv run, uvx": {
+    arity: 0,
+    runs: "packaged",
+    values: "-p --extra --from --group --python --with",
+    code: "-m --module",
+  },
+  "python -m": { arity: 0, runs: "packaged", values: "" },
+  "code, cprofile, pdb, profile, runpy, timeit, trace": { arity: 0 },
+
+  // languages: the script says what they do, unless it stands in the line
+  node: {
+    arity: 2,
+    values: "-C -r --conditions --env-file --import --loader --require",
+    code: "-e -p --eval --print",
+  },
+  python: { arity: 2, values: "-W -X", code: "-c -m" },
+  perl: { arity: 2, files: "filter", inPlace: /^-[\w.]*i/ },
+  "coverage run, deno run, go run, java -jar": { arity: 3 },
+  "deno eval": { arity: 0 },
+
+  // those of which the next words say what they do
+  git: { arity: 2, values: "-C -c --config-env --exec-path --git-dir --namespace --work-tree" },
+  "git config": { arity: 3, values: "-f --blob --default --file --type" },
+  "git remote, git stash": { arity: 3 },
+  "git rm": { arity: 2, files: "replace" },
+  "git mv": { arity: 2, files: "move" },
+  "npm, pnpm, yarn": { arity: 2, values: "-C -F -w --cwd --dir --filter --prefix --workspace" },
+  "bun run, npm run, pnpm run, yarn run": { arity: 3, values: "-w --cwd --filter --prefix --workspace" },
+  "npm init, npm view": { arity: 3 },
+  make: { arity: 2, values: "-C -I -f -j --directory --file", code: "--eval" },
+  "docker, podman": { arity: 2, values: "-H -c -l --config --connection --context --host --log-level" },
+  "docker compose": { arity: 3, values: "-f -p --env-file --file --profile --project-directory --project-name" },
+  "docker builder, docker container, docker exec, docker image, docker network, docker run": { arity: 3 },
+  "docker volume, podman container, podman exec, podman image, podman run": { arity: 3 },
+  kubectl: { arity: 2, values: "-n -s --as --cluster --context --kubeconfig --namespace --server --token --user" },
+  "kubectl exec, kubectl kustomize, kubectl rollout": { arity: 3 },
+  terraform: { arity: 2, values: "" },
+  "bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, eksctl, firebase": { arity: 2 },
+  "flyctl, go, gradle, helm, heroku, hugo, ip, kind, kustomize, mc, minikube, mongosh, mvn": { arity: 2 },
+  "mysql, ng, nvm, nx, openssl, pip, pipenv, poetry, psql, pulumi, pyenv, rake, rbenv": { arity: 2 },
+  "redis-cli, rustup, serverless, skaffold, sls, swift, systemctl, tmux, turbo, ufw": { arity: 2 },
+  "vault, vercel, volta, wp": { arity: 2 },
+  "cargo add, cargo run, consul kv, deno task, eksctl create, ip addr, ip link, ip netns": { arity: 3 },
+  "ip route, kind create, mc admin, openssl req, openssl x509, pulumi stack": { arity: 3 },
+  "terraform workspace, vault auth, vault kv": { arity: 3 },
+  "aws, az, doctl, gcloud, gh, sfdx": { arity: 3 },
+
+  // checks of a project
+  "eslint, jest, mocha, oxfmt, oxlint, prettier, stylelint, tsc, vitest": { arity: 1 },
+  "black, flake8, isort, mypy, pylint, pyright, pytest, tox, unittest": { arity: 1 },
+  "gofmt, phpunit, rspec, rubocop, rustfmt, shellcheck": { arity: 1 },
+}
+
+export const programs: ReadonlyMap<string, Program> = new Map(
+  Object.entries(rows).flatMap(([names, row]) => names.split(", ").map((name): [string, Program] => [name, row])),
+)
