@@ -1,4 +1,5 @@
 // A strategy runs a task in stages. The page and the server check a request by the same rules.
+import type { Part } from "./message.ts"
 import { isRecord } from "./record.ts"
 
 /** In the order in which they are shown: main strategies, then checks. */
@@ -44,6 +45,18 @@ export const parseStrategyRequest = (value: unknown): StrategyRequest | undefine
   const mode = strategyModes.find((mode) => mode === value.mode)
   const scope = parseScope(value.scope)
   return ids && depth && mode && scope && { ids, depth, mode, scope }
+}
+
+/** The strategy as it runs: in plan mode it is only planned, whatever its own mode says. */
+export const strategyBy = (agent: string | undefined, request: StrategyRequest): StrategyRequest =>
+  agent === "plan" ? { ...request, mode: "plan" } : request
+
+/** The strategy that a prompt runs. An agent that a workflow has chosen isn't the user's mode. */
+export const sentStrategy = (agent: string, parts: ReadonlyArray<Part>): StrategyRequest | undefined => {
+  const sent = parts.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
+  const { corvaneStrategy, corvaneWorkflowAgent } = (sent?.type === "text" && sent.metadata) || {}
+  const request = parseStrategyRequest(corvaneStrategy)
+  return request && strategyBy(corvaneWorkflowAgent ? undefined : agent, request)
 }
 
 const parseIDs = (value: unknown): StrategyID[] | undefined => {

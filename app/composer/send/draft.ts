@@ -26,6 +26,8 @@ export interface PromptDraft {
   context: ContextItem[]
   skill?: SkillSelection | undefined
   agent: string
+  /** A workflow has chosen the agent for this prompt: the user's own choice stays what it is. */
+  isWorkflowAgent?: boolean
   model: { providerID: string; modelID: string }
   variant?: string | undefined
   /** The project's other sessions, when the text speaks to them. */
@@ -195,19 +197,20 @@ const withBytes = async (image: ImagePart) => {
 
 /** What concerns the whole prompt goes with its main text, or with an empty one. */
 const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] => {
-  const { studio, strategy, strategyName, projectPeers } = draft
+  const { studio, strategy, strategyName, projectPeers, isWorkflowAgent } = draft
   const metadata = {
     ...(studio && { corvaneStudioActive: studio.active }),
     ...(studio?.active && studio.model && { corvaneStudioModel: { id: studio.model.id, kind: studio.model.kind } }),
     ...(strategy && { corvaneStrategy: strategy }),
+    ...(isWorkflowAgent && { corvaneWorkflowAgent: true }),
   }
   const main = parts.find((part) => part.type === "text" && !part.synthetic)
   if (!main) {
     const line = strategy && strategyName && { corvaneLine: strategyName }
     return studio || strategy ? [...parts, note("", { ...metadata, ...line })] : parts
   }
-  if (!studio && !strategy && !projectPeers) return parts
   const own = { ...(projectPeers && { corvaneProjectPeers: projectPeers }), ...metadata }
+  if (!Object.keys(own).length) return parts
   return parts.map((part) => (part === main ? { ...part, metadata: own } : part))
 }
 

@@ -30,9 +30,9 @@ export const writtenIn = (target: PromptStateValue, mode: PromptMode, together: 
 export const forHistory = ({ prompt, mode }: Written): Prompt =>
   mode === "normal" ? prompt : prompt.filter((part) => !isImagePart(part))
 
-interface Circumstances {
+export interface Circumstances {
   readonly session: Session
-  readonly choice: Pick<PromptDraft, "agent" | "model" | "variant">
+  readonly choice: Pick<PromptDraft, "agent" | "isWorkflowAgent" | "model" | "variant">
   readonly commands: ReadonlyArray<{ readonly name: string }>
   /** What one of the page's own slash words stands for. */
   readonly instruction: string | undefined

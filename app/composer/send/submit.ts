@@ -43,7 +43,7 @@ import {
   type PromptDraft,
 } from "./draft.ts"
 import { failureText } from "./failure.ts"
-import { forHistory, leaving, writtenIn, type Leaving, type Written } from "./leaving.ts"
+import { forHistory, leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
 import { until } from "./until.ts"
@@ -285,7 +285,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     )
   }
 
-  const choose = (workflow: Workflow | undefined): Pick<PromptDraft, "agent" | "model" | "variant"> | undefined => {
+  const choose = (workflow: Workflow | undefined): Circumstances["choice"] | undefined => {
     const isAudit = workflow?.id === "audit"
     const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
     if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
@@ -295,6 +295,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!model || !agent) return void showToast(missingModel()?.notice ?? t("prompt.toast.modelAgentRequired.title"))
     return {
       agent: agent.name,
+      ...(isAudit && { isWorkflowAgent: true }),
       model: { providerID: model.provider.id, modelID: model.id },
       variant: selection().variant.current(),
     }

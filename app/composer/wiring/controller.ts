@@ -75,6 +75,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
 
   const permissions = usePermissionMode(sessionID)
   const { beforeStrategy, hasRun, ...strategies } = useStrategy({
+    agent: () => input.controls.agents.current,
     sessionID,
     worktree: () => input.newSessionWorktree,
     prompt,

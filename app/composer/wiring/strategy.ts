@@ -1,7 +1,7 @@
 // The strategy that is chosen for a conversation, and the folder in which it may run.
 import { useSearchParams } from "@solidjs/router"
 import { createMemo, untrack } from "solid-js"
-import { parseStrategyRequest, strategyAgent } from "../../../contract/strategy.ts"
+import { parseStrategyRequest, sentStrategy, strategyAgent, strategyBy } from "../../../contract/strategy.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
@@ -30,6 +30,7 @@ export interface StrategyWorkspace {
 }
 
 export const useStrategy = (input: {
+  readonly agent: () => string | undefined
   readonly sessionID: () => string | undefined
   readonly worktree: () => string | undefined
   readonly prompt: () => PromptStateValue
@@ -48,19 +49,22 @@ export const useStrategy = (input: {
   const current = createMemo(() =>
     strategyAvailable() ? parseStrategyRequest(input.prompt().strategy.current()) : undefined,
   )
+  const running = () => {
+    const chosen = current()
+    return chosen && strategyBy(input.agent(), chosen)
+  }
   const set = (request: StrategyRequest | undefined) => input.prompt().strategy.set(request)
 
   /** How many of its stages the last prompt has run to their end. Nothing when that ran no strategy, or another one. */
   const stagesDone = createMemo((): number | undefined => {
-    const chosen = current()
+    const chosen = running()
     const { data, session } = sync()
     const id = input.sessionID()
     // what the user has taken back leaves nothing to go on from
     if (!id || !chosen || data.session_working(id) || session.get(id)?.revert) return undefined
     const messages = data.message[id] ?? []
     const prompt = messages.findLast(({ role }) => role === "user")
-    const sent = data.part[prompt?.id ?? ""]?.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
-    const ran = parseStrategyRequest(sent?.type === "text" && sent.metadata?.corvaneStrategy)
+    const ran = prompt && sentStrategy(prompt.agent, data.part[prompt.id] ?? [])
     if (JSON.stringify(ran) !== JSON.stringify(chosen)) return undefined
     return messages
       .filter((message) => message.role === "assistant" && message.parentID === prompt?.id)
@@ -70,12 +74,12 @@ export const useStrategy = (input: {
   })
   /** The stages that are left of it, when it was stopped. */
   const strategyRest = (): StrategyRequest | undefined => {
-    const [chosen, done] = [current(), stagesDone()]
+    const [chosen, done] = [running(), stagesDone()]
     if (chosen?.mode !== "execute" || !done || done >= chosen.ids.length) return undefined
     return { ...chosen, ids: chosen.ids.slice(done) }
   }
   const hasRun = () => {
-    const chosen = current()
+    const chosen = running()
     return chosen !== undefined && (stagesDone() ?? 0) >= (chosen.mode === "plan" ? 1 : chosen.ids.length)
   }
 

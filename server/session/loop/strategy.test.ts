@@ -25,7 +25,11 @@ const open = async (answer?: (request: any) => Answer | undefined) => {
     run: async (
       request: object,
       answers: Answer[],
-      { text = "Почини", ...more }: { text?: string; agent?: string; model?: any } = {},
+      {
+        text = "Почини",
+        metadata = {},
+        ...more
+      }: { text?: string; agent?: string; model?: any; metadata?: object } = {},
     ) => {
       script.push(...answers)
       const corvaneStrategy = {
@@ -39,7 +43,7 @@ const open = async (answer?: (request: any) => Answer | undefined) => {
         await client.session.prompt({
           sessionID,
           ...more,
-          parts: [{ type: "text", text, metadata: { corvaneStrategy } }],
+          parts: [{ type: "text", text, metadata: { ...metadata, corvaneStrategy } }],
         })
       ).data
     },
@@ -136,10 +140,14 @@ test("a plan is the answer as it stands, and changes nothing, also when its sess
   expect(git(directory, "status", "--porcelain")).toBe(before)
 })
 
-test("the agent plan edits nothing by a strategy", async () => {
-  const { run, requests } = await open()
-  await run({}, [say("Report"), say("Done")], { agent: "plan" })
-  expect(toolsOf(requests[0]).filter((name) => ["bash", "edit", "write"].includes(name))).toEqual(["bash"])
+test("in plan mode a strategy is only planned; where a workflow has chosen that agent, it runs and edits nothing", async () => {
+  const { run, requests, stages } = await open()
+  const changing = (request: any) => toolsOf(request).filter((name) => ["bash", "edit", "write"].includes(name))
+  expect(said(await run({}, [say("The plan")], { agent: "plan" }))).toBe("The plan")
+  expect(changing(requests[0])).toEqual([])
+  await run({}, [say("Report"), say("Done")], { agent: "plan", metadata: { corvaneWorkflowAgent: true } })
+  expect(changing(requests[1])).toEqual(["bash"])
+  expect((await stages()).map(({ input }) => input.corvaneStrategyStage)).toEqual(["plan", "fix"])
 })
 
 test("a folder holds every call", async () => {
