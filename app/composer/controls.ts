@@ -5,6 +5,7 @@ import { base64Encode } from "../../contract/encode.ts"
 import { ServerConnection, serverName } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useDirectoryPicker } from "../dialogs/directory-picker.tsx"
+import { probeProject } from "../navigation/projects/probe-project.ts"
 import { useLayout } from "../state/layout.ts"
 import { useLocal, type Local } from "../state/local.ts"
 import { homeProjectDirectories } from "../state/projects.ts"
@@ -114,7 +115,15 @@ export const createPromptProjectControls = (assignment?: {
     const server = connectionOf(serverKey)
     const onSelect = (picked: string | string[] | null) => {
       const [directory] = homeProjectDirectories(picked)
-      if (directory) select(directory, serverKey)
+      if (!directory) return
+      if (
+        server &&
+        !projectsOf(server)
+          .list()
+          .some(({ worktree }) => worktree === directory)
+      )
+        probeProject(global.ensureServerCtx(server), directory).catch(() => {}) // it opens whatever the server says
+      select(directory, serverKey)
     }
     if (server) pickDirectory({ server, title, onSelect })
   }

@@ -1017,7 +1017,6 @@ export const dict = {
   "corvane.permission.forCommand": "ለትዕዛዙ፦",
   "corvane.permission.alwaysScope": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ ይህን ይፈቅዳል፦ {{scope}}",
   "corvane.permission.alwaysAll": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ የዚህ ዓይነት ሁሉንም ይፈቅዳል።",
-  "session.revertDock.filesStay": "ያለ Git ፋይሎቹ ይቀራሉ",
   "session.revertDock.useGit": "Git ከተጫነና ፕሮጀክቱ በማከማቻ ውስጥ ካለ ፋይሎቹም ይመለሳሉ",
   "session.revertDock.kept.one": "እንዳሉ የሚቀሩ ፋይሎች፦ {{count}}",
   "session.revertDock.kept.other": "እንዳሉ የሚቀሩ ፋይሎች፦ {{count}}",

@@ -1901,7 +1901,6 @@ export const dict = {
   "corvane.permission.forCommand": "للأمر:",
   "corvane.permission.alwaysScope": "يسمح «السماح دائمًا» في هذا المشروع بما يلي: {{scope}}",
   "corvane.permission.alwaysAll": "يسمح «السماح دائمًا» في هذا المشروع بكل ما هو من هذا النوع.",
-  "session.revertDock.filesStay": "من دون Git تبقى الملفات كما هي",
   "session.revertDock.kept.zero": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.kept.one": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.kept.two": "ملفات تبقى كما هي: {{count}}",

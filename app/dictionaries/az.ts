@@ -1077,7 +1077,6 @@ export const dict = {
   "corvane.permission.forCommand": "Əmr üçün:",
   "corvane.permission.alwaysScope": "“Həmişə icazə ver” bu layihədə bunlara icazə verir: {{scope}}",
   "corvane.permission.alwaysAll": "“Həmişə icazə ver” bu layihədə bu növdən olan hər şeyə icazə verir.",
-  "session.revertDock.filesStay": "Git olmadan fayllar qalır",
   "session.revertDock.useGit": "Git quraşdırılıbsa və layihə repozitoriyadadırsa, onlar da geri qayıdır",
   "session.revertDock.kept.one": "Olduğu kimi qalan fayllar: {{count}}",
   "session.revertDock.kept.other": "Olduğu kimi qalan fayllar: {{count}}",

@@ -997,7 +997,6 @@ export const dict = {
   "corvane.permission.forCommand": "За командата:",
   "corvane.permission.alwaysScope": "„Разрешаване винаги“ разрешава в този проект: {{scope}}",
   "corvane.permission.alwaysAll": "„Разрешаване винаги“ разрешава в този проект всичко от този вид.",
-  "session.revertDock.filesStay": "Без Git файловете остават",
   "session.revertDock.useGit": "Те също се връщат, ако Git е инсталиран и проектът е в хранилище",
   "session.revertDock.kept.one": "Файлове, които остават както са: {{count}}",
   "session.revertDock.kept.other": "Файлове, които остават както са: {{count}}",

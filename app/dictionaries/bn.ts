@@ -943,7 +943,6 @@ export const dict = {
   "corvane.permission.forCommand": "এই কমান্ডের জন্য:",
   "corvane.permission.alwaysScope": "“সবসময় অনুমতি দিন” এই প্রকল্পে অনুমতি দেয়: {{scope}}",
   "corvane.permission.alwaysAll": "“সবসময় অনুমতি দিন” এই প্রকল্পে এই ধরনের সবকিছুর অনুমতি দেয়।",
-  "session.revertDock.filesStay": "Git ছাড়া ফাইলগুলো থেকে যায়",
   "session.revertDock.useGit": "Git ইনস্টল থাকলে এবং প্রকল্পটি রিপোজিটরিতে থাকলে ফাইলগুলোও ফিরে যায়",
   "session.revertDock.kept.one": "যেমন আছে তেমন থাকা ফাইল: {{count}}",
   "session.revertDock.kept.other": "যেমন আছে তেমন থাকা ফাইল: {{count}}",

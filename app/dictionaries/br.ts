@@ -1946,7 +1946,6 @@ export const dict = {
   "corvane.permission.forCommand": "Para o comando:",
   "corvane.permission.alwaysScope": "“Permitir sempre” permite neste projeto: {{scope}}",
   "corvane.permission.alwaysAll": "“Permitir sempre” permite tudo deste tipo neste projeto.",
-  "session.revertDock.filesStay": "Sem o Git, os arquivos permanecem",
   "session.revertDock.kept.one": "Arquivos que ficam como estão: {{count}}",
   "session.revertDock.kept.many": "Arquivos que ficam como estão: {{count}}",
   "session.followupDock.stopAndSend": "Parar e enviar",

@@ -1099,7 +1099,6 @@ export const dict = {
   "corvane.permission.forCommand": "Per a l'ordre:",
   "corvane.permission.alwaysScope": "«Permet sempre» permet en aquest projecte: {{scope}}",
   "corvane.permission.alwaysAll": "«Permet sempre» permet tot el d'aquest tipus en aquest projecte.",
-  "session.revertDock.filesStay": "Sense Git, els fitxers es queden",
   "session.revertDock.useGit": "També es restauren si Git està instal·lat i el projecte és en un repositori",
   "session.revertDock.kept.one": "Fitxers que es queden com estan: {{count}}",
   "session.revertDock.kept.many": "Fitxers que es queden com estan: {{count}}",

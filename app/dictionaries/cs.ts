@@ -1095,7 +1095,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pro příkaz:",
   "corvane.permission.alwaysScope": "„Vždy povolit“ v tomto projektu povolí: {{scope}}",
   "corvane.permission.alwaysAll": "„Vždy povolit“ v tomto projektu povolí vše tohoto druhu.",
-  "session.revertDock.filesStay": "Bez Gitu soubory zůstávají",
   "session.revertDock.useGit": "Vrátí se také, pokud je nainstalovaný Git a projekt je v repozitáři",
   "session.revertDock.kept.one": "Soubory, které zůstávají, jak jsou: {{count}}",
   "session.revertDock.kept.few": "Soubory, které zůstávají, jak jsou: {{count}}",

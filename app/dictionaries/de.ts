@@ -2006,7 +2006,6 @@ export const dict = {
   "corvane.permission.forCommand": "Für den Befehl:",
   "corvane.permission.alwaysScope": "„Immer erlauben“ erlaubt in diesem Projekt: {{scope}}",
   "corvane.permission.alwaysAll": "„Immer erlauben“ erlaubt in diesem Projekt alles dieser Art.",
-  "session.revertDock.filesStay": "Ohne Git bleiben die Dateien",
   "session.revertDock.kept.one": "Dateien, die bleiben, wie sie sind: {{count}}",
   "session.revertDock.kept.other": "Dateien, die bleiben, wie sie sind: {{count}}",
   "session.revertDock.unsure": "Änderungen an Dateien können geblieben sein",

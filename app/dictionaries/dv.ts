@@ -972,7 +972,6 @@ export const dict = {
   "corvane.permission.forCommand": "މި ކޮމާންޑަށް:",
   "corvane.permission.alwaysScope": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި ހުއްދަވަނީ: {{scope}}',
   "corvane.permission.alwaysAll": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި މި ބާވަތުގެ ހުރިހާ ކަމެއް ހުއްދަވެއެވެ.',
-  "session.revertDock.filesStay": "ގިޓް ނެތިނަމަ ފައިލްތައް ހުންނާނެ",
   "session.revertDock.useGit": "ގިޓް އިންސްޓޯލްކޮށްފައި، ޕްރޮޖެކްޓު ރިޕޮޒިޓަރީއެއްގައި އޮތްނަމަ އެ ފައިލްތައް ވެސް ކުރީގެ ގޮތަށް ދާނެ",
   "session.revertDock.kept.one": "ހުރިގޮތަށް ހުންނަ ފައިލް: {{count}}",
   "session.revertDock.kept.other": "ހުރިގޮތަށް ހުންނަ ފައިލް: {{count}}",

@@ -1002,7 +1002,6 @@ export const dict = {
   "corvane.permission.forCommand": "Για την εντολή:",
   "corvane.permission.alwaysScope": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο: {{scope}}",
   "corvane.permission.alwaysAll": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο όλα αυτού του είδους.",
-  "session.revertDock.filesStay": "Χωρίς Git τα αρχεία μένουν",
   "session.revertDock.useGit":
     "Επανέρχονται κι αυτά, αν είναι εγκατεστημένο το Git και το έργο βρίσκεται σε αποθετήριο",
   "session.revertDock.kept.one": "Αρχεία που μένουν όπως είναι: {{count}}",

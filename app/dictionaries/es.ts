@@ -1936,7 +1936,6 @@ export const dict = {
   "corvane.permission.forCommand": "Para el comando:",
   "corvane.permission.alwaysScope": "«Permitir siempre» permite en este proyecto: {{scope}}",
   "corvane.permission.alwaysAll": "«Permitir siempre» permite todo lo de este tipo en este proyecto.",
-  "session.revertDock.filesStay": "Sin Git, los archivos se quedan",
   "session.revertDock.kept.one": "Archivos que se quedan como están: {{count}}",
   "session.revertDock.kept.many": "Archivos que se quedan como están: {{count}}",
   "session.followupDock.stopAndSend": "Detener y enviar",

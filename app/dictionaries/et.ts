@@ -1099,7 +1099,6 @@ export const dict = {
   "corvane.permission.forCommand": "Käsu jaoks:",
   "corvane.permission.alwaysScope": "„Luba alati“ lubab selles projektis: {{scope}}",
   "corvane.permission.alwaysAll": "„Luba alati“ lubab selles projektis kõik seda liiki.",
-  "session.revertDock.filesStay": "Ilma Gitita jäävad failid alles",
   "session.revertDock.useGit": "Ka need taastatakse, kui Git on installitud ja projekt asub hoidlas",
   "session.revertDock.kept.one": "Failid, mis jäävad nii, nagu on: {{count}}",
   "session.revertDock.kept.other": "Failid, mis jäävad nii, nagu on: {{count}}",

@@ -1030,7 +1030,6 @@ export const dict = {
   "corvane.permission.forCommand": "برای فرمان:",
   "corvane.permission.alwaysScope": "«همیشه اجازه دهید» در این پروژه اجازه می\u200Cدهد: {{scope}}",
   "corvane.permission.alwaysAll": "«همیشه اجازه دهید» در این پروژه به همهٔ موارد از این نوع اجازه می\u200Cدهد.",
-  "session.revertDock.filesStay": "بدون Git فایل\u200Cها می\u200Cمانند",
   "session.revertDock.useGit": "اگر Git نصب باشد و پروژه در یک مخزن باشد، فایل\u200Cها هم برمی\u200Cگردند",
   "session.revertDock.kept.one": "فایل\u200Cهایی که همان\u200Cطور می\u200Cمانند: {{count}}",
   "session.revertDock.kept.other": "فایل\u200Cهایی که همان\u200Cطور می\u200Cمانند: {{count}}",

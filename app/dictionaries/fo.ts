@@ -1109,7 +1109,6 @@ export const dict = {
   "corvane.permission.forCommand": "Fyri boðið:",
   "corvane.permission.alwaysScope": "“Loyv altíð” loyvir í hesi verkætlanini: {{scope}}",
   "corvane.permission.alwaysAll": "“Loyv altíð” loyvir øllum av hesum slagi í hesi verkætlanini.",
-  "session.revertDock.filesStay": "Uttan Git verða fílurnar verandi",
   "session.revertDock.useGit":
     "Tær verða eisini endurstovnaðar, um Git er installerað og verkætlanin liggur í eini goymslu",
   "session.revertDock.kept.one": "Fílur, sum verða verandi sum tær eru: {{count}}",

@@ -1941,7 +1941,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pour la commande :",
   "corvane.permission.alwaysScope": "« Toujours autoriser » autorise dans ce projet : {{scope}}",
   "corvane.permission.alwaysAll": "« Toujours autoriser » autorise tout ce genre d'actions dans ce projet.",
-  "session.revertDock.filesStay": "Sans Git, les fichiers restent",
   "session.revertDock.kept.one": "Fichiers qui restent tels quels : {{count}}",
   "session.revertDock.kept.many": "Fichiers qui restent tels quels : {{count}}",
   "session.followupDock.stopAndSend": "Arrêter et envoyer",

@@ -1170,7 +1170,6 @@ export const dict = {
   "corvane.permission.forCommand": "Za naredbu:",
   "corvane.permission.alwaysScope": "„Uvijek dopusti” u ovom projektu dopušta: {{scope}}",
   "corvane.permission.alwaysAll": "„Uvijek dopusti” u ovom projektu dopušta sve te vrste.",
-  "session.revertDock.filesStay": "Bez Gita datoteke ostaju",
   "session.revertDock.useGit": "I one se vraćaju ako je Git instaliran i projekt je u repozitoriju",
   "session.revertDock.kept.one": "Datoteke koje ostaju kakve jesu: {{count}}",
   "session.revertDock.kept.few": "Datoteke koje ostaju kakve jesu: {{count}}",

@@ -1161,7 +1161,6 @@ export const dict = {
   "corvane.permission.forCommand": "A parancshoz:",
   "corvane.permission.alwaysScope": "Az „Engedélyezés mindig” ebben a projektben ezt engedélyezi: {{scope}}",
   "corvane.permission.alwaysAll": "Az „Engedélyezés mindig” ebben a projektben minden ilyet engedélyez.",
-  "session.revertDock.filesStay": "Git nélkül a fájlok maradnak",
   "session.revertDock.useGit": "Ezek is visszaállnak, ha a Git telepítve van, és a projekt egy tárolóban található",
   "session.revertDock.kept.one": "Változatlanul maradó fájlok: {{count}}",
   "session.revertDock.kept.other": "Változatlanul maradó fájlok: {{count}}",

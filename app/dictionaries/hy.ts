@@ -1006,7 +1006,6 @@ export const dict = {
   "corvane.permission.forCommand": "Հրամանի համար՝",
   "corvane.permission.alwaysScope": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է՝ {{scope}}",
   "corvane.permission.alwaysAll": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է այս տեսակի ամեն ինչ։",
-  "session.revertDock.filesStay": "Առանց Git-ի ֆայլերը մնում են",
   "session.revertDock.useGit": "Դրանք նույնպես հետ են վերադառնում, եթե Git-ը տեղադրված է, և նախագիծը պահոցում է",
   "session.revertDock.kept.one": "Ֆայլեր, որոնք մնում են այնպես, ինչպես կան՝ {{count}}",
   "session.revertDock.kept.other": "Ֆայլեր, որոնք մնում են այնպես, ինչպես կան՝ {{count}}",

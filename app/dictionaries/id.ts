@@ -1103,7 +1103,6 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Selalu izinkan” mengizinkan di proyek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Selalu izinkan” mengizinkan semua yang sejenis di proyek ini.",
-  "session.revertDock.filesStay": "Tanpa Git, berkas tetap ada",
   "session.revertDock.useGit": "Berkas juga ikut kembali jika Git terpasang dan proyek berada di dalam repositori",
   "session.revertDock.kept.other": "Berkas yang tetap seperti adanya: {{count}}",
   "session.revertDock.history": "Git tidak dikembalikan. Sebelumnya: {{head}}",

@@ -1165,7 +1165,6 @@ export const dict = {
   "corvane.permission.forCommand": "Fyrir skipunina:",
   "corvane.permission.alwaysScope": "„Leyfa alltaf“ leyfir í þessu verkefni: {{scope}}",
   "corvane.permission.alwaysAll": "„Leyfa alltaf“ leyfir allt af þessu tagi í þessu verkefni.",
-  "session.revertDock.filesStay": "Án Git haldast skrárnar",
   "session.revertDock.useGit": "Þær eru líka endurheimtar ef Git er uppsett og verkefnið er í geymslu",
   "session.revertDock.kept.one": "Skrár sem haldast eins og þær eru: {{count}}",
   "session.revertDock.kept.other": "Skrár sem haldast eins og þær eru: {{count}}",

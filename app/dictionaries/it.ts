@@ -1184,7 +1184,6 @@ export const dict = {
   "corvane.permission.forCommand": "Per il comando:",
   "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
   "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
-  "session.revertDock.filesStay": "Senza Git i file restano",
   "session.revertDock.useGit":
     "Vengono ripristinati anche loro se Git è installato e il progetto si trova in un repository",
   "session.revertDock.kept.one": "File che restano come sono: {{count}}",

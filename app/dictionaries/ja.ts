@@ -1890,7 +1890,6 @@ export const dict = {
   "corvane.permission.alwaysScope": "「常に許可」はこのプロジェクトで次を許可します：{{scope}}",
   "session.followupDock.stopAndSend": "停止して送信",
   "corvane.permission.alwaysAll": "「常に許可」はこのプロジェクトでこの種類のすべてを許可します。",
-  "session.revertDock.filesStay": "Gitがないため、ファイルはそのまま残ります",
   "session.revertDock.kept.other": "そのまま残るファイル：{{count}}",
   "session.revertDock.unsure": "ファイルの変更が残っている可能性があります",
   "session.revertFiles.title": "これらのファイルも元に戻しますか？",

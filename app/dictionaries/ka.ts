@@ -939,7 +939,6 @@ export const dict = {
   "corvane.permission.forCommand": "ბრძანებისთვის:",
   "corvane.permission.alwaysScope": "„ყოველთვის დაშვება“ ამ პროექტში უშვებს: {{scope}}",
   "corvane.permission.alwaysAll": "„ყოველთვის დაშვება“ ამ პროექტში ამ სახის ყველაფერს უშვებს.",
-  "session.revertDock.filesStay": "Git-ის გარეშე ფაილები რჩება",
   "session.revertDock.useGit": "ისინიც ბრუნდება, თუ Git დაყენებულია და პროექტი რეპოზიტორიაშია",
   "session.revertDock.kept.one": "უცვლელად დარჩენილი ფაილები: {{count}}",
   "session.revertDock.kept.other": "უცვლელად დარჩენილი ფაილები: {{count}}",

@@ -933,7 +933,6 @@ export const dict = {
   "corvane.permission.forCommand": "សម្រាប់ពាក្យបញ្ជា៖",
   "corvane.permission.alwaysScope": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតក្នុងគម្រោងនេះ៖ {{scope}}",
   "corvane.permission.alwaysAll": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតអ្វីៗទាំងអស់ប្រភេទនេះក្នុងគម្រោងនេះ។",
-  "session.revertDock.filesStay": "បើគ្មាន Git ឯកសារនៅដដែល",
   "session.revertDock.useGit": "ឯកសារក៏ត្រឡប់ទៅដើមវិញដែរ បើបានដំឡើង Git ហើយគម្រោងស្ថិតក្នុងឃ្លាំង",
   "session.revertDock.kept.other": "ឯកសារដែលនៅដដែល៖ {{count}}",
   "session.revertDock.history": "Git មិនត្រូវបានត្រឡប់ទៅដើមវិញទេ។ មុននោះ៖ {{head}}",

@@ -1973,7 +1973,6 @@ export const dict = {
   "corvane.permission.forCommand": "대상 명령:",
   "corvane.permission.alwaysScope": "“항상 허용”은(는) 이 프로젝트에서 다음을 허용합니다: {{scope}}",
   "corvane.permission.alwaysAll": "“항상 허용”은(는) 이 프로젝트에서 이런 종류를 모두 허용합니다.",
-  "session.revertDock.filesStay": "Git이 없어 파일은 그대로 남습니다",
   "session.revertDock.kept.other": "그대로 남는 파일: {{count}}",
   "session.revertDock.unsure": "파일 변경 사항이 남아 있을 수 있습니다",
   "session.revertFiles.title": "이 파일들도 되돌릴까요?",

@@ -1176,7 +1176,6 @@ export const dict = {
   "corvane.permission.forCommand": "Komandai:",
   "corvane.permission.alwaysScope": "„Visada leisti“ šiame projekte leidžia: {{scope}}",
   "corvane.permission.alwaysAll": "„Visada leisti“ šiame projekte leidžia viską, kas yra šios rūšies.",
-  "session.revertDock.filesStay": "Be „Git“ failai lieka",
   "session.revertDock.useGit": "Jie irgi atkuriami, jei „Git“ įdiegta ir projektas yra saugykloje",
   "session.revertDock.kept.one": "Failai, kurie lieka tokie, kokie yra: {{count}}",
   "session.revertDock.kept.few": "Failai, kurie lieka tokie, kokie yra: {{count}}",

@@ -1000,7 +1000,6 @@ export const dict = {
   "corvane.permission.forCommand": "Тушаалд:",
   "corvane.permission.alwaysScope": "“Үргэлж зөвшөөрөх” энэ төсөлд зөвшөөрнө: {{scope}}",
   "corvane.permission.alwaysAll": "“Үргэлж зөвшөөрөх” энэ төсөлд ийм төрлийн бүгдийг зөвшөөрнө.",
-  "session.revertDock.filesStay": "Git байхгүй бол файлууд үлдэнэ",
   "session.revertDock.useGit": "Git суулгасан, төсөл репозиторт байвал файлууд ч буцна",
   "session.revertDock.kept.one": "Хэвээрээ үлдэх файл: {{count}}",
   "session.revertDock.kept.other": "Хэвээрээ үлдэх файл: {{count}}",

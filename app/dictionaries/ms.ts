@@ -1098,7 +1098,6 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Sentiasa benarkan” membenarkan dalam projek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Sentiasa benarkan” membenarkan semua jenis ini dalam projek ini.",
-  "session.revertDock.filesStay": "Tanpa Git, fail kekal",
   "session.revertDock.useGit": "Fail turut kembali jika Git dipasang dan projek berada dalam repositori",
   "session.revertDock.kept.other": "Fail yang kekal seperti sedia ada: {{count}}",
   "session.revertDock.history": "Git tidak diundurkan. Sebelum itu: {{head}}",

@@ -906,7 +906,6 @@ export const dict = {
   "corvane.permission.forCommand": "ဤအမိန့်အတွက်-",
   "corvane.permission.alwaysScope": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ခွင့်ပြုသည်- {{scope}}",
   "corvane.permission.alwaysAll": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ဤအမျိုးအစားအားလုံးကို ခွင့်ပြုသည်။",
-  "session.revertDock.filesStay": "Git မရှိလျှင် ဖိုင်များ ကျန်နေမည်",
   "session.revertDock.useGit": "Git ထည့်သွင်းထားပြီး ပရောဂျက်သည် သိုလှောင်ခန်းထဲတွင် ရှိလျှင် ဖိုင်များလည်း ပြန်ဖြစ်သွားမည်",
   "session.revertDock.kept.other": "ရှိသည့်အတိုင်း ကျန်မည့် ဖိုင်များ- {{count}}",
   "session.revertDock.history": "Git ကို နောက်ပြန်မဆုတ်ထားပါ။ ထိုမတိုင်မီ- {{head}}",

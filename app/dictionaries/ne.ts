@@ -925,7 +925,6 @@ export const dict = {
   "corvane.permission.forCommand": "यो आदेशका लागि:",
   "corvane.permission.alwaysScope": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा अनुमति दिन्छ: {{scope}}",
   "corvane.permission.alwaysAll": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा यस किसिमका सबैलाई अनुमति दिन्छ।",
-  "session.revertDock.filesStay": "Git बिना फाइलहरू रहन्छन्",
   "session.revertDock.useGit": "Git स्थापना भएको र परियोजना रिपोजिटरीमा भएको बेला फाइलहरू पनि फर्किन्छन्",
   "session.revertDock.kept.one": "जस्ताको तस्तै रहने फाइल: {{count}}",
   "session.revertDock.kept.other": "जस्ताको तस्तै रहने फाइल: {{count}}",

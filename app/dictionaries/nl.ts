@@ -1098,7 +1098,6 @@ export const dict = {
   "corvane.permission.forCommand": "Voor de opdracht:",
   "corvane.permission.alwaysScope": "“Altijd toestaan” staat in dit project toe: {{scope}}",
   "corvane.permission.alwaysAll": "“Altijd toestaan” staat in dit project alles van deze soort toe.",
-  "session.revertDock.filesStay": "Zonder Git blijven de bestanden",
   "session.revertDock.useGit": "Ze worden ook hersteld als Git is geïnstalleerd en het project in een repository staat",
   "session.revertDock.kept.one": "Bestanden die blijven zoals ze zijn: {{count}}",
   "session.revertDock.kept.other": "Bestanden die blijven zoals ze zijn: {{count}}",

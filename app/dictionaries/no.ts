@@ -1204,7 +1204,6 @@ export const dict = {
   "corvane.permission.forCommand": "For kommandoen:",
   "corvane.permission.alwaysScope": "«Tillat alltid» tillater i dette prosjektet: {{scope}}",
   "corvane.permission.alwaysAll": "«Tillat alltid» tillater alt av dette slaget i dette prosjektet.",
-  "session.revertDock.filesStay": "Uten Git blir filene værende",
   "session.revertDock.useGit": "De gjenopprettes også hvis Git er installert og prosjektet ligger i et repositorium",
   "session.revertDock.kept.one": "Filer som blir som de er: {{count}}",
   "session.revertDock.kept.other": "Filer som blir som de er: {{count}}",

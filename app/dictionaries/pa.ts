@@ -1027,7 +1027,6 @@ export const dict = {
   "corvane.permission.forCommand": "ایس حکم لئی:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ اجازت دیندا اے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ ایس قسم دی ہر شے دی اجازت دیندا اے۔",
-  "session.revertDock.filesStay": "Git توں بغیر فائلاں رہندیاں نیں",
   "session.revertDock.useGit": "جے Git انسٹال ہووے تے پروجیکٹ ریپوزٹری وچ ہووے تاں فائلاں وی واپس پرتدیاں نیں",
   "session.revertDock.kept.one": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",
   "session.revertDock.kept.other": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",

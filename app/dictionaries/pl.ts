@@ -1930,7 +1930,6 @@ export const dict = {
   "corvane.permission.forCommand": "Dla polecenia:",
   "corvane.permission.alwaysScope": "„Zawsze zezwalaj” zezwala w tym projekcie na: {{scope}}",
   "corvane.permission.alwaysAll": "„Zawsze zezwalaj” zezwala w tym projekcie na wszystko tego rodzaju.",
-  "session.revertDock.filesStay": "Bez Gita pliki zostają",
   "session.revertDock.kept.one": "Pliki, które zostają bez zmian: {{count}}",
   "session.followupDock.stopAndSend": "Zatrzymaj i wyślij",
   "session.revertDock.kept.few": "Pliki, które zostają bez zmian: {{count}}",

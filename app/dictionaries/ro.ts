@@ -1102,7 +1102,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pentru comanda:",
   "corvane.permission.alwaysScope": "„Permite întotdeauna” permite în acest proiect: {{scope}}",
   "corvane.permission.alwaysAll": "„Permite întotdeauna” permite tot ce este de acest fel în acest proiect.",
-  "session.revertDock.filesStay": "Fără Git, fișierele rămân",
   "session.revertDock.useGit": "Se restaurează și ele dacă Git este instalat și proiectul se află într-un depozit",
   "session.revertDock.kept.one": "Fișiere care rămân cum sunt: {{count}}",
   "session.revertDock.kept.few": "Fișiere care rămân cum sunt: {{count}}",

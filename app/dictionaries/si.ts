@@ -947,7 +947,6 @@ export const dict = {
   "corvane.permission.forCommand": "මෙම විධානය සඳහා:",
   "corvane.permission.alwaysScope": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්\u200Dයාපෘතියේ ඉඩ දෙයි: {{scope}}",
   "corvane.permission.alwaysAll": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්\u200Dයාපෘතියේ මෙවැනි සියල්ලට ඉඩ දෙයි.",
-  "session.revertDock.filesStay": "Git නැතිව ගොනු එලෙසම පවතී",
   "session.revertDock.useGit": "Git ස්ථාපනය කර ව්\u200Dයාපෘතිය ගබඩාවක තිබේ නම් ගොනු ද ආපසු යයි",
   "session.revertDock.kept.one": "තිබෙන ලෙසම පවතින ගොනු: {{count}}",
   "session.revertDock.kept.other": "තිබෙන ලෙසම පවතින ගොනු: {{count}}",

@@ -1110,7 +1110,6 @@ export const dict = {
   "corvane.permission.forCommand": "Za ukaz:",
   "corvane.permission.alwaysScope": "»Vedno dovoli« v tem projektu dovoli: {{scope}}",
   "corvane.permission.alwaysAll": "»Vedno dovoli« v tem projektu dovoli vse te vrste.",
-  "session.revertDock.filesStay": "Brez Gita datoteke ostanejo",
   "session.revertDock.useGit": "Tudi te se povrnejo, če je Git nameščen in je projekt v repozitoriju",
   "session.revertDock.kept.one": "Datoteke, ki ostanejo, kakršne so: {{count}}",
   "session.revertDock.kept.two": "Datoteke, ki ostanejo, kakršne so: {{count}}",

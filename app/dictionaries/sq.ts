@@ -1094,7 +1094,6 @@ export const dict = {
   "corvane.permission.forCommand": "Për komandën:",
   "corvane.permission.alwaysScope": "“Lejo gjithmonë” lejon në këtë projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Lejo gjithmonë” lejon gjithçka të këtij lloji në këtë projekt.",
-  "session.revertDock.filesStay": "Pa Git skedarët mbeten",
   "session.revertDock.useGit": "Edhe ata rikthehen nëse Git është i instaluar dhe projekti ndodhet në një depo",
   "session.revertDock.kept.one": "Skedarë që mbeten siç janë: {{count}}",
   "session.revertDock.kept.other": "Skedarë që mbeten siç janë: {{count}}",

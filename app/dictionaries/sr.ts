@@ -1009,7 +1009,6 @@ export const dict = {
   "corvane.permission.forCommand": "За команду:",
   "corvane.permission.alwaysScope": "„Увек дозволи“ у овом пројекту дозвољава: {{scope}}",
   "corvane.permission.alwaysAll": "„Увек дозволи“ у овом пројекту дозвољава све ове врсте.",
-  "session.revertDock.filesStay": "Без Git-а датотеке остају",
   "session.revertDock.useGit": "И оне се враћају ако је Git инсталиран и пројекат је у спремишту",
   "session.revertDock.kept.one": "Датотеке које остају какве јесу: {{count}}",
   "session.revertDock.kept.few": "Датотеке које остају какве јесу: {{count}}",

@@ -1100,7 +1100,6 @@ export const dict = {
   "corvane.permission.forCommand": "För kommandot:",
   "corvane.permission.alwaysScope": "”Tillåt alltid” tillåter i det här projektet: {{scope}}",
   "corvane.permission.alwaysAll": "”Tillåt alltid” tillåter allt av det här slaget i det här projektet.",
-  "session.revertDock.filesStay": "Utan Git blir filerna kvar",
   "session.revertDock.useGit": "De återställs också om Git är installerat och projektet ligger i ett förråd",
   "session.revertDock.kept.one": "Filer som blir kvar som de är: {{count}}",
   "session.revertDock.kept.other": "Filer som blir kvar som de är: {{count}}",

@@ -1005,7 +1005,6 @@ export const dict = {
   "corvane.permission.forCommand": "Барои фармон:",
   "corvane.permission.alwaysScope": "«Ҳамеша иҷозат додан» дар ин лоиҳа иҷозат медиҳад: {{scope}}",
   "corvane.permission.alwaysAll": "«Ҳамеша иҷозат додан» дар ин лоиҳа ба ҳама чизи ин навъ иҷозат медиҳад.",
-  "session.revertDock.filesStay": "Бе Git файлҳо мемонанд",
   "session.revertDock.useGit": "Агар Git насб шуда бошад ва лоиҳа дар анбор бошад, файлҳо ҳам бармегарданд",
   "session.revertDock.kept.one": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",
   "session.revertDock.kept.other": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",

@@ -943,7 +943,6 @@ export const dict = {
   "corvane.permission.forCommand": "สำหรับคำสั่ง:",
   "corvane.permission.alwaysScope": "“อนุญาตเสมอ” อนุญาตในโปรเจกต์นี้: {{scope}}",
   "corvane.permission.alwaysAll": "“อนุญาตเสมอ” อนุญาตทุกอย่างประเภทนี้ในโปรเจกต์นี้",
-  "session.revertDock.filesStay": "หากไม่มี Git ไฟล์จะยังคงอยู่",
   "session.revertDock.useGit": "ไฟล์จะย้อนกลับด้วย หากติดตั้ง Git ไว้และโปรเจกต์อยู่ในที่เก็บ",
   "session.revertDock.kept.other": "ไฟล์ที่คงไว้ตามเดิม: {{count}}",
   "session.revertDock.history": "Git ไม่ได้ย้อนกลับ ก่อนหน้านั้น: {{head}}",

@@ -1093,7 +1093,6 @@ export const dict = {
   "corvane.permission.forCommand": "Buýruk üçin:",
   "corvane.permission.alwaysScope": "“Hemişe rugsat beriň” bu taslamada rugsat berýär: {{scope}}",
   "corvane.permission.alwaysAll": "“Hemişe rugsat beriň” bu taslamada şunuň ýaly ähli zada rugsat berýär.",
-  "session.revertDock.filesStay": "Git bolmasa faýllar galýar",
   "session.revertDock.useGit": "Git gurnalan bolsa we taslama ammarda ýerleşse, faýllar hem yzyna gaýdýar",
   "session.revertDock.kept.one": "Bolşy ýaly galýan faýllar: {{count}}",
   "session.revertDock.kept.other": "Bolşy ýaly galýan faýllar: {{count}}",

@@ -1915,7 +1915,6 @@ export const dict = {
   "corvane.permission.forCommand": "Şu komut için:",
   "corvane.permission.alwaysScope": "“Her zaman izin ver” bu projede şunlara izin verir: {{scope}}",
   "corvane.permission.alwaysAll": "“Her zaman izin ver” bu projede bu türden her şeye izin verir.",
-  "session.revertDock.filesStay": "Git olmadan dosyalar kalır",
   "session.revertDock.kept.one": "Olduğu gibi kalan dosyalar: {{count}}",
   "session.revertDock.kept.other": "Olduğu gibi kalan dosyalar: {{count}}",
   "session.revertDock.unsure": "Dosyalarda değişiklikler kalmış olabilir",

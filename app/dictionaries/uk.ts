@@ -1885,7 +1885,6 @@ export const dict = {
   "corvane.permission.forCommand": "Для команди:",
   "corvane.permission.alwaysScope": "«Дозволяти завжди» у цьому проєкті дозволить: {{scope}}",
   "corvane.permission.alwaysAll": "«Дозволяти завжди» у цьому проєкті дозволить усе таке.",
-  "session.revertDock.filesStay": "Без Git файли залишаються",
   "session.revertDock.kept.one": "Файли, що залишаються як є: {{count}}",
   "session.revertDock.kept.few": "Файли, що залишаються як є: {{count}}",
   "session.revertDock.kept.many": "Файли, що залишаються як є: {{count}}",

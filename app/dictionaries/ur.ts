@@ -1013,7 +1013,6 @@ export const dict = {
   "corvane.permission.forCommand": "اس کمانڈ کے لیے:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اجازت دیتا ہے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اس قسم کی ہر چیز کی اجازت دیتا ہے۔",
-  "session.revertDock.filesStay": "Git کے بغیر فائلیں رہتی ہیں",
   "session.revertDock.useGit": "اگر Git انسٹال ہو اور پروجیکٹ ریپوزٹری میں ہو تو فائلیں بھی واپس لوٹتی ہیں",
   "session.revertDock.kept.one": "جوں کی توں رہنے والی فائلیں: {{count}}",
   "session.revertDock.kept.other": "جوں کی توں رہنے والی فائلیں: {{count}}",

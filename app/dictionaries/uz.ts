@@ -1094,7 +1094,6 @@ export const dict = {
   "corvane.permission.forCommand": "Buyruq uchun:",
   "corvane.permission.alwaysScope": "“Doim ruxsat berish” bu loyihada ruxsat beradi: {{scope}}",
   "corvane.permission.alwaysAll": "“Doim ruxsat berish” bu loyihada shu turdagi hamma narsaga ruxsat beradi.",
-  "session.revertDock.filesStay": "Git boʻlmasa, fayllar qoladi",
   "session.revertDock.useGit": "Git o'rnatilgan va loyiha repozitoriyda bo'lsa, fayllar ham ortga qaytadi",
   "session.revertDock.kept.one": "Boricha qoladigan fayllar: {{count}}",
   "session.revertDock.kept.other": "Boricha qoladigan fayllar: {{count}}",

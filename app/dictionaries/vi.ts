@@ -1052,7 +1052,6 @@ export const dict = {
   "corvane.permission.forCommand": "Cho lệnh:",
   "corvane.permission.alwaysScope": "“Luôn cho phép” cho phép trong dự án này: {{scope}}",
   "corvane.permission.alwaysAll": "“Luôn cho phép” cho phép mọi thứ loại này trong dự án này.",
-  "session.revertDock.filesStay": "Không có Git, các tệp vẫn giữ nguyên",
   "session.revertDock.useGit": "Các tệp cũng được hoàn tác nếu đã cài Git và dự án nằm trong một kho",
   "session.revertDock.kept.other": "Tệp được giữ nguyên như hiện tại: {{count}}",
   "session.revertDock.history": "Git không được hoàn tác. Trước đó: {{head}}",

@@ -1871,7 +1871,6 @@ export const dict = {
   "corvane.permission.forCommand": "针对命令：",
   "corvane.permission.alwaysScope": "“始终允许”在此项目中允许：{{scope}}",
   "corvane.permission.alwaysAll": "“始终允许”在此项目中允许所有此类操作。",
-  "session.revertDock.filesStay": "没有 Git，文件保持原样",
   "session.revertDock.kept.other": "保持原样的文件：{{count}}",
   "session.revertDock.unsure": "文件中的更改可能仍然保留",
   "session.revertFiles.title": "也要还原这些文件吗？",

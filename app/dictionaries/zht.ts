@@ -1872,7 +1872,6 @@ export const dict = {
   "corvane.permission.forCommand": "針對命令：",
   "corvane.permission.alwaysScope": "「一律允許」在此專案中允許：{{scope}}",
   "corvane.permission.alwaysAll": "「一律允許」在此專案中允許所有此類操作。",
-  "session.revertDock.filesStay": "沒有 Git，檔案保持原樣",
   "session.revertDock.kept.other": "保持原樣的檔案：{{count}}",
   "session.revertDock.unsure": "檔案中的變更可能仍然保留",
   "session.revertFiles.title": "也要還原這些檔案嗎？",

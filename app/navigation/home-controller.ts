@@ -10,6 +10,7 @@ import type { SkillSelection } from "../state/prompt-state.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
+import { probeProject } from "./projects/probe-project.ts"
 
 export const createHomeController = () => {
   const servers = useServer()
@@ -110,16 +111,6 @@ export const createHomeController = () => {
   }
 }
 export type HomeController = ReturnType<typeof createHomeController>
-
-/** Finds out which of the server's projects a folder belongs to. An empty folder gets a repository first. */
-const probeProject = async ({ sdk, sync }: ServerContext, directory: string) => {
-  const location = { directory }
-  const { data: entries } = await sdk.api.file.list({ path: ".", location })
-  const made = entries.length ? undefined : await sdk.createClient({ directory, throwOnError: true }).project.initGit()
-  const { id } = made?.data ?? (await sdk.api.project.current({ location }))
-  const [, setStore] = sync.child(directory, { bootstrap: false })
-  setStore("project", id)
-}
 
 /** The server's home directory, asked for where the page doesn't know it yet. Nothing when that fails. */
 export const homeDirectoryOf = async ({ sdk, sync }: ServerContext): Promise<string | undefined> =>

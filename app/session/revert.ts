@@ -220,10 +220,9 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const fileNotes = () => {
     if (!page.info()?.revert?.unsure) return []
     const { project } = sync()
-    // only git keeps what files were like before a turn
-    return project && project.vcs !== "git"
-      ? [t("session.revertDock.filesStay"), t("session.revertDock.useGit")]
-      : [t("session.revertDock.unsure")]
+    // only git tells what a command has changed
+    const hasNoGit = project && project.vcs !== "git"
+    return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.revertDock.useGit")] : [])]
   }
   const gitNote = () => {
     const head = page.info()?.revert?.head

@@ -275,9 +275,9 @@ it("takes back what the server has written to go on together with the prompt bef
 })
 
 it.each([
-  ["without git", undefined, "Without Git the files stay"],
-  ["without snapshots", "git", "Changes to files may remain"],
-])("says that an undo %s leaves the files of what the agent has done", async (_, vcs, words) => {
+  ["without git", undefined, true],
+  ["without snapshots", "git", false],
+])("says that an undo %s may leave changes to files", async (_, vcs, needsGit) => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Build it.")), {}, tool("bash"))
@@ -295,7 +295,10 @@ it.each([
   await vi.waitUntil(() => dock()?.textContent.includes("Build it."))
   expect(dock()?.querySelector("[role=status]")).toBe(null)
   sync().session.remember(undone({ unsure: true }))
-  await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toBe(words))
+  await vi.waitFor(() =>
+    expect(dock()?.querySelector("[role=status]")?.textContent).toBe("Changes to files may remain"),
+  )
+  expect(dock()!.textContent.includes("where Git is installed")).toBe(needsGit)
 })
 
 it("offers every prompt to fork from, also those that aren't loaded yet, and takes its notes along", async () => {

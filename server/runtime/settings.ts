@@ -61,6 +61,14 @@ export const snapshotLimit = 120_000
 export const looseObjects = 7000
 /** Stores that git looks into at once: their paths stand in one variable, which may hold 32,767 characters on Windows. */
 export const storesAtOnce = 100
+/** Milliseconds after which two texts count as wholly different. */
+export const diffTimeout = 300
+/** Characters of both from which on they count so at once: taking them apart into lines has no time-out. */
+export const longestCompared = 10_000_000
+/** Bytes that a folder without git may take for what its files held before the agent's changes. The oldest go first. */
+export const largestPlainStore = 500_000_000
+/** Milliseconds between two looks at how much that is. */
+export const plainStoreLook = 60 * 60 * 1000
 /** Files that one git command puts back. */
 export const revertBatch = 100
 /** Above this many characters a file's patch shows three lines around each change instead of the whole file. */

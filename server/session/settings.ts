@@ -59,6 +59,9 @@ export const settings = {
   /** How often a model is asked again for structured output, unless the prompt says. */
   structuredRetries: 2,
 
+  /** Of the files that an undo has left as they were, the model is told so many names. */
+  namedFiles: 50,
+
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,
   bytesShown: 50_000,

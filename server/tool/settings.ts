@@ -134,10 +134,6 @@ export const settings = {
   /** Milliseconds between two looks at what commands have left in the background. */
   backgroundCheck: 5000,
 
-  /** Milliseconds after which two texts count as wholly different. */
-  diffTimeout: 300,
-  /** Characters of both from which on they count so at once: taking them apart into lines has no time-out. */
-  longestCompared: 10_000_000,
   /** Characters of a difference that is shown. */
   longestPatch: 1_000_000,
   /** Characters of a file in which a text is also found that isn't quoted to the letter: each way reads all lines. */

@@ -137,8 +137,8 @@ export const dict = {
   "session.followupDock.remove": "Remove from the queue",
   "session.revertDock.summary.one": "{{count}} message taken back",
   "session.revertDock.summary.other": "{{count}} messages taken back",
-  "session.revertDock.filesStay": "Without Git the files stay",
-  "session.revertDock.useGit": "They go back, too, where Git is installed and the project lies in a repository",
+  "session.revertDock.useGit":
+    "What commands have changed goes back only where Git is installed and the project lies in a repository",
   "session.revertDock.kept.one": "{{count}} file stays as it is",
   "session.revertDock.kept.other": "{{count}} files stay as they are",
   "session.revertDock.history": "Git isn't set back. Before that: {{head}}",

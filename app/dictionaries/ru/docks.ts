@@ -141,8 +141,8 @@ export const dict = {
   "session.revertDock.summary.few": "Отменено {{count}} сообщения",
   "session.revertDock.summary.many": "Отменено {{count}} сообщений",
   "session.revertDock.summary.other": "Отменено {{count}} сообщения",
-  "session.revertDock.filesStay": "Без Git файлы остаются",
-  "session.revertDock.useGit": "Они тоже возвращаются, если установлен Git и проект лежит в репозитории",
+  "session.revertDock.useGit":
+    "То, что меняли команды, возвращается, только если установлен Git и проект лежит в репозитории",
   "session.revertDock.kept.one": "{{count}} файл остаётся как есть",
   "session.revertDock.kept.few": "{{count}} файла остаются как есть",
   "session.revertDock.kept.many": "{{count}} файлов остаются как есть",

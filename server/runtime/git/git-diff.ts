@@ -80,7 +80,7 @@ export const decodeOutput = (
 const statuses: Record<string, FileDiff["status"]> = { A: "added", D: "deleted" }
 
 /** With `from` where git was asked for moved files. */
-interface ParsedDiff extends FileDiff {
+export interface ParsedDiff extends FileDiff {
   readonly from?: string
 }
 

@@ -1,27 +1,20 @@
 // The private repository in which the snapshots of one work tree lie.
 import { Array, Effect } from "effect"
 import { existsSync, readFileSync, statSync } from "node:fs"
-import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
 import { delimiter, dirname, join, relative, sep } from "node:path"
-import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
-import { largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
+import { largestDiff, largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
-import { makePause } from "../system/pause.ts"
 import type { Repository } from "./git-repository.ts"
 import { OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
-import {
-  executableMode,
-  makeObjectWriter,
-  objectOf,
-  plainMode,
-  readEntry,
-  readState,
-  signatureOf,
-} from "./git-objects.ts"
+import { onlyMoved, parseDiff, plainDiff } from "./git-diff.ts"
+import { makeObjectWriter, objectFile, objectOf, signatureOf } from "./git-objects.ts"
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import type { Change } from "./change-log.ts"
+import { attempting, foldersOf, openFiles } from "./snapshot-files.ts"
+import type { StateStore, Way } from "./snapshot-files.ts"
 import { lookUp } from "./snapshot-restore.ts"
 
 export type SnapshotStore = ReturnType<typeof openStore>
@@ -91,11 +84,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
   const scope = relative(worktree, directory).replaceAll(sep, "/") || "."
 
-  const attempt = <A>(work: () => Promise<A>) =>
-    Effect.tryPromise({
-      try: work,
-      catch: (cause) => new OperationError({ operation, directory, message: errorMessage(cause), cause }),
-    })
+  const attempt = attempting(directory)
   const tooLong = Effect.fail(
     new OperationError({ operation, directory, message: "git takes too long: no more snapshots here" }),
   )
@@ -104,7 +93,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     (known ??= readFile(join(gitDirectory, "config"), "utf8").then((text) =>
       /^\s*objectformat\s*=\s*sha256/im.test(text) ? "sha256" : "sha1",
     ))
-  const writer = async () => makeObjectWriter(gitDirectory, await format())
+  const files = openFiles({ worktree, storage: gitDirectory, near: project.gitDirectory, format })
 
   const run = Effect.fnUntraced(function* (
     args: ReadonlyArray<string>,
@@ -167,13 +156,6 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       }),
     )
 
-  /** What lies there now, kept in the store. */
-  const keepFile = (file: string) =>
-    attempt(async () => {
-      const entry = await readEntry(join(worktree, file))
-      return entry && `${entry.mode} ${await (await writer()).writeBlob(entry.content)}`
-    })
-
   const copyObjects = (
     ids: ReadonlyArray<string>,
     to: { readonly gitDirectory: string },
@@ -216,7 +198,32 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     return pairs.map((pair) => found.get(pair.join(" ")) ?? [])
   })
 
+  const compare = (
+    { from, to }: Way,
+    context: number,
+    files: ReadonlyArray<string> = [],
+    options: ReadonlyArray<string> = [],
+  ) =>
+    Effect.map(
+      run([
+        ...comparing,
+        ...options,
+        "--raw",
+        "--numstat",
+        "--patch",
+        "-z",
+        `--unified=${context}`,
+        "--end-of-options",
+        from,
+        to,
+        "--",
+        ...files,
+      ]),
+      parseDiff,
+    )
+
   return {
+    ...files,
     project,
     worktree,
     directory,
@@ -263,32 +270,19 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         } else if (!isIgnored(file) || !info || info.isDirectory()) known.push(change)
         // a new rule ignores it: only the disk tells what has become of it
         else if (isTouched && info.size > largestSnapshotFile) unheld.add(file)
-        else if (isTouched) known.push({ ...change, after: yield* keepFile(file) })
+        else if (isTouched) known.push({ ...change, after: yield* files.keepFile(file) })
       }
       const unknown = [...unheld].map((file): Change => ({ file, before: undefined, after: undefined }))
       return [...known.filter(({ before, after }) => before !== after), ...unknown]
     }),
-    /** The tree of these files alone. */
-    treeOf: (files: ReadonlyArray<readonly [file: string, state: FileState]>) =>
-      attempt(async () =>
-        (await writer()).writeTree(new Map(files.flatMap(([file, state]) => (state ? [[file, state]] : [])))),
-      ),
-    keepFile,
-    /** What has been written there. */
-    keepContent: (file: string, content: string | Uint8Array) =>
-      attempt(async () => {
-        const { mode } = await lstat(join(worktree, file))
-        const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
-        return `${mode & 0o100 ? executableMode : plainMode} ${id}`
-      }),
     /** The project may drop what only its own history holds, as after a rewritten commit. */
     keepStates: Effect.fnUntraced(function* (states: ReadonlyArray<FileState>) {
-      const isKept = (id: string) => existsSync(join(gitDirectory, "objects", id.slice(0, 2), id.slice(2)))
+      const isKept = (id: string) => existsSync(objectFile(gitDirectory, id))
       const ids = [...new Set(states.flatMap((state) => (state ? [objectOf(state)] : [])))].filter((id) => !isKept(id))
       if (!ids.length) return
       const found = yield* git.readObjects(repository, ids)
       yield* attempt(async () => {
-        const { writeBlob } = await writer()
+        const { writeBlob } = makeObjectWriter(gitDirectory, await format())
         for (const content of found.values()) await writeBlob(content)
       })
     }),
@@ -321,86 +315,27 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       (pack) => Effect.suspend(() => (unpackable.has(gitDirectory) ? Effect.void : pack)),
       withLock(`pack:${gitDirectory}`),
     ),
-    /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
-    readStates: (files: Iterable<string>) =>
-      attempt(async (): Promise<ReadonlyMap<string, FileState>> => {
-        const links = new Map<string, boolean>()
-        const isLink = (folder: string) => {
-          const found = links.get(folder) ?? lookUp(join(worktree, folder))?.isSymbolicLink() ?? false
-          links.set(folder, found)
-          return found
-        }
-        const states = new Map<string, FileState>()
-        const pause = makePause()
-        for (const file of files) {
-          states.set(
-            file,
-            foldersOf(file).some(isLink) ? undefined : await readState(join(worktree, file), await format()),
-          )
-          await pause()
-        }
-        return states
-      }),
-
-    /** What lies in folders of these names. */
-    readFolders: (names: Iterable<string>) =>
-      attempt(async () => {
-        const found = new Map<string, string[]>()
-        for (const name of names) {
-          const path = join(worktree, name)
-          if (!(await lstat(path).catch(() => undefined))?.isDirectory()) continue
-          const entries = await readdir(path, { recursive: true, withFileTypes: true })
-          const files = entries.filter((entry) => !entry.isDirectory())
-          found.set(
-            name,
-            files.map((entry) => relative(worktree, join(entry.parentPath, entry.name)).replaceAll(sep, "/")),
-          )
-        }
-        return found
-      }),
-    /** An empty folder on the work tree's disk. What can't be removed of it afterwards, the next one removes. */
-    withStaging: <A, E>(work: (folder: string) => Effect.Effect<A, E>) => {
-      const { gitDirectory } = project
-      const make = async (parent: string) => {
-        const folder = await mkdtemp(join(parent, stagingPrefix))
-        await writeFile(join(folder, ".gitignore"), "*\n")
-        return folder
-      }
-      const start = async () => {
-        await removeStaging(gitDirectory, worktree)
-        const isNear = (await stat(gitDirectory)).dev === (await stat(worktree)).dev
-        return isNear ? make(gitDirectory).catch(() => make(worktree)) : make(worktree)
-      }
-      return Effect.acquireUseRelease(attempt(start), work, () =>
-        Effect.promise(() => removeStaging(gitDirectory, worktree)),
-      )
-    },
-    /** Writes the tree's files into a new folder. */
-    checkOut: (tree: string, folder: string) =>
-      Effect.andThen(
-        attempt(() => mkdir(folder)),
-        run(["checkout", "--quiet", tree, "--", "."], {
-          place: { ...repository, worktree: folder },
-          env: { GIT_INDEX_FILE: join(dirname(folder), "index") },
-        }),
-      ),
-  }
+    checkOut: Effect.fnUntraced(function* (
+      list: ReadonlyArray<readonly [file: string, state: FileState]>,
+      folder: string,
+    ) {
+      const tree = yield* files.treeOf(list)
+      yield* attempt(() => mkdir(folder))
+      yield* run(["checkout", "--quiet", tree, "--", "."], {
+        place: { ...repository, worktree: folder },
+        env: { GIT_INDEX_FILE: join(dirname(folder), "index") },
+      })
+    }),
+    text: ({ from, to }: Way) => run([...comparing, "--unified=3", "--end-of-options", from, to]),
+    compare,
+    moved: (way: Way) => compare(way, 3, [], onlyMoved),
+  } satisfies StateStore & Record<string, unknown>
 }
 
-const stagingPrefix = ".corvane-undo"
-/** One undo at a time has such a folder. Windows removes no program that runs, and no file that another one has open. */
-const removeStaging = async (...parents: ReadonlyArray<string>) => {
-  for (const parent of parents)
-    for (const name of await readdir(parent).catch(() => []))
-      if (name.startsWith(stagingPrefix))
-        await rm(join(parent, name), { recursive: true, force: true, maxRetries: 2 }).catch(() => {})
-}
+const comparing = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff]
 
 /** Whether a file is on the list, or lies in a folder that is. */
 const listedIn = (leftOut: ReadonlyArray<string>) => {
   const paths = new Set(leftOut)
   return (file: string) => paths.has(file) || foldersOf(file).some((folder) => paths.has(`${folder}/`))
 }
-
-/** "a/b/c" lies in "a" and "a/b". */
-export const foldersOf = (file: string): string[] => [...file.matchAll(/\//g)].map(({ index }) => file.slice(0, index))

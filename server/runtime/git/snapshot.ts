@@ -14,14 +14,17 @@ import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
 import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
 import type { Change, LoggedChange } from "./change-log.ts"
-import { mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
+import { mayHaveMoved, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
 import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
+import { openPlainStore } from "./plain-store.ts"
+import { foldersOf } from "./snapshot-files.ts"
+import type { StateStore, Way } from "./snapshot-files.ts"
 import { exchange, FileInUse, lookUp } from "./snapshot-restore.ts"
-import { foldersOf, openStore } from "./snapshot-store.ts"
+import { openStore } from "./snapshot-store.ts"
 import type { SnapshotStore, Tracked } from "./snapshot-store.ts"
 import { changesInSubmodules, openSubmodules } from "./submodules.ts"
 import type { Submodule } from "./submodules.ts"
@@ -41,12 +44,6 @@ export interface OwnPatch extends Patch {
   readonly byCommand: ReadonlyArray<string>
 }
 
-/** From one tree to another: the files that they differ in. */
-export interface Way {
-  readonly from: string
-  readonly to: string
-}
-
 export interface Undo {
   /** How the files were before anything was taken back, and how they are afterwards. */
   readonly snapshot: string
@@ -60,6 +57,8 @@ export interface Undo {
   readonly head: Head | undefined
   /** The store has lost what the earlier undo took away. */
   readonly isLost: boolean
+  /** Without git only the agent's own tools tell what they change. */
+  readonly knowsCommands: boolean
 }
 
 /** The files could not be put back, and none was touched. */
@@ -82,7 +81,8 @@ const failure = (cause: unknown) =>
 
 /**
  * Knows what each session has changed in the files of the instance's work tree, and takes that back, without touching
- * the project's own history. Without git, or with `snapshot` false, every operation does nothing.
+ * the project's own history. Without git it knows only of what is told to `writing`. With `snapshot` false every operation
+ * does nothing.
  */
 export class Snapshot extends Context.Service<
   Snapshot,
@@ -196,21 +196,22 @@ const layer = Layer.effect(
     const scope = yield* Effect.scope
     const places = new Map<string, Place>()
 
-    type Task<A, E> = (store: SnapshotStore, place: Place, folder: string) => Effect.Effect<A, E>
+    type Task<A, E> = (store: SnapshotStore | StateStore, place: Place, folder: string) => Effect.Effect<A, E>
     const withStore = <A, E>(otherwise: A, task: Task<A, E>) =>
       Effect.gen(function* () {
         const instance = yield* CurrentInstance
-        if (!instance?.project.vcs || (yield* config.get()).snapshot === false) return otherwise
+        if (!instance || (yield* config.get()).snapshot === false) return otherwise
         const folder = instance.directory
-        const found = yield* git.discover(folder)
-        if (!found) return otherwise
-        const place = places.get(found.worktree) ?? {
+        const found = instance.project.vcs && (yield* git.discover(folder))
+        const root = found ? found.worktree : folder
+        const place = places.get(root) ?? {
           log: new ChangeLog(),
           windows: new Set(),
           looks: new Map(),
           writers: new Set(),
         }
-        places.set(found.worktree, place)
+        places.set(root, place)
+        if (!found) return yield* task(openPlainStore({ directory: folder, data }), place, folder)
         // what is done in a part of the project may change any other, such as the lock file of all its packages
         const directory = contains(found.worktree, homedir()) ? folder : found.worktree
         return yield* task(openStore(git, { project: found, directory, data }), place, folder)
@@ -263,11 +264,18 @@ const layer = Layer.effect(
       })
 
     return Snapshot.of({
-      prepare: looking(undefined, (store) => (store.isReady() ? store.pack : Effect.asVoid(store.locked(store.track)))),
+      prepare: looking(undefined, (store) =>
+        store.isReady() || !hasGit(store) ? store.pack : Effect.asVoid(store.locked(store.track)),
+      ),
 
       around: (sessionID, leftOver) => (work) =>
         Effect.gen(function* () {
           const opened = yield* looking(undefined, (store, place, folder) => {
+            if (!hasGit(store))
+              return Effect.as(
+                Effect.sync(() => place.log.miss(sessionID)),
+                undefined,
+              )
             const window: Window = { sessionID, scope: store.scope, folder }
             // what has changed until now is the work of the steps that are open
             const others = Effect.suspend(() => {
@@ -367,7 +375,8 @@ const layer = Layer.effect(
             for (const writer of writing) writer.end ??= end
             // what still runs counts as far as it has come
             const running = open.findLast(({ closing }) => !closing)
-            if (running) yield* quietly(place, running.sessionID)(store.locked(look(store, place, { ...running, end })))
+            if (running && hasGit(store))
+              yield* quietly(place, running.sessionID)(store.locked(look(store, place, { ...running, end })))
             yield* Effect.forEach(open, ({ closing }) => (closing ? Fiber.await(closing) : Effect.void))
             yield* Effect.forEach(writing, ({ done }) => Deferred.await(done))
             const own = yield* Effect.filter(log.workUntil(end), isMine)
@@ -443,7 +452,7 @@ const settle = Effect.fnUntraced(function* (
   )
 })
 
-const wayOf = Effect.fnUntraced(function* (store: SnapshotStore, changes: ReadonlyArray<Change>) {
+const wayOf = Effect.fnUntraced(function* (store: StateStore, changes: ReadonlyArray<Change>) {
   const way: Way = {
     from: yield* store.treeOf(changes.map(({ file, before }) => [file, before])),
     to: yield* store.treeOf(changes.map(({ file, after }) => [file, after])),
@@ -451,9 +460,11 @@ const wayOf = Effect.fnUntraced(function* (store: SnapshotStore, changes: Readon
   return way
 })
 
+const hasGit = (store: SnapshotStore | StateStore): store is SnapshotStore => "track" in store
+
 const isBeside = (file: string) => file.startsWith("../") || isAbsolute(file)
 
-const patchesOf = Effect.fnUntraced(function* (store: SnapshotStore, own: ReadonlyArray<LoggedChange>) {
+const patchesOf = Effect.fnUntraced(function* (store: StateStore, own: ReadonlyArray<LoggedChange>) {
   const patches = yield* Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
   const unheld = own.filter(({ before, after }) => before === after).map(({ file }) => resolve(store.worktree, file))
   if (!unheld.length) return patches
@@ -461,7 +472,7 @@ const patchesOf = Effect.fnUntraced(function* (store: SnapshotStore, own: Readon
 })
 
 const patchOf = Effect.fnUntraced(function* (
-  store: SnapshotStore,
+  store: StateStore,
   changes: ReadonlyArray<Change & { byCommand: boolean }>,
 ) {
   const { from: hash, to } = yield* wayOf(store, changes)
@@ -476,11 +487,11 @@ const patchOf = Effect.fnUntraced(function* (
 })
 
 /** The session may have come from another work tree. */
-const changesBetween = (store: SnapshotStore, pairs: Parameters<SnapshotStore["changes"]>[0]) =>
+const changesBetween = (store: StateStore, pairs: Parameters<SnapshotStore["changes"]>[0]) =>
   store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
 
 /** Files whose change no snapshot holds are `lost`: the store no longer has it, or never had. */
-const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
+const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
   const one = (pair: (typeof pairs)[number]) =>
     store
@@ -527,7 +538,7 @@ const endingsOf = (path: string) => {
 }
 
 const plan = Effect.fnUntraced(function* (
-  store: SnapshotStore,
+  store: StateStore,
   { patches, since, undone }: Parameters<Snapshot["Service"]["planUndo"]>[0],
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
@@ -542,7 +553,8 @@ const plan = Effect.fnUntraced(function* (
   const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(missing))
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = yield* wayOf(store, moves)
-  const head = since === undefined ? undefined : yield* Effect.promise(() => headAt(store.project, since))
+  const head =
+    since !== undefined && hasGit(store) ? yield* Effect.promise(() => headAt(store.project, since)) : undefined
   const undo: Undo = {
     snapshot,
     reverted,
@@ -551,13 +563,14 @@ const plan = Effect.fnUntraced(function* (
     head,
     kept: [...new Set([...kept, ...lost])],
     isLost: !found,
+    knowsCommands: hasGit(store),
   }
   return undo
 })
 
 /** Gives what it has changed. */
 const carryOut = Effect.fnUntraced(function* (
-  store: SnapshotStore,
+  store: StateStore,
   { from, to }: Way,
   { since, goesOn = false }: { readonly since: number; readonly goesOn?: boolean },
 ) {
@@ -567,7 +580,7 @@ const carryOut = Effect.fnUntraced(function* (
     // by numbers: git writes no files whose names begin with ".git/", as a hook's does
     const fresh = join(staging, "new")
     const files = wanted.map(({ after }, index) => [`${index}`, after] as const)
-    if (wanted.some(({ after }) => after)) yield* store.checkOut(yield* store.treeOf(files), fresh)
+    if (wanted.some(({ after }) => after)) yield* store.checkOut(files, fresh)
     const paths = wanted.map(({ file }) => join(store.worktree, file))
     const signatures = new Map<string, string>()
     yield* Effect.promise(async () => {
@@ -598,43 +611,23 @@ const carryOut = Effect.fnUntraced(function* (
   return yield* store.withStaging(work)
 })
 
-const comparing = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff]
-
-const diff = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Way) {
-  if (from === to) return ""
-  return yield* store.run([...comparing, "--unified=3", "--end-of-options", from, to])
+const diff = Effect.fnUntraced(function* (store: StateStore, way: Way) {
+  return way.from === way.to ? "" : yield* store.text(way)
 })
 
-const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Way) {
-  if (from === to) return []
-  const compare = (context: number, paths: ReadonlyArray<string>, options: ReadonlyArray<string> = []) =>
-    Effect.map(
-      store.run([
-        ...comparing,
-        ...options,
-        "--raw",
-        "--numstat",
-        "--patch",
-        "-z",
-        `--unified=${context}`,
-        "--end-of-options",
-        from,
-        to,
-        "--",
-        ...paths,
-      ]),
-      parseDiff,
-    )
-  const whole = yield* compare(largestDiff, []) // no file has more lines than bytes
+const diffFull = Effect.fnUntraced(function* (store: StateStore, way: Way) {
+  if (way.from === way.to) return []
+  const whole = yield* store.compare(way, largestDiff) // no file has more lines than bytes
   const large = whole.filter(({ patch, status }) => status === "modified" && patch.length > largestWholePatch)
   const short = yield* Effect.forEach(Array.chunksOf(large, revertBatch), (batch) =>
-    compare(
+    store.compare(
+      way,
       3,
       batch.map(({ file }) => file),
     ),
   )
   const patches = new Map([...whole, ...short.flat()].map(({ file, patch }) => [file, patch]))
-  const moved = mayHaveMoved(whole) ? yield* compare(3, [], onlyMoved) : []
+  const moved = mayHaveMoved(whole) ? yield* store.moved(way) : []
   let room = largestSnapshotDiff
   const fitting = <Entry extends FileDiff>(entry: Entry): Entry => {
     const patch = withPlainHeader(entry.file, entry.patch)

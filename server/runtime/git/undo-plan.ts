@@ -2,7 +2,7 @@
 import { isSameFile } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import type { Change } from "./change-log.ts"
-import { foldersOf } from "./snapshot-store.ts"
+import { foldersOf } from "./snapshot-files.ts"
 
 export interface UndoPlan {
   /** From how the files are now to how they are to be. */

@@ -29,7 +29,7 @@ import { Session, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
 import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
-import { compactionRequest, storeMessage } from "../records.ts"
+import { compactionRequest, partOf, storeMessage } from "../records.ts"
 import { SessionRevert, sessionRevertNode } from "./revert.ts"
 import type { PromptOps, PromptRequest } from "../turn.ts"
 import { CommandExecuted } from "../../../contract/command.ts"
@@ -233,12 +233,12 @@ const layer = Layer.effect(
 
     /** Whoever goes on from a revert makes it final. */
     const store = ({ info, parts }: WithParts<UserMessage>) =>
-      reverts.goOn(
-        info.sessionID,
+      reverts.goOn(info.sessionID, (left) =>
         Effect.gen(function* () {
           // reading the parts takes time: an answer that has begun meanwhile stands before the message
           const time = { created: yield* sessions.nextTime(info.sessionID) }
-          return yield* storeMessage(sessions, { info: { ...info, time }, parts })
+          const known: Part[] = left ? [{ ...partOf(info), type: "text", text: left, synthetic: true }] : []
+          return yield* storeMessage(sessions, { info: { ...info, time }, parts: [...parts, ...known] })
         }),
       )
 

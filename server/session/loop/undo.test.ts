@@ -644,6 +644,62 @@ test.each([
   }
 })
 
+test("without git, what the agent's tools have changed goes back and comes again, and the user's edits stay", async () => {
+  const { client, directory, sessionID, prompt, requests, messages } = await agent.open()
+  writeFiles(directory, {
+    "страница.html": "<body>белая</body>\n",
+    "windows.txt": "first\r\nsecond\r\n",
+    "run.sh": "true\n",
+    "sub/kept.txt": "kept\n",
+  })
+  chmodSync(join(directory, "run.sh"), 0o755)
+  const before = copyOf(directory)
+  const edit = (name: string, oldString: string, newString: string) =>
+    call("edit", { filePath: join(directory, name), oldString, newString })
+  const { parentID: messageID } = await prompt(
+    "make it black",
+    edit("страница.html", "белая", "чёрная"),
+    edit("windows.txt", "second", "third"),
+    edit("run.sh", "true", "false"),
+    call("write", { filePath: join(directory, "fresh/one.txt"), content: "one\n" }),
+    edit("sub/kept.txt", "kept", "changed"),
+    say("Done"),
+  )
+  const after = copyOf(directory)
+  const { data: diffs } = await client.session.diff({ sessionID, messageID })
+  expect(Object.fromEntries(diffs.map(({ file, status }) => [file, status]))).toEqual({
+    "fresh/one.txt": "added",
+    "run.sh": "modified",
+    "sub/kept.txt": "modified",
+    "windows.txt": "modified",
+    "страница.html": "modified",
+  })
+  const page = diffs.find(({ file }) => file === "страница.html")!
+  expect(applyPatch("<body>белая</body>\n", page.patch)).toBe("<body>чёрная</body>\n")
+  const revert = () => client.session.revert({ sessionID, messageID })
+  expect((await revert()).data.revert).not.toHaveProperty("unsure")
+  expect(copyOf(directory)).toEqual(before)
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(directory)).toEqual(after)
+
+  writeFiles(directory, { "sub/kept.txt": "mine\n" })
+  expect((await revert()).data.revert).toMatchObject({ kept: ["sub/kept.txt"] })
+  expect(read(directory, "sub/kept.txt")).toBe("mine\n")
+  expect(read(directory, "страница.html")).toContain("белая")
+  await prompt("blue instead", say("Fine"))
+  expect(await messages()).toHaveLength(2)
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/blue instead.*taken back.*sub\/kept\.txt/)
+
+  // a command may have changed anything
+  const { parentID } = await prompt("go", edit("windows.txt", "first", "1"), bash("echo 2 >> old.txt"), say("Done"))
+  expect((await client.session.revert({ sessionID, messageID: parentID })).data.revert).toMatchObject({ unsure: true })
+  expect(read(directory, "windows.txt")).toBe("first\r\nsecond\r\n")
+  const kept = () => globSync(join(agent.home, "**/snapshot", `${fastHash(directory)}-plain`)).length
+  expect(kept()).toBe(1)
+  await client.session.delete({ sessionID })
+  await expect.poll(kept).toBe(0)
+})
+
 test("once the agent has made a repository of the folder, its turns can be taken back", async () => {
   const { client, directory, sessionID, prompt } = await agent.open()
   await prompt("begin", bash("git init --quiet"), say("Done"))
@@ -672,7 +728,7 @@ test.each([
   await client.session.revert({ sessionID, messageID })
   expect(read(directory, "new.txt")).toBe("new\n")
   await expect(client.session.prompt({ sessionID, agent: "nobody", parts: [] })).rejects.toThrow()
-  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID, unsure: true })
+  expect((await client.session.get({ sessionID })).data.revert).toMatchObject({ messageID, unsure: true })
   await prompt("anew", say("Fine"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/stays.*Kept.*anew/)
   expect(JSON.stringify(requests.at(-1).messages)).not.toMatch(/regretted|Forgotten|new\.txt/)

@@ -1,5 +1,6 @@
 // What a change looks like to the user and the model.
-import { formatPatch, structuredPatch, type StructuredPatchHunk } from "diff"
+import { formatPatch, type StructuredPatchHunk } from "diff"
+import { hunksOf } from "../../runtime/hunks.ts"
 import { settings } from "../settings.ts"
 import { withLineEnd } from "./text-file.ts"
 
@@ -17,25 +18,13 @@ const context = 4
 export const difference = (name: string, before: string, after: string): Difference => {
   const old = withLineEnd(before, "\n")
   const current = withLineEnd(after, "\n")
-  const { start, end } = surroundings(old, current)
-  const from = old.slice(start, old.length - end)
-  const to = current.slice(start, current.length - end)
-  const options = { context, timeout: settings.diffTimeout }
-  const isComparable = from.length + to.length <= settings.longestCompared
-  const patch = (isComparable && structuredPatch(name, name, from, to, undefined, undefined, options)) || {
-    oldFileName: name,
-    newFileName: name,
-    oldHeader: undefined,
-    newHeader: undefined,
-    hunks: [replaced(from, to)],
-  }
-  const skipped = old.slice(0, start).split("\n").length - 1
-  for (const hunk of patch.hunks) {
-    hunk.oldStart += skipped
-    hunk.newStart += skipped
-  }
-  const counts = countsOf(patch.hunks.map(({ lines }) => lines))
-  return { patch: formatPatch({ ...patch, hunks: shortened(patch.hunks) }), ...counts }
+  const hunks = hunksOf(old, current, context)
+  const counts = countsOf(hunks.map(({ lines }) => lines))
+  const patch = formatPatch({
+    ...{ oldFileName: name, newFileName: name, oldHeader: undefined, newHeader: undefined },
+    hunks: shortened(hunks),
+  })
+  return { patch, ...counts }
 }
 
 const countsOf = (parts: ReadonlyArray<ReadonlyArray<string>>) => {
@@ -59,34 +48,6 @@ const shortened = (hunks: StructuredPatchHunk[]): StructuredPatchHunk[] => {
     return [...hunks.slice(0, index), last]
   }
   return hunks
-}
-
-/** How many characters at both ends are of no interest: whole lines, alike in both texts, and far from the change. */
-const surroundings = (old: string, current: string) => {
-  const shorter = Math.min(old.length, current.length)
-  let start = 0
-  while (start < shorter && old.charCodeAt(start) === current.charCodeAt(start)) start++
-  let end = 0
-  while (end < shorter - start && old.charCodeAt(old.length - 1 - end) === current.charCodeAt(current.length - 1 - end))
-    end++
-  for (let lines = 0; start > 0 && lines <= context; lines++)
-    start = start > 1 ? old.lastIndexOf("\n", start - 2) + 1 : 0
-  let rest = old.length - end
-  for (let lines = 0; rest < old.length && lines <= context; lines++) rest = old.indexOf("\n", rest) + 1 || old.length
-  return { start, end: old.length - rest }
-}
-
-/** For texts so different that comparing them line by line takes too long. */
-const replaced = (from: string, to: string) => {
-  const side = (text: string, sign: string) => {
-    const lines = text.split("\n")
-    const end = lines.at(-1) === "" ? (lines.pop(), []) : ["\\ No newline at end of file"]
-    return { count: lines.length, lines: [...lines.map((line) => sign + line), ...(lines.length ? end : [])] }
-  }
-  const old = side(from, "-")
-  const current = side(to, "+")
-  const lines = [...old.lines, ...current.lines]
-  return { oldStart: 1, oldLines: old.count, newStart: 1, newLines: current.count, lines }
 }
 
 /** The diff without the indentation that all of its lines share. */
