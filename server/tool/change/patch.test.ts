@@ -89,6 +89,22 @@ test.for([
   expect(apply(text, ...lines)).toBe(expected)
 })
 
+const services = ["web", "worker", "mail"].flatMap((name) => [`${name}:`, "  image: app", "  timeout: 30"])
+const change = ["-  timeout: 30", "+  timeout: 60"]
+test.for([
+  ["the same lines further down", ["@@", "   image: app", ...change], "at the lines 2, 5, 8."],
+  ["behind a line that stands only once", ["@@ worker:", ...change], undefined],
+  ["behind a line that stands in each", ["@@   image: app", ...change], "at the lines 3, 6, 9."],
+  ["new lines behind such a line", ["@@   image: app", "+  port: 80"], "at the lines 3, 6, 9."],
+  ["each place has its chunk", ["@@", ...change, "@@", ...change, "@@", ...change], undefined],
+  ["the next chunk leaves one place", ["@@", ...change, "@@", " worker:", "-  image: app", "+  image: b"], undefined],
+  ["the last chunk has two", ["@@", ...change, "@@", ...change], "at the lines 6, 9."],
+] as const)("a change goes to no place that is a guess: %s", ([, lines, told]) => {
+  const attempt = () => apply(`${services.join("\n")}\n`, ...lines)
+  if (told) expect(attempt).toThrow(told)
+  else expect(attempt()).not.toBe(services.join("\n"))
+})
+
 // what fails here fails by its time-out
 test("a large file, and one whose lines are alike, are no problem", () => {
   const lines = Array.from({ length: 150_000 }, (_, index) => `${index}\n`)

@@ -156,23 +156,27 @@ const comparisons: ReadonlyArray<(line: string) => string> = [
   plainPunctuation,
 ]
 
-/** Where the pattern's lines stand one after the other, or -1. The strictest comparison that finds a place decides. */
-export const seekSequence = (
+type Plain = (typeof comparisons)[number]
+
+/** Where the pattern's lines stand one after the other. The strictest comparison that finds a place decides. */
+const seek = (
   lines: ReadonlyArray<string>,
   pattern: ReadonlyArray<string>,
   start: number,
   endOfFile = false,
-): number => {
+): { readonly at: number; readonly plain: Plain } | undefined => {
   const last = lines.length - pattern.length
-  if (!pattern.length) return -1
+  if (!pattern.length) return undefined
   for (const plain of comparisons) {
     const wanted = pattern.map(plain)
     const isLast = endOfFile && last >= start && wanted.every((line, index) => plain(lines[last + index]!) === line)
     const { value: found } = isLast ? { value: last } : runsOf(lines, wanted, plain, start).next()
-    if (typeof found === "number") return found
+    if (typeof found === "number") return { at: found, plain }
   }
-  return -1
+  return undefined
 }
+/** The place alone, or -1. */
+export const seekSequence = (...given: Parameters<typeof seek>): number => seek(...given)?.at ?? -1
 
 export interface Replacement {
   readonly start: number
@@ -192,6 +196,40 @@ const inserted = (found: ReadonlyArray<string>, old_lines: ReadonlyArray<string>
   })
 }
 
+function* firstOf<Item>(items: Iterable<Item>): Generator<Item> {
+  for (const item of items) {
+    yield item
+    return
+  }
+}
+
+/** A chunk in its place. */
+interface Placed {
+  /** Its first line, or the one behind "@@" that has led there. */
+  readonly from: number
+  readonly start: number
+  readonly end: number
+  /** Where it would fit as well, from its end on. */
+  readonly others: () => Iterable<number>
+}
+
+/** The first place would be a guess: a chunk that also fits before the next one begins is refused. */
+const checkPlaces = (path: string, placed: ReadonlyArray<Placed>, length: number) => {
+  for (const [index, { start, end, others }] of placed.entries()) {
+    const until = placed[index + 1]?.from ?? length
+    const places = [start]
+    for (const other of others()) {
+      if (other + (end - start) > until || places.length === 5) break
+      if (other >= end) places.push(other)
+    }
+    if (places.length === 1) continue
+    const numbers = [...new Set(places)].map((at) => at + 1).join(", ")
+    throw new Error(
+      `The change fits several places of ${path}, at the lines ${numbers}. Add unchanged lines around it, or behind "@@" a line that stands only above the right one.`,
+    )
+  }
+}
+
 export const computeReplacements = (
   lines: ReadonlyArray<string>,
   path: string,
@@ -199,36 +237,52 @@ export const computeReplacements = (
 ): Replacement[] => {
   let cursor = 0
   const replacements: Replacement[] = []
+  const placed: Placed[] = []
   for (const { change_context, old_lines, new_lines, is_end_of_file, with_blanks } of chunks) {
-    if (change_context !== undefined) {
-      const context = seekSequence(lines, [change_context], cursor)
-      if (context < 0) throw new Error(`Failed to find context '${change_context}' in ${path}`)
-      cursor = context + 1
-    }
+    const context = change_context === undefined ? undefined : seek(lines, [change_context], cursor)
+    if (change_context !== undefined && !context)
+      throw new Error(`Failed to find context '${change_context}' in ${path}`)
+    if (context) cursor = context.at + 1
+    /** Behind the same line further down. */
+    const furtherContexts = () =>
+      context ? runsOf(lines, [context.plain(change_context!)], context.plain, cursor) : []
     if (!old_lines.length) {
       const end = /^\r?$/.test(lines.at(-1) ?? "-") ? lines.length - 1 : lines.length
       const start = change_context === undefined || is_end_of_file ? end : cursor
       replacements.push({ start, count: 0, lines: new_lines })
+      const others = function* () {
+        if (start === cursor) for (const at of furtherContexts()) yield at + 1
+      }
+      placed.push({ from: context?.at ?? start, start, end: start, others })
       continue
     }
     let sought = old_lines
     let put = new_lines
-    let start = seekSequence(lines, sought, cursor, is_end_of_file)
-    if (start < 0 && sought.at(-1) === "") {
+    let found = seek(lines, sought, cursor, is_end_of_file)
+    if (!found && sought.at(-1) === "") {
       sought = sought.slice(0, -1)
       if (put.at(-1) === "") put = put.slice(0, -1)
-      start = seekSequence(lines, sought, cursor, is_end_of_file)
+      found = seek(lines, sought, cursor, is_end_of_file)
     }
-    if (start < 0 && with_blanks) {
+    if (!found && with_blanks) {
       sought = with_blanks.old_lines
       put = with_blanks.new_lines
-      start = seekSequence(lines, sought, cursor, is_end_of_file)
+      found = seek(lines, sought, cursor, is_end_of_file)
     }
-    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
-    const found = lines.slice(start, start + sought.length)
-    replacements.push({ start, count: sought.length, lines: inserted(found, sought, put) })
-    cursor = start + sought.length
+    if (!found) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
+    const { at: start, plain } = found
+    const end = start + sought.length
+    const wanted = sought.map(plain)
+    const others = function* () {
+      if (is_end_of_file) return
+      if (!context) return yield* runsOf(lines, wanted, plain, end)
+      for (const at of furtherContexts()) yield* firstOf(runsOf(lines, wanted, plain, at + 1))
+    }
+    placed.push({ from: context?.at ?? start, start, end, others })
+    replacements.push({ start, count: sought.length, lines: inserted(lines.slice(start, end), sought, put) })
+    cursor = end
   }
+  checkPlaces(path, placed, lines.length)
   return replacements.toSorted((a, b) => a.start - b.start)
 }
 
