@@ -38,6 +38,7 @@ import { fromRow, hydrate, listByProject, messageOf, messagesBefore, titleMatche
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
 import { settings } from "./settings.ts"
+import { SessionTodo, sessionTodoNode, todosIn } from "./todo.ts"
 
 export class SessionNotFoundError extends Schema.TaggedError<SessionNotFoundError>()("SessionNotFoundError", {
   sessionID: Schema.String,
@@ -188,6 +189,7 @@ const layer = Layer.effect(
     const events = yield* EventBridge
     const runs = yield* SessionRunState
     const storage = yield* Storage
+    const todos = yield* SessionTodo
     const scope = yield* Effect.scope
     const clearUp = yield* makeClearUp
     const { version } = yield* Installation
@@ -397,7 +399,9 @@ const layer = Layer.effect(
           0,
           half.parts.findIndex(({ id }) => id === partID),
         )
-        yield* copy(session.id, half && first?.length ? [...kept, { info: half.info, parts: first }] : kept)
+        const copied = half && first?.length ? [...kept, { info: half.info, parts: first }] : kept
+        yield* copy(session.id, copied)
+        yield* todos.update({ sessionID: session.id, todos: todosIn(copied) })
         yield* Effect.orDie(db`insert into seen_file (session_id, path, hash)
           select ${session.id}, path, hash from seen_file where session_id = ${sessionID}`)
         return session
@@ -563,6 +567,7 @@ export const sessionNode = makeGlobalNode({
   implementation: layer,
   dependencies: [
     databaseNode,
+    sessionTodoNode,
     globalNode,
     eventBridgeNode,
     sessionProjectorsNode,

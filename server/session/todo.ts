@@ -1,5 +1,6 @@
 import { Array, Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
+import type { Part, ToolPart, WithParts } from "../../contract/message.ts"
 import { TodoUpdated } from "../../contract/todo.ts"
 import type { Todo } from "../../contract/todo.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
@@ -19,6 +20,14 @@ interface Todos {
 export class SessionTodo extends Context.Service<SessionTodo, Todos>()("@kestrune/SessionTodo") {}
 /** The same lists, for a location of the second generation. */
 export class SessionTodoV2 extends Context.Service<SessionTodoV2, Todos>()("@kestrune/v2/SessionTodo") {}
+
+/** The list as the conversation has it: none where no call has written one. */
+export const todosIn = (messages: ReadonlyArray<WithParts>): ReadonlyArray<Todo> => {
+  const calls = messages.flatMap(({ parts }) => parts).filter(isTodoCall)
+  const todos = calls.flatMap(({ state }) => (state.status === "completed" ? [state.metadata.todos] : [])).at(-1)
+  return Array.isArray(todos) ? (todos as Todo[]) : []
+}
+export const isTodoCall = (part: Part): part is ToolPart => part.type === "tool" && part.tool === "todowrite"
 
 const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
   const { db, transaction } = yield* Database

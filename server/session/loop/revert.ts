@@ -25,6 +25,7 @@ import type { SessionBusyError } from "../run-state.ts"
 import { Session, sessionDiffKey, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
 import { settings } from "../settings.ts"
+import { isTodoCall, SessionTodo, sessionTodoNode, todosIn } from "../todo.ts"
 import { patchesOf } from "./step-frames.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 
@@ -179,6 +180,7 @@ const layer = Layer.effect(
     const { db, transaction } = yield* Database
     const sessions = yield* Session
     const runs = yield* SessionRunState
+    const todos = yield* SessionTodo
     const snapshots = yield* Snapshot
     const seen = yield* SeenFiles
     const summaries = yield* SessionSummary
@@ -326,7 +328,8 @@ const layer = Layer.effect(
     const cleanup = Effect.fn("SessionRevert.cleanup")(function* ({ id: sessionID, revert }: Info) {
       if (!revert) return
       const { messageID, partID } = revert
-      for (const { info, parts } of yield* sessions.since({ sessionID, messageID })) {
+      const undone = yield* sessions.since({ sessionID, messageID })
+      for (const { info, parts } of undone) {
         if (info.id !== messageID || !partID) {
           yield* forgetTasks(parts)
           yield* sessions.removeMessage({ sessionID, messageID: info.id })
@@ -337,6 +340,9 @@ const layer = Layer.effect(
         for (const { id } of first < 0 ? [] : parts.slice(first))
           yield* sessions.removePart({ sessionID, messageID, partID: id })
       }
+      // the agent goes by its list of steps, also by one that was taken back
+      if (undone.some(({ parts }) => parts.some(isTodoCall)))
+        yield* todos.update({ sessionID, todos: todosIn(yield* Effect.orDie(sessions.messages({ sessionID }))) })
       yield* Effect.ignore(sessions.clearRevert(sessionID))
     })
 
@@ -415,6 +421,7 @@ export const sessionRevertNode = makeGlobalNode({
     databaseNode,
     sessionNode,
     sessionRunStateNode,
+    sessionTodoNode,
     backgroundJobsNode,
     snapshotNode,
     seenFilesNode,
