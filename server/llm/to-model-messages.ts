@@ -1,9 +1,11 @@
 // The stored conversation as a model reads it.
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from "ai"
 import { isCompletedSummary } from "../../contract/message.ts"
-import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
+import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
-import { calledByUser } from "../../contract/task.ts"
+import { isOwnCommand } from "../../contract/prompt.ts"
+import { answerLeftOpen, calledByUser } from "../../contract/task.ts"
+import { isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
 import { mimeToModality } from "./transform/attachments.ts"
 import { attachmentProblem } from "./transform/messages.ts"
@@ -17,7 +19,7 @@ type Content<M extends { content: unknown }> = Exclude<M["content"], string>
  */
 export const toModelMessages = (messages: ReadonlyArray<WithParts>, model: ProviderModel): ModelMessage[] =>
   withoutFailedCompactions(messages).flatMap(({ info, parts }, index, all) => {
-    if (info.role === "user") return fromUser(parts)
+    if (info.role === "user") return fromUser(parts, model, brokenOff(all, index))
     const answer = fromAssistant(info, parts, model)
     // what a compaction kept may begin inside a turn, and providers want the roles to alternate
     return info.summary && all[index + 1]?.info.role === "assistant"
@@ -37,16 +39,41 @@ const withoutFailedCompactions = (messages: ReadonlyArray<WithParts>) => {
   )
 }
 
-const fromUser = (parts: ReadonlyArray<Part>): ModelMessage[] => {
+/** Why the answer before the message has no end: without a word the model would take it for a whole one. */
+const brokenOff = (messages: ReadonlyArray<WithParts>, index: number) => {
+  const last = messages[index - 1]?.info
+  if (last?.role !== "assistant" || last.error?.name !== "MessageAbortedError") return []
+  const asked = messages.find(({ info }) => info.id === last.parentID)
+  if (asked && isOwnCommand(asked.parts)) return []
+  const byUser = last.error.data.message !== answerLeftOpen
+  const text = byUser ? "The user has stopped your last answer." : "Your last answer broke off: Corvane was closed."
+  return [{ type: "text" as const, text: reminder(text) }]
+}
+
+const fromUser = (
+  parts: ReadonlyArray<Part>,
+  model: ProviderModel,
+  before: Content<UserModelMessage>,
+): ModelMessage[] => {
   const content = parts.flatMap((part): Content<UserModelMessage> => {
-    if (part.type === "text") return part.text && !part.ignored ? [{ type: "text", text: part.text }] : []
+    if (part.type === "text") return part.text && !part.ignored ? [{ type: "text", text: wordsOf(part) }] : []
     // what other files hold stands in text parts beside them
-    if (part.type === "file") return mimeToModality(part.mime) && part.url.startsWith("data:") ? [file(part)] : []
+    if (part.type === "file") {
+      if (!mimeToModality(part.mime) || !part.url.startsWith("data:")) return []
+      const problem = attachmentProblem(model, part.mime, part.filename)
+      return [problem ? { type: "text", text: problem } : file(part)]
+    }
     if (part.type === "subtask") return [{ type: "text", text: calledByUser }]
     if (part.type === "compaction") return [{ type: "text", text: "Summarize our conversation so far." }]
     return []
   })
-  return content.length ? [{ role: "user", content }] : []
+  return content.length ? [{ role: "user", content: [...before, ...content] }] : []
+}
+
+/** The instructions of a folder are the user's, the rest of what a file holds is not. */
+const wordsOf = (part: TextPart) => {
+  if (part.metadata?.loaded) return reminder(part.text)
+  return isReminder(part) ? part.text : withoutTags(part.text)
 }
 
 const file = ({ mime, url, filename }: FilePart): Content<UserModelMessage>[number] =>
@@ -104,13 +131,17 @@ export const acceptedName = (tool: string) => tool.replace(/[^A-Za-z0-9_-]/g, "_
 
 const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   const { state } = part
-  if (state.status === "error") return { type: "error-text", value: state.error || "The tool failed" }
+  if (state.status === "error") return { type: "error-text", value: withoutTags(errorOf(state)) || "The tool failed" }
   if (state.status !== "completed") return { type: "error-text", value: "The tool was interrupted before it finished" }
   if (state.time.compacted)
     return { type: "text", value: "[The output of this earlier call was removed to save space]" }
   const attached = state.attachments ?? []
   const problems = attached.flatMap(({ mime, filename }) => attachmentProblem(model, mime, filename) ?? [])
-  const text = [state.output, ...problems].filter(Boolean).join("\n\n")
+  const { instructions, corvaneStrategyReport: plan } = state.metadata
+  // the answer that follows is this very text
+  if (typeof plan === "string") return { type: "text", value: "The plan is the answer that follows." }
+  const own = typeof instructions === "string" ? reminder(instructions) : ""
+  const text = [withoutTags(state.output), ...problems, own].filter(Boolean).join("\n\n")
   const files = traitsOf(model.api.npm).filesInResults ? readable(part, model) : []
   if (!files.length) return { type: "text", value: text }
   return {
@@ -125,6 +156,14 @@ const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
       })),
     ],
   }
+}
+
+/** A sub-agent that was stopped can go on. */
+const errorOf = ({ error, metadata }: Extract<ToolPart["state"], { status: "error" }>) => {
+  const id = metadata?.sessionId
+  return typeof id === "string" && !error.includes(id)
+    ? `${error}\ntask_id: ${id} (pass it to continue this task)`
+    : error
 }
 
 /** The files of a call's result that the model can take. */

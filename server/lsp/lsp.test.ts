@@ -85,7 +85,7 @@ test("the project's own compiler and linter, found without any entry", async () 
   const broken = await edit("double(2)", 'double("2")\ndebugger')
   expect(broken).toContain("[2:36] Argument of type 'string' is not assignable")
   expect(broken).toContain("[3:1] `debugger` statement")
-  expect(await edit('double("2")\ndebugger', "double(3)")).toBe("Edit applied successfully.")
+  expect(await edit('double("2")\ndebugger', "double(3)")).toBe("Edit applied successfully at line 2.")
 
   const ask = (operation: string, filePath = "b.ts") =>
     place.use("lsp", { operation, filePath, line: 2, character: 30 })

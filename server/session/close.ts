@@ -5,7 +5,7 @@ import { settings } from "./settings.ts"
 const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
 
 /** The part as it stands when nobody works on it any more; undefined when it had ended by itself. */
-export const closePart = (part: Part, now: number): Part | undefined => {
+export const closePart = (part: Part, now: number, error = toolAborted): Part | undefined => {
   if (part.type === "reasoning" && part.time.end === undefined) return { ...part, time: { ...part.time, end: now } }
   if (part.type === "text" && part.time && part.time.end === undefined)
     return { ...part, time: { ...part.time, end: now } }
@@ -18,7 +18,7 @@ export const closePart = (part: Part, now: number): Part | undefined => {
     state: {
       status: "error",
       input,
-      error: toolAborted,
+      error,
       metadata: { ...record(metadata), interrupted: true },
       time: { start: time.start, end: now },
     },

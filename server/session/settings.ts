@@ -29,6 +29,8 @@ export const settings = {
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: answerLeftOpen,
+  cutCallText:
+    "The answer reached its output limit within this call, so it did not run. Send less in one call, for example a long file in several steps.",
   /** Milliseconds that a stop waits for the end of what it stops. */
   stopWait: 500,
   /** Milliseconds that the next turn waits for it. */

@@ -103,7 +103,7 @@ export const wrap = ({ id, init }: Tool, truncate: Truncate["Service"]): Effect.
           )
           const result = yield* definition.execute(decoded, context)
           if ("truncated" in result.metadata) return result
-          const { content, ...cut } = yield* truncate.output(result.output, {}, context.rules)
+          const { content, ...cut } = yield* truncate.output(result.output)
           return { ...result, output: content, metadata: { ...result.metadata, ...cut } }
         }).pipe(
           Effect.withSpan("Tool.execute", {

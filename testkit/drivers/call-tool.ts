@@ -1,5 +1,6 @@
 // Runs single tools in the real application, as a turn would, and keeps what they ask, report and answer.
 import { Cause, Context, Effect, Exit, Layer } from "effect"
+import { resolve } from "node:path"
 import { MessageID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { PermissionAsked } from "../../contract/permission.ts"
@@ -15,6 +16,7 @@ import { permissionSavedNode } from "../../server/session/asking/permission-save
 import { Permission, permissionNode } from "../../server/session/asking/permission.ts"
 import { Session } from "../../server/session/session.ts"
 import type { Turn } from "../../server/session/turn.ts"
+import { SeenFiles } from "../../server/tool/change/seen-files.ts"
 import { ToolRegistry } from "../../server/tool/registry.ts"
 import { ToolRun, toolRunNode } from "../../server/tool/run.ts"
 import { ToolError } from "../../server/tool/tool.ts"
@@ -59,6 +61,8 @@ export interface Options {
   readonly directory: string
   /** A new one unless told otherwise. */
   readonly sessionID?: SessionID | undefined
+  /** Files of the directory that the session has read before. */
+  readonly hasRead?: ReadonlyArray<string>
   /** What the user says to every question; "once" when it isn't given. May wait, and look around. */
   readonly answer?: PermissionReplyBody | (() => Promise<PermissionReplyBody>)
   readonly abort?: AbortSignal
@@ -66,8 +70,9 @@ export interface Options {
 }
 
 /** Dies of the tool's own error. */
-export const callTool = (name: string, args: unknown, { directory, sessionID, answer, abort, onLine }: Options) =>
+export const callTool = (name: string, args: unknown, options: Options) =>
   Effect.gen(function* () {
+    const { directory, sessionID, hasRead = [], answer, abort, onLine } = options
     const definition = (yield* (yield* ToolRegistry).named())[name]
     if (!definition) {
       const ids = yield* (yield* ToolRegistry).ids()
@@ -77,6 +82,8 @@ export const callTool = (name: string, args: unknown, { directory, sessionID, an
     const { reply } = yield* Permission
     const sessions = yield* Session
     const session = yield* sessionID ? sessions.get(sessionID) : sessions.create()
+    const seen = yield* SeenFiles
+    for (const path of hasRead) yield* seen.look(session.id, resolve(directory, path))
     const { listen } = yield* EventBridge
     const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
     const bridge = yield* Effect.context<never>()
@@ -104,7 +111,7 @@ export const callTool = (name: string, args: unknown, { directory, sessionID, an
       Effect.catchDefect((error) => (afterAbort ? Effect.succeed(afterAbort) : Effect.die(error))),
       Effect.ensuring(stop),
     )
-  }).pipe((task) => Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task)))
+  }).pipe((task) => Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory: options.directory }, task)))
 
 /** The call with everything that it said, for tests. */
 export const tryTool = (name: string, args: unknown, options: Options) =>

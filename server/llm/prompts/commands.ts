@@ -138,11 +138,10 @@ A diff shows lines without their surroundings, and many a mistake is only a mist
 
 ---
 
-## Tools
+## When You Are Unsure
 
-- **Explore agent**: how does the rest of the codebase do this?
-- **Code context search**: is this library really used like that?
-- **Web search**: what do others know about this pattern?
+- How does the rest of the codebase do this? Search it.
+- Is this library really used like that? Read its source or its documentation.
 
 When you cannot verify something, say "I'm not sure about X" instead of stating it as a fact.
 

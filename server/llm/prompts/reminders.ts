@@ -103,6 +103,17 @@ export const saysPlanMode = (text: string): boolean | undefined => {
   return text.startsWith(build_switch_default) || text === plan_ended ? false : undefined
 }
 
+const tag = "(?=[\\s/]*system-reminder)"
+const written = new RegExp(`<${tag}`, "gi")
+const spelled = new RegExp(`&lt;${tag}`, "gi")
+/** By these tags the model knows Corvane's own words. In all other texts they are spelled out. */
+export const withoutTags = (text: string): string => text.replace(written, "&lt;")
+/** What the model writes for a file, with the tags that it has read there spelled out. */
+export const withTags = (text: string, file = ""): string =>
+  file.search(spelled) < 0 ? text.replace(spelled, "<") : text
+
+export const reminder = (text: string): string => `<system-reminder>\n${withoutTags(text)}\n</system-reminder>`
+
 /** What Corvane itself has added to the user's words. */
 export const isReminder = (part: Part): boolean =>
   part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)

@@ -30,13 +30,13 @@ const bash = `shopt -s expand_aliases
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
 cd -- "$1"
 eval "$2"`
-const bare = `cd -- "$1"\neval "$2"`
+const bare = `cd -- "$1"; eval "$2"` // one line: errors tell the number of theirs
 
 /** Other shells read no start files for a single command line. */
 const bareArgs = (shell: string, command: string, directory: string): string[] => {
   const name = nameOf(shell)
-  if (name === "bash") return ["--noprofile", "--norc", "-c", bare, "kestrune", directory, command]
-  if (name === "zsh") return ["-f", "-c", bare, "kestrune", directory, command]
+  if (name === "bash") return ["--noprofile", "--norc", "-c", bare, name, directory, command]
+  if (name === "zsh") return ["-f", "-c", bare, name, directory, command]
   return name === "fish" ? ["--no-config", "-c", command] : Shell.args(shell, command, directory)
 }
 
@@ -67,8 +67,7 @@ export const Shell = {
   /** The arguments with which the shell runs the command line as in the user's own terminal, aliases and all. */
   args(shell: string, command: string, directory: string): string[] {
     const name = nameOf(shell)
-    if (name === "zsh" || name === "bash")
-      return ["-l", "-c", name === "zsh" ? zsh : bash, "kestrune", directory, command]
+    if (name === "zsh" || name === "bash") return ["-l", "-c", name === "zsh" ? zsh : bash, name, directory, command]
     switch (classOf(shell)) {
       case "cmd":
         return ["/c", command]

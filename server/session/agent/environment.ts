@@ -14,6 +14,19 @@ export const environmentBlock = (directory: string, root: string, isRepository: 
     "</env>",
   ].join("\n")
 
+/** For who works for another agent. What the general text says of the user's answers, lists and sub-agents isn't for it. */
+export const subAgentText = (mayEdit: boolean): string =>
+  [
+    "# You are a sub-agent",
+    "- Another agent has handed you this task. What you read as the user's messages are its words.",
+    "- It sees only your last message: put there all that it asked for. The rules above for answers to the user don't bind this report.",
+    "- Nobody answers questions. Where something is open, take what is likeliest and say so, or report what is missing.",
+    "- Lists of steps and sub-agents are for you only if you have a tool for them.",
+    ...(mayEdit
+      ? []
+      : ["- You may change none of the project's files: not by a tool, and not by a command or a script either."]),
+  ].join("\n")
+
 /** What the model has to know of the place and the day it works in. */
 export const environmentText = (instance: InstanceContext, now = new Date()): string =>
   [

@@ -10,6 +10,7 @@ import {
   plan_default,
   plan_ended,
   plan_mode_default,
+  reminder,
   saysPlanMode,
 } from "../../llm/prompts/reminders.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
@@ -67,7 +68,7 @@ const layer = Layer.effect(
       const steps = yield* todos.get(id)
       if (!steps.some(({ status }) => status === "pending" || status === "in_progress")) return undefined
       const lines = steps.map(({ status, content }) => `- [${status}] ${content}`)
-      return ["<system-reminder>", "Your list of steps, as it stands:", ...lines, "</system-reminder>"].join("\n")
+      return reminder(["Your list of steps, as it stands:", ...lines].join("\n"))
     })
 
     return SessionReminders.of({

@@ -6,7 +6,9 @@ import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
+import { evaluate } from "../../../contract/permission.ts"
 import { SessionDiff, SessionError } from "../../../contract/session.ts"
+import type { Session as Info } from "../../../contract/session.ts"
 import { strategyAgent } from "../../../contract/strategy.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
@@ -23,7 +25,7 @@ import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { closeAnswer } from "../close.ts"
-import { environmentText } from "../agent/environment.ts"
+import { environmentText, subAgentText } from "../agent/environment.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
@@ -199,9 +201,11 @@ const layer = Layer.effect(
       return undefined
     })
 
-    const systemText = Effect.gen(function* () {
+    const systemText = Effect.fnUntraced(function* ({ parentID, permission = [] }: Info, agent: AgentInfo) {
       const described = describedReferences(yield* references.list())
+      const mayEdit = evaluate("edit", "*", [...agent.permission, ...permission]).action !== "deny"
       return [
+        ...(parentID ? [subAgentText(mayEdit)] : []),
         environmentText(yield* requireInstance),
         ...(yield* instructions.system()),
         ...(described.length ? [referenceText(described)] : []),
@@ -226,8 +230,8 @@ const layer = Layer.effect(
       const { format } = user.info
       let hasResult = false
       const onSuccess = () => (hasResult = true)
-      const system = (run.system ??= yield* systemText)
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
+      const system = (run.system ??= yield* systemText(session, agent))
       const frame = yield* snapshots.begin
       const processor = makeProcessor({
         ...{ sessions, statuses, model, message },

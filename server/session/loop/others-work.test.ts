@@ -75,7 +75,12 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   const [first, second] = sessions
   const write = (name: string, content: string) => call("write", { filePath: join(directory, name), content })
   const messageID = await prompt(first, write("a", "1"), write("b", "1"), write("c", "1"), bash("echo 1 > d"))
-  const theirs = await prompt(second, write("b", "2"), write("e", "2"))
+  const theirs = await prompt(
+    second,
+    call("read", { filePath: join(directory, "b") }),
+    write("b", "2"),
+    write("e", "2"),
+  )
   writeFileSync(join(directory, "c"), "mine")
   const before = textsOf(directory)
   expect((await changed(second, theirs)).map(({ file }) => file)).toEqual(["b", "e"])

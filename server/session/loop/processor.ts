@@ -281,7 +281,8 @@ export const makeProcessor = (input: {
       Effect.timeoutOption(settings.lastResults),
     )
     for (const { part } of calls.values()) {
-      const closed = closePart(part, Date.now())
+      const isCut = message.finish === "length" && part.state.status === "pending"
+      const closed = closePart(part, Date.now(), isCut ? settings.cutCallText : undefined)
       if (closed) yield* sessions.updatePart(closed)
     }
     calls.clear()

@@ -5,7 +5,7 @@ import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { sentStrategy } from "../../../contract/strategy.ts"
-import type { StrategyRequest } from "../../../contract/strategy.ts"
+import type { StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { taskResult } from "../../../contract/task.ts"
 import type { StageID, StrategyPolicy } from "./policy.ts"
 import { depthTexts, procedures } from "./procedures.ts"
@@ -101,8 +101,16 @@ export const strategyStage = (
     preview: stage === "page",
   }
   const order = ids.map((id) => procedures[id].name).join(" → ")
+  const others = ids.filter((id) => procedure && id !== stage).map((id) => `«${procedures[id].name}»`)
+  const place = others.length ? ` (${ids.indexOf(stage as StrategyID) + 1} из ${ids.length})` : ""
   const prompt = [
-    `Этап: ${description}. Область: ${JSON.stringify(area)}.`,
+    [
+      `Этап: ${description}${place}. Область: ${JSON.stringify(area)}.`,
+      ...(others.length ? [`Свои этапы есть и у других работ: ${others.join(", ")}. Не делай их здесь.`] : []),
+      ...(stage === "tests" && scope.kind !== "project"
+        ? ["Проверяй код этой области; файлы тестов могут лежать и вне её."]
+        : []),
+    ].join(" "),
     procedure?.instruction ??
       `Составь план без записи файлов для этапов в следующем порядке: ${order}. Для каждого этапа укажи ожидаемый результат и проверку.`,
     depthTexts[depth],

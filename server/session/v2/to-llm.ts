@@ -1,6 +1,7 @@
 // A session's messages as the server's own model client takes them.
 import type { AssistantV2, ContentV2, SessionMessageV2, ToolItemV2 } from "../../../contract/history-v2.ts"
 import { pictureOrPdf } from "../../llm/native/media.ts"
+import { withoutTags } from "../../llm/prompts/reminders.ts"
 import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
 import { acceptedName } from "../../llm/to-model-messages.ts"
 import { toResultValue } from "../../llm/tool.ts"
@@ -74,9 +75,11 @@ export const resultOf = ({ state }: ToolItemV2): ToolResultValue => {
 }
 
 const readable = (result: ToolResultValue, options: Options): ToolResultValue => {
-  if (result.type !== "content") return result
+  if (result.type !== "content")
+    return typeof result.value === "string" ? { ...result, value: withoutTags(result.value) } : result
   const value = result.value.map((piece) => {
-    const text = piece.type === "file" && problemOf(options, piece.mime, piece.name)
+    if (piece.type === "text") return { ...piece, text: withoutTags(piece.text) }
+    const text = problemOf(options, piece.mime, piece.name)
     return text ? { type: "text" as const, text } : piece
   })
   return { type: "content", value }

@@ -121,6 +121,10 @@ test("a task is continued only in a child of the caller, and a child of plan mod
   const { client, sessionID, prompt, script, requests, calls } = session
   await prompt("go", call("task", task("one")), say("Done"))
   expect(toolsOf(requests[1])).toContain("edit")
+  const systemOf = (request: any): string => request.messages[0].content
+  const [caller, worker] = requests.map(systemOf)
+  expect([caller, worker].map((text) => text!.includes("You are a sub-agent"))).toEqual([false, true])
+  expect(worker).not.toContain("You may change none")
   expect(toolsOf(requests[1]).filter((name) => ["task", "todowrite", "question"].includes(name))).toEqual([])
   script.push(
     call("task", task("more", { task_id: sessionID })),
@@ -133,6 +137,7 @@ test("a task is continued only in a child of the caller, and a child of plan mod
     { output: expect.stringContaining("Second") },
   ])
   expect(toolsOf(requests.at(-2)).filter((name) => ["edit", "write"].includes(name))).toEqual([])
+  expect(systemOf(requests.at(-2))).toContain("You may change none of the project's files")
 })
 
 test("a task that is continued twice at once gives both calls an answer; the user's own agents are no sub-agents", async () => {

@@ -216,6 +216,11 @@ export const taskTool = define(
       return offers.findLast(Boolean)
     })
 
+    const changedBy = Effect.fnUntraced(function* (id: SessionID) {
+      const parts = (yield* sessions.history(id)).flatMap(({ parts }) => parts)
+      return [...new Set(parts.flatMap((part) => (part.type === "patch" ? part.files : [])))]
+    })
+
     const execute = Effect.fnUntraced(function* (args: Arguments, context: ToolContext) {
       const { description: title, subagent_type } = args
       const ops = context.extra.promptOps as PromptOps | undefined
@@ -227,7 +232,11 @@ export const taskTool = define(
           always: ["*"],
           metadata: { description: title, subagent_type },
         })
-      const agent = yield* requireAgent(agents, subagent_type)
+      const agent = yield* agents.get(subagent_type)
+      if (!agent) {
+        const caller = yield* requireAgent(agents, context.agent)
+        return yield* new ToolError({ message: `There is no agent "${subagent_type}". ${yield* listAgents(caller)}` })
+      }
       if (agent.mode === "primary" && !context.extra.bypassAgentCheck)
         return yield* new ToolError({ message: `"${agent.name}" works only for the user, not as a sub-agent` })
       const id = yield* childOf(args, context, agent)
@@ -279,9 +288,10 @@ export const taskTool = define(
         const offer = stage?.policy.preview && { preview: yield* previewOf(id) }
         return { title, metadata: { ...metadata, ...report, ...offer }, output: taskOutput(id, end.output) }
       }
-      return yield* new ToolError({
-        message: end.status === "cancelled" ? taskCancelled : taskFailure(id, errorMessage(end.error)),
-      })
+      if (end.status === "cancelled") return yield* new ToolError({ message: taskCancelled })
+      const changed = yield* changedBy(id)
+      const left = changed.length ? `\nFiles that it had changed by then: ${changed.join(", ")}` : ""
+      return yield* new ToolError({ message: taskFailure(id, errorMessage(end.error)) + left })
     })
 
     return {

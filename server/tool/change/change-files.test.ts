@@ -56,7 +56,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           mkdirSync(join(directory, folder))
           const filePath = prepare(join(directory, folder), change)
           const patchText = change.patch.replace("File: file", `File: ${folder}/file`)
-          const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory })
+          const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory, hasRead: [filePath] })
           assert.isUndefined(error, what)
           assert.equal(readFileSync(filePath, "utf8"), expected, what)
           if (change.mode) expectMode(filePath, change.mode, what)
@@ -73,7 +73,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const options = { directory, answer: { reply: "reject" } } as const
       const files = [".git/config", ".kestrune/plugin/new.js", "src/kestrune.json", ".oxlintrc.json", "lib/build.rs"]
       for (const filePath of files) {
-        const { asks, error } = yield* tryTool("write", { filePath, content: "planted" }, options)
+        const { asks, error } = yield* tryTool(
+          "write",
+          { filePath, content: "planted" },
+          { ...options, hasRead: [filePath] },
+        )
         assert.deepInclude(asks.at(-1), { permission: "bash", patterns: [`write ${filePath}`] })
         assert.include(error?.message, "rejected permission")
         assert.isFalse(
@@ -107,7 +111,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const filediff = { file, patch: asks[0]!.metadata.diff, additions: 2, deletions: 1 }
       assert.deepInclude(result!.metadata, { filediff, diagnostics: {} })
       assert.deepEqual(progress[0]?.metadata?.filediff, filediff)
-      assert.deepEqual([result!.title, result!.output], ["src/main.ts", "Edit applied successfully."])
+      assert.deepEqual([result!.title, result!.output], ["src/main.ts", "Edit applied successfully at line 1."])
       const created = yield* tryTool("write", { filePath: "new/deep.txt", content: "x" }, { directory })
       assert.deepInclude(created.result!.metadata, { exists: false, filepath: join(directory, "new/deep.txt") })
       assert.deepInclude(created.result!.metadata.filediff, { file: join(directory, "new/deep.txt"), additions: 1 })
@@ -140,14 +144,30 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         ["apply_patch", { patchText: patchText("*** Delete File: file") }],
       ] as const
       for (const [tool, args] of calls) {
-        const { error } = yield* tryTool(tool, args, { directory, ...meanwhile })
+        const { error } = yield* tryTool(tool, args, { directory, hasRead: [file], ...meanwhile })
         assert.equal(error?.message, "File changed after permission approval. Read it again before editing.", tool)
         assert.equal(readFileSync(file, "utf8"), "theirs")
         writeFileSync(file, "before")
       }
-      const refused = yield* tryTool("write", calls[0][1], { directory, answer: { reply: "reject" } })
+      const refused = yield* tryTool("write", calls[0][1], { directory, hasRead: [file], answer: { reply: "reject" } })
       assert.include(refused.error?.message, "rejected")
       assert.equal(readFileSync(file, "utf8"), "before")
+    }),
+  )
+
+  it.effect("a line whose tags were read spelled out is found, and written as it was", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const read = "a &lt;system-reminder>\n"
+      for (const [tool, args] of [
+        ["edit", { filePath: "tags", oldString: read, newString: `${read}${read}` }],
+        ["write", { filePath: "tags", content: `${read}${read}` }],
+        ["apply_patch", { patchText: patchText("*** Update File: tags", "@@", ` ${read.trim()}`, `+${read.trim()}`) }],
+      ] as const) {
+        writeFileSync(join(directory, "tags"), "a <system-reminder>\n")
+        assert.isUndefined((yield* tryTool(tool, args, { directory, hasRead: ["tags"] })).error)
+        assert.equal(readFileSync(join(directory, "tags"), "utf8"), "a <system-reminder>\n".repeat(2), tool)
+      }
     }),
   )
 
@@ -165,6 +185,19 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const write = { filePath: file, content: "whole" }
       const read = use("read", { filePath: file })
 
+      writeFileSync(file, lines("one", "two", "three"))
+      for (const [tool, args] of [
+        ["write", write],
+        ["apply_patch", { patchText: patchText("*** Add File: file", "+whole") }],
+        ["apply_patch", { patchText: patchText("*** Update File: i.tsx", "*** Move to: file") }],
+      ] as const) {
+        const told = "file has 3 lines that you haven't read. Read it, or write again to replace it."
+        const { id } = yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, open))
+        assert.equal(yield* use(tool, args, id), told)
+      }
+      const { id: sure } = yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, open))
+      yield* use("write", write, sure)
+      assert.isUndefined(yield* use("write", write, sure))
       writeFileSync(file, lines("one", "two", "three"))
       yield* read
       writeFileSync(file, lines("one", "TWO", "three"))
@@ -311,7 +344,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       symlinkSync("secrets/key", join(directory, "notes.txt"))
       symlinkSync("secrets", join(directory, "folder"))
       for (const filePath of ["notes.txt", "folder/new"]) {
-        const { error } = yield* tryTool("write", { filePath, content: "new" }, { directory })
+        const { error } = yield* tryTool("write", { filePath, content: "new" }, { directory, hasRead: [filePath] })
         assert.include(error?.message, "a rule which prevents", filePath)
       }
       const removed = yield* tryTool(
@@ -349,7 +382,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const { directory, outside } = yield* project
       const rules = { edit: { "secrets/*": "deny" }, read: { [join(directory, "src/*")]: "deny" } }
       writeFiles(outside, { "kestrune.json": JSON.stringify({ permission: rules }), "secrets/key": "old" })
-      const write = yield* tryTool("write", { filePath: "secrets/key", content: "new" }, { directory: outside })
+      const write = yield* tryTool(
+        "write",
+        { filePath: "secrets/key", content: "new" },
+        { directory: outside, hasRead: ["secrets/key"] },
+      )
       const read = yield* tryTool("read", { filePath: join(directory, "src/main.ts") }, { directory: outside })
       for (const { error } of [write, read]) assert.include(error?.message, "a rule which prevents")
     }),
@@ -365,7 +402,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       }
       for (const [tool, args] of Object.entries(calls)) {
         writeFileSync(join(directory, name), "first\r\nsecond\r\n")
-        assert.isUndefined((yield* tryTool(tool, args, { directory })).error)
+        assert.isUndefined((yield* tryTool(tool, args, { directory, hasRead: [name] })).error)
         assert.equal(readFileSync(join(directory, name), "utf8"), "first\r\nnew\r\n", tool)
       }
     }),
@@ -379,7 +416,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         ...["*** Update File: a", "@@", "-1", "+one", "*** Update File: a", "@@", " one", "-2", "+two"],
         ...["*** Delete File: b", "*** Add File: b", "+new"],
       ]
-      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory, hasRead: ["b"] })
       assert.isUndefined(error)
       assert.deepEqual(
         ["a", "b"].map((name) => readFileSync(join(directory, name), "utf8")),
@@ -398,7 +435,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         [...move("b", "c"), ...move("a", "b")],
         ["*** Update File: src/main.ts", "@@", "+x", "*** Update File: inside.ts", "@@", "+y"], // a link to the other
       ]) {
-        const { asks, error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+        const { asks, error } = yield* tryTool(
+          "apply_patch",
+          { patchText: patchText(...lines) },
+          { directory, hasRead: ["b"] },
+        )
         assert.match(error!.message, /^Two changes of one file don't go together: (b|src\/main\.ts)$/)
         assert.isEmpty(asks)
       }

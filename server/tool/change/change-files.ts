@@ -60,6 +60,7 @@ export interface Changed extends Difference {
 }
 
 export const changedText = "changed since you read it"
+export const unreadText = "that you haven't read"
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */
@@ -158,6 +159,20 @@ export const makeChangeFiles = Effect.gen(function* () {
       ])
       const changed = changedAmong(replaced)
       if (changed) return yield* changed
+      // once: who writes it again knows what goes
+      const unread = plans.flatMap(({ path, text, movePath = path, keepsRest }) => {
+        const found = before.get(movePath)
+        const isLost = text !== undefined && !(keepsRest && movePath === path) && found?.bytes.length
+        return isLost && found.text !== text && known.get(movePath) === "unseen" ? [{ path: movePath, found }] : []
+      })
+      if (unread.length) {
+        for (const { path, found } of unread) yield* seen.remember(sessionID, path, found.bytes)
+        const sizes = unread.map(({ path, found }) => {
+          const lines = (found.text ?? "").replace(/\n$/, "").split("\n").length
+          return `${nameOf(path)} has ${lines} ${lines === 1 ? "line" : "lines"} ${unreadText}.`
+        })
+        return yield* new ToolError({ message: `${sizes.join(" ")} Read it, or write again to replace it.` })
+      }
       const impossible = plans.find(({ path, text, movePath = path }) => text !== undefined && isImpossible(movePath))
       if (impossible)
         return yield* new ToolError({

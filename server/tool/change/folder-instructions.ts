@@ -7,14 +7,13 @@ import type { ToolContext } from "../tool.ts"
 const turnOf = ({ messages, messageID }: ToolContext) =>
   messages.findLast(({ info }) => info.role === "user")?.info.id ?? messageID
 
-/** For the output, and for the metadata that says what the model has seen. Each comes once in a turn. */
+/** For the metadata: what the model reads behind the output, and from which files. Each comes once in a turn. */
 export const makeFolderInstructions = Effect.map(Instruction, ({ resolve }) =>
   Effect.fnUntraced(function* (context: ToolContext, paths: ReadonlyArray<string>) {
     const found = yield* Effect.forEach(paths, (path) => resolve(context.messages, path, turnOf(context)))
     const all = found.flat()
-    return {
-      text: all.map(({ content }) => `\n\n${content}`).join(""),
-      metadata: all.length ? { loaded: all.map(({ filepath }) => filepath) } : { loaded: undefined },
-    }
+    return all.length
+      ? { loaded: all.map(({ filepath }) => filepath), instructions: all.map(({ content }) => content).join("\n\n") }
+      : { loaded: undefined }
   }),
 )

@@ -44,11 +44,7 @@ const layer = Layer.effect(
             content.filter((item) => item.type !== "resource_link" || !files?.includes(item.uri)),
           )
           const links = files && ["Файлы Студии:", ...files].join("\n")
-          const { content: output, ...cut } = yield* truncate.output(
-            [links, text].filter(Boolean).join("\n\n"),
-            {},
-            context.rules,
-          )
+          const { content: output, ...cut } = yield* truncate.output([links, text].filter(Boolean).join("\n\n"))
           return { title: "", metadata: { ...metadata, ...cut }, output, attachments, content }
         }),
       )

@@ -1,8 +1,6 @@
 // Keeps what the model sees of an output within limits. The whole of it goes to a file, which tools may read.
 import { Context, Effect, Layer, Schedule } from "effect"
 import { writeFile } from "node:fs/promises"
-import { whollyDisabled } from "../../../contract/permission.ts"
-import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { keepLines } from "./lines.ts"
@@ -21,13 +19,11 @@ export class Truncate extends Context.Service<
   Truncate,
   {
     readonly limits: () => Effect.Effect<Limits>
-    /** The rules decide how the notice advises to read the rest. */
     readonly output: (
       text: string,
       options?: Partial<Limits> & {
         /** Which end stays. The default is "head". */ readonly direction?: "head" | "tail"
       },
-      rules?: PermissionRuleset,
     ) => Effect.Effect<Truncated>
     /** Answers with the new file's path. */
     readonly write: (text: string) => Effect.Effect<string>
@@ -65,7 +61,7 @@ const layer = Layer.effect(
       limits,
       write,
       cleanup,
-      output: Effect.fn("Truncate.output")(function* (text, { direction = "head", ...options } = {}, rules) {
+      output: Effect.fn("Truncate.output")(function* (text, { direction = "head", ...options } = {}) {
         const { maxLines, maxBytes } = { ...(yield* limits()), ...options }
         const lines = text.split("\n")
         const bytes = Buffer.byteLength(text)
@@ -73,7 +69,7 @@ const layer = Layer.effect(
         const kept = keepLines(lines, { maxLines, maxBytes }, direction)
         const removed = kept.full ? `${bytes - kept.bytes} bytes` : `${lines.length - kept.count} lines`
         const outputPath = yield* write(text)
-        const notice = truncationNotice(outputPath, rules)
+        const notice = truncationNotice(outputPath)
         return { content: withNotice(kept.text, removed, notice, direction), truncated: true, outputPath }
       }),
     })
@@ -83,13 +79,8 @@ const layer = Layer.effect(
 export const truncateNode = makeGlobalNode({ service: Truncate, implementation: layer, dependencies: [configNode] })
 
 /** Tells the model where the whole output lies, and how to read it without reading all of it. */
-export const truncationNotice = (path: string, rules?: PermissionRuleset): string => {
-  const advice =
-    rules && !whollyDisabled("task", rules)
-      ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
-      : "Use Grep to search the full content or Read with offset/limit to view specific sections."
-  return `The tool call succeeded but the output was truncated. Full output saved to: ${path}\n${advice}`
-}
+export const truncationNotice = (path: string): string =>
+  `The output was truncated. Full output saved to: ${path}\nUse Grep to search the full content or Read with offset/limit to view specific sections.`
 
 /** What the model sees of a text of which one end is left. `removed`: "5 lines" or "300 bytes". */
 export const withNotice = (kept: string, removed: string, notice: string, end: "head" | "tail"): string => {

@@ -23,13 +23,16 @@ const displayNames: Readonly<Record<string, string>> = {
 
 const workdirSection = `All commands run in the current working directory by default. Use the \`workdir\` parameter to run a command in another directory. Do NOT change directories inside the command.`
 
+const eachCall = `  - Each call starts a new shell: variables, directories and activated environments are gone with the next one. What needs them stands in the same command.
+  - Commands get no input: nobody can answer their questions.`
+
 /** The notes that the two Windows shells share, in the words of each. */
 const windowsSection = (words: {
   readonly notes: string
   readonly checkParent: string
   readonly quoting: string
   readonly paging: string
-  readonly instead: readonly [glob: string, grep: string, read: string, edit: string, write: string, text: string]
+  readonly instead: readonly [glob: string, grep: string, read: string, change: string, text: string]
   readonly chaining: string
   readonly ignoringFailures: string
   readonly lines: string
@@ -38,7 +41,7 @@ const windowsSection = (words: {
   readonly limits: Limits
   readonly defaultTimeoutMs: number
 }) => {
-  const [glob, grep, read, edit, write, text] = words.instead
+  const [glob, grep, read, change, text] = words.instead
   const { maxLines, maxBytes } = words.limits
   return `${words.notes}
 
@@ -52,14 +55,14 @@ Before you run a command:
 ${words.quoting}
 
 Usage notes:
+${eachCall}
   - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds. ${longest}
   - If the output exceeds ${maxLines} lines or ${maxBytes} bytes, it will be truncated and the full output will be written to a file. Read it with Read and offset/limit or search it with Grep. ${words.paging}
   - Prefer the dedicated tools:
     - File search: Glob (NOT ${glob})
     - Content search: Grep (NOT ${grep})
     - Reading files: Read (NOT ${read})
-    - Editing files: Edit (NOT ${edit})
-    - Writing files: Write (NOT ${write})
+    - Changing files: the tools made for it (NOT ${change})
     - Talking to the user: plain text (NOT ${text})
   - When commands don't depend on each other, make several calls in one message: they run in parallel.
   - ${words.chaining}
@@ -83,7 +86,7 @@ const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile =
     quoting: `     - mkdir "C:\\Users\\name\\My Documents" (right)
      - mkdir C:\\Users\\name\\My Documents (wrong: makes two directories)`,
     paging: "Never page it with `more`.",
-    instead: ["`dir /s`", "`findstr`", "`type`", "`copy`", "`echo > file`", "`echo`"],
+    instead: ["`dir /s`", "`findstr`", "`type`", "`copy` or `echo > file`", "`echo`"],
     chaining: "When a command needs the one before it to succeed, chain them with `&&` in one call.",
     ignoringFailures: "Use `&` only when earlier failures do not matter.",
     lines: "Write everything in one line: the command ends at the first line break, also inside quotes.",
@@ -127,7 +130,6 @@ const powershell = (
         "`Get-ChildItem`",
         "`Select-String`",
         "`Get-Content`",
-        "`Set-Content`",
         "`Set-Content`, `Out-File` or here-strings",
         "`Write-Output` or `Write-Host`",
       ],
@@ -149,16 +151,17 @@ const powershell = (
   }
 }
 
-const posix = ({ maxLines, maxBytes }: Limits, defaultTimeoutMs: number): Profile => ({
-  intro:
-    "Executes a given bash command in a persistent shell session with optional timeout, ensuring proper handling and security measures.",
+const posix = (intro: string, { maxLines, maxBytes }: Limits, defaultTimeoutMs: number): Profile => ({
+  intro,
   workdirSection: `All commands run in the current working directory by default. Use the \`workdir\` parameter to run a command in another directory. AVOID \`cd <directory> && <command>\`: use \`workdir\` instead.`,
   commandSection: `Usage notes:
+${eachCall}
+  - What is to go on running, such as a development server, ends with \`&\` and writes to a file: \`npm run dev > dev.log 2>&1 &\`.
   - Put paths that contain spaces in double quotes.
   - Before a command creates files or directories, check that the parent directory exists.
   - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds. ${longest}
   - Output over ${maxLines} lines or ${maxBytes} bytes is truncated and the full output is saved to a file. Search it with Grep or read it with Read and offset/limit; don't pipe commands through \`head\` or \`tail\` for that.
-  - Prefer the dedicated tools: Glob (NOT find or ls), Grep (NOT grep or rg), Read (NOT cat, head or tail), Edit (NOT sed or awk), Write (NOT echo or heredoc redirection). Talk to the user in plain text (NOT with echo or printf).
+  - Prefer the dedicated tools: Glob (NOT find or ls), Grep (NOT grep or rg), Read (NOT cat, head or tail). Change files with the tools made for it (NOT with sed, awk, echo or heredoc redirection). Talk to the user in plain text (NOT with echo or printf).
   - When commands don't depend on each other, make several bash calls in one message: they run in parallel.
   - When a command needs the one before it to succeed, chain them with \`&&\` in one call.
   - Use \`;\` only when earlier failures do not matter.
@@ -183,7 +186,7 @@ export const profile = (shell: string, platform: string, limits: Limits, default
     case "powershell":
       return powershell(intro, name, platform, limits, defaultTimeoutMs)
     case "posix":
-      return posix(limits, defaultTimeoutMs)
+      return posix(intro, limits, defaultTimeoutMs)
   }
 }
 

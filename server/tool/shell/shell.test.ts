@@ -226,7 +226,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.isTrue(truncated)
       assert.match(outputPath, /tool-output\/tool_\w+$/)
       assert.equal(readFileSync(outputPath, "utf8").split("\n").length, 200_001)
-      assert.match(result!.output, /^\.\.\.\d+ lines truncated\.\.\.\n\nThe tool call succeeded[^]*199999\n200000\n$/)
+      assert.match(result!.output, /^\.\.\.\d+ lines truncated\.\.\.\n\nThe output was truncated[^]*199999\n200000\n$/)
       assert.include(result!.output, outputPath)
     }),
   )

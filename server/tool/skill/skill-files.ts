@@ -105,26 +105,17 @@ export const skillText = (
     "</skill_content>",
   ].join("\n")
 
-const entities: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-}
+/** The names of ours say what they are for, and each request carries this text. But this one has a rule of its own. */
+const isPlain = ({ name, location }: SkillInfo) => location === builtInLocation && name !== "customize-kestrune"
 
 /** The skills among which a model chooses: those that say what they are for. */
 export const fmt = (skills: ReadonlyArray<SkillInfo>): string => {
-  const lines = skills
-    .filter(({ description }) => description)
-    .toSorted((a, b) => (a.name < b.name ? -1 : 1))
-    .flatMap(({ name, description, location }) => [
-      "  <skill>",
-      `    <name>${name}</name>`,
-      `    <description>${description}</description>`,
-      `    <location>${location.replace(/[&<>"']/g, (character) => entities[character]!)}</location>`,
-      "  </skill>",
-    ])
+  const offered = skills.filter(({ description }) => description).toSorted((a, b) => (a.name < b.name ? -1 : 1))
+  const plain = offered.filter(isPlain).map(({ name }) => name)
+  const lines = [
+    ...offered.filter((skill) => !isPlain(skill)).map(({ name, description }) => `- ${name}: ${description}`),
+    ...(plain.length ? [`- What these are for, their names say: ${plain.join(", ")}`] : []),
+  ]
   return lines.length
     ? ["<available_skills>", ...lines, "</available_skills>"].join("\n")
     : "No skills are currently available."

@@ -11,7 +11,7 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { changedText, makeChangeFiles, staleText } from "../change/change-files.ts"
+import { changedText, unreadText, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -80,7 +80,7 @@ const register = Effect.gen(function* () {
   const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
     new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
 
-  const isChanged = (message: string) => message.includes(changedText)
+  const isChanged = (message: string) => [changedText, unreadText].some((text) => message.includes(text))
 
   const edit = ToolV2.make({
     description: `Replaces exact text in one file. ${rules}`,
