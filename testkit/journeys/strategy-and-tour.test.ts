@@ -67,7 +67,7 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
   await shoot(page, "strategy-stopped")
   await goOn.click()
   await expect(strategyBar(page)).toContainText("Добавить тесты · Выполнить")
-  script.push(say("Тест есть"), say("Теперь и тест"), say("Обычный ответ"))
+  script.push(say("Тест есть"), say("Теперь и тест"), say("План тестов"), say("Обычный ответ"))
   await send(page, "Продолжай")
   await expect(page.getByText("Теперь и тест")).toBeVisible()
   expect(model.requests.slice(6).map(({ body }) => body.messages.at(-1).content)).toEqual([
@@ -77,6 +77,9 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
 
   await quickAction(page, "План")
   await expect(strategyBar(page)).toContainText("Только план")
+  await send(page, "А остальные?")
+  await expect(page.getByText("План тестов")).toBeVisible()
+  expect(model.requests.at(-1)!.body.messages.at(-1).content).toMatch(/^Этап: План стратегий/)
   await strategyBar(page).getByRole("button").first().click()
   await expect(strategyButton(page, "Выполнить")).toBeDisabled()
   await expect(strategyButton(page, "Только план")).toHaveAttribute("aria-pressed", "true")

@@ -117,7 +117,7 @@ Paths, identifiers, commands and error messages that are still needed.`
 
 export const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}[cut]` : text)
 
-const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
+export const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
   messages
     .flatMap(({ info, parts }) =>
       parts.flatMap((part) => {

@@ -7,6 +7,7 @@ import { isPrompt } from "../../../contract/prompt.ts"
 import { sentStrategy } from "../../../contract/strategy.ts"
 import type { StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { taskResult } from "../../../contract/task.ts"
+import { transcript } from "../loop/context-size.ts"
 import type { StageID, StrategyPolicy } from "./policy.ts"
 import { depthTexts, procedures } from "./procedures.ts"
 
@@ -120,19 +121,20 @@ export const strategyStage = (
   return { description, policy, prompt }
 }
 
-/** Characters, but for the counts of messages and reports. A plan of many steps has room. */
-const excerpt = { messages: 6, message: 20_000, reports: 5, report: 12_000, whole: 60_000 }
+/** Characters, but for the count of reports. A plan of many steps has room, and an output the end of a failed test. */
+const excerpt = { output: 8_000, before: 40_000, reports: 5, report: 12_000, whole: 60_000 }
 const cut = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length)}\n[сокращено: ещё ${text.length - length} символов]` : text
+const endOf = (text: string, length: number) =>
+  text.length > length ? `[начало сокращено]\n${text.slice(-length)}` : text
 
 /** What a stage learns of the conversation before the prompt, and of the stages before itself. */
 export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMessageID: MessageID): string => {
   const at = messages.findIndex(({ info }) => info.id === userMessageID)
   if (at < 0) return ""
-  const before = messages.slice(Math.max(0, at - excerpt.messages), at).flatMap(({ info, parts }) => {
-    const text = ownWords(parts)
-    return text ? [`${info.role === "user" ? "Пользователь" : "Агент"}: ${cut(text, excerpt.message)}`] : []
-  })
+  // what earlier stages were told is longer than what they reported, and an answer has summed that up
+  const talk = messages.slice(0, at).map(({ info, parts }) => ({ info, parts: parts.filter((part) => !stageStateOf(part)) }))
+  const before = endOf(transcript(talk, excerpt.output), excerpt.before)
   // a run that was stopped has no answer that sums it up, and this one may go on from there
   const last = messages[at - 1]
   const isStopped = last?.info.role === "assistant" && last.parts.some((part) => stageStateOf(part))
@@ -142,6 +144,5 @@ export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMes
       ? [`${state.title}: ${cut(taskResult(state.output) ?? state.output, excerpt.report)}`]
       : [],
   )
-  const whole = [...before, ...reports.slice(-excerpt.reports)].join("\n\n")
-  return whole.length > excerpt.whole ? `[начало сокращено]\n${whole.slice(-excerpt.whole)}` : whole
+  return endOf([before, ...reports.slice(-excerpt.reports)].filter(Boolean).join("\n\n"), excerpt.whole)
 }
