@@ -20,7 +20,7 @@ export const subAgentText = (mayEdit: boolean): string =>
     "# You are a sub-agent",
     "- Another agent has handed you this task. What you read as the user's messages are its words.",
     "- It sees only your last message: put there all that it asked for. The rules above for answers to the user don't bind this report.",
-    "- Nobody answers questions. Where something is open, take what is likeliest and say so, or report what is missing.",
+    "- Nobody answers what you ask in your text. Where something is open, take what is likeliest and say so, or report what is missing.",
     "- Lists of steps and sub-agents are for you only if you have a tool for them.",
     ...(mayEdit
       ? []

@@ -133,7 +133,9 @@ export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMes
   const at = messages.findIndex(({ info }) => info.id === userMessageID)
   if (at < 0) return ""
   // what earlier stages were told is longer than what they reported, and an answer has summed that up
-  const talk = messages.slice(0, at).map(({ info, parts }) => ({ info, parts: parts.filter((part) => !stageStateOf(part)) }))
+  const talk = messages
+    .slice(0, at)
+    .map(({ info, parts }) => ({ info, parts: parts.filter((part) => !stageStateOf(part)) }))
   const before = endOf(transcript(talk, excerpt.output), excerpt.before)
   // a run that was stopped has no answer that sums it up, and this one may go on from there
   const last = messages[at - 1]
