@@ -44,6 +44,7 @@ import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
+import { transcript } from "./context-size.ts"
 import { closeFrame } from "./step-frames.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
@@ -406,7 +407,7 @@ const layer = Layer.effect(
       const { request, stage, user, history } = step
       const { directory } = yield* requireInstance
       const { description, policy, prompt } = strategyStage(request, stage, directory, strategyUserText(user.parts))
-      const conversation = strategyConversation(history, user.info.id)
+      const conversation = strategyConversation(history, user.info.id, transcript)
       const task = {
         agent: strategyAgent,
         description,

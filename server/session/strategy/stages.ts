@@ -7,7 +7,6 @@ import { isPrompt } from "../../../contract/prompt.ts"
 import { sentStrategy } from "../../../contract/strategy.ts"
 import type { StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { taskResult } from "../../../contract/task.ts"
-import { transcript } from "../loop/context-size.ts"
 import type { StageID, StrategyPolicy } from "./policy.ts"
 import { depthTexts, procedures } from "./procedures.ts"
 
@@ -129,7 +128,11 @@ const endOf = (text: string, length: number) =>
   text.length > length ? `[начало сокращено]\n${text.slice(-length)}` : text
 
 /** What a stage learns of the conversation before the prompt, and of the stages before itself. */
-export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMessageID: MessageID): string => {
+export const strategyConversation = (
+  messages: ReadonlyArray<WithParts>,
+  userMessageID: MessageID,
+  transcript: (messages: ReadonlyArray<WithParts>, outputLength: number) => string,
+): string => {
   const at = messages.findIndex(({ info }) => info.id === userMessageID)
   if (at < 0) return ""
   // what earlier stages were told is longer than what they reported, and an answer has summed that up
