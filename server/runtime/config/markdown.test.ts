@@ -9,5 +9,8 @@ test.each([
     "---\r\ndescription: Use when: tests fail\r\nmode: all\r\n---\r\nHi",
     { data: { description: "Use when: tests fail", mode: "all" }, content: "Hi" },
   ],
+  ["blanks that no editor shows", "\n \n--- \nmode: all\n---\t\nHi", { data: { mode: "all" }, content: "Hi" }],
+  ["a line across the page", "-----\nHi", { data: {}, content: "-----\nHi" }],
   ["a head that nobody can read", "---\na: [\n---\nHi", undefined],
+  ["a head without an end", "---\nmode: all\n--\nHi", undefined],
 ])("reads %s", async (_, text, expected) => expect(await readMarkdown(text)).toEqual(expected))

@@ -9,7 +9,9 @@ import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
 
-const frontmatter = /^---\r?\n(?:([\s\S]*?)\r?\n)??---(?:\r?\n|$)/
+const frontmatter = /^\s*---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
+/** A line of more dashes is one across the page. */
+export const beginsWithHead = (text: string): boolean => /^\s*---(?!-)/.test(text)
 
 /** Makes unquoted values with a colon, such as "description: Use when: tests fail", readable as YAML. */
 export const sanitize = (text: string): string => {
@@ -30,7 +32,8 @@ export const readMarkdown = async (
 ): Promise<{ data: Record<string, unknown>; content: string } | undefined> => {
   const written = text.replace(/^\uFEFF/, "")
   const block = frontmatter.exec(written)
-  if (!block) return { data: {}, content: written }
+  // without its fields an agent would have no rules
+  if (!block) return beginsWithHead(written) ? undefined : { data: {}, content: written }
   const { parse } = await import("yaml")
   const fields = (source: string): unknown => parse(frontmatter.exec(source)?.[1] ?? "")
   const read = () => {

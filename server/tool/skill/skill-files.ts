@@ -4,30 +4,43 @@ import { basename, dirname, join } from "node:path"
 import type { ConfigFault } from "../../../contract/config.ts"
 import { builtInLocation } from "../../../contract/skill.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
-import { readMarkdown } from "../../runtime/config/markdown.ts"
+import { beginsWithHead, readMarkdown } from "../../runtime/config/markdown.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
 
-const readFrontMatter = Schema.decodeUnknownOption(
-  Schema.Struct({
-    name: Schema.optional(Schema.String),
-    description: Schema.optional(Schema.String),
-    slash: Schema.optional(Schema.Boolean),
-  }),
-)
+const FrontMatter = Schema.Struct({
+  name: Schema.optional(Schema.String),
+  description: Schema.optional(Schema.String),
+  slash: Schema.optional(Schema.Boolean),
+})
+const readFrontMatter = Schema.decodeUnknownOption(FrontMatter)
 
 /** Loaded when somebody first asks for skills. */
 export const builtInSkills = Effect.promise(async () => (await import("./built-in/skills.ts")).skills)
 
+/** The skill, or what is wrong with the file. */
 const readSkill = Effect.fnUntraced(function* (
   files: FSUtil["Service"],
   location: string,
   nameOf: (location: string) => string | undefined,
 ) {
   const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
-  const markdown = /^\uFEFF?---/.test(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
-  const fields = markdown && Option.getOrUndefined(readFrontMatter(markdown.data))
-  const name = fields && (fields.name ?? nameOf(location))
-  return markdown && name ? { ...fields, name, location, content: markdown.content } : undefined
+  const markdown = beginsWithHead(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
+  if (!markdown) return 'its head can\'t be read: "name" and "description" between two lines "---"'
+  const fields = Option.getOrUndefined(readFrontMatter(markdown.data))
+  if (!fields) {
+    const { name, description } = markdown.data
+    const field = Object.entries({ name, description }).find(([, value]) => value && typeof value !== "string")?.[0]
+    return field ? `"${field}" must be a text: put it in quotes` : '"slash" must be true or false'
+  }
+  const name = fields.name ?? nameOf(location)
+  return name ? { ...fields, name, location, content: markdown.content } : '"name" is missing at its head'
+})
+
+const faultOf = (path: string, message: string): ConfigFault => ({
+  kind: "skill",
+  name: nameOfFolder(path),
+  path,
+  message,
 })
 
 /** The folder's files, ordered by path: what can be read as a skill, and what can't. `nameOf` names one that doesn't say. */
@@ -42,29 +55,26 @@ export const readSkills = Effect.fnUntraced(function* (
     () => [],
   )
   const skills: SkillInfo[] = []
-  const unreadable: string[] = []
+  const faults: ConfigFault[] = []
   for (const location of found.map((path) => join(folder, path)).toSorted()) {
     const skill = yield* readSkill(files, location, nameOf)
-    if (skill) skills.push(skill)
-    else unreadable.push(location)
+    if (typeof skill === "string") faults.push(faultOf(location, skill))
+    else skills.push(skill)
   }
-  return { skills, unreadable }
+  return { skills, faults }
 })
 
 export const nameOfFolder = (location: string): string => basename(dirname(location))
 
-export const faultOf = (location: string): ConfigFault => ({
-  kind: "skill",
-  name: nameOfFolder(location),
-  path: location,
-  message: 'its head can\'t be read: "name" and "description" between two lines "---"',
-})
-
 /** What is wrong with those of the files that are meant to be skills. */
 export const checkSkills = Effect.fnUntraced(function* (files: FSUtil["Service"], paths: ReadonlyArray<string>) {
   const meant = paths.filter((path) => basename(path) === "SKILL.md")
-  const isFaulty = (path: string) => Effect.map(readSkill(files, path, nameOfFolder), (skill) => !skill)
-  return (yield* Effect.filter(meant, isFaulty)).map(faultOf)
+  const faults = yield* Effect.forEach(meant, (path) =>
+    Effect.map(readSkill(files, path, nameOfFolder), (skill) =>
+      typeof skill === "string" ? faultOf(path, skill) : [],
+    ),
+  )
+  return faults.flat()
 })
 
 /** One for each name: the last, in the place of the first. */

@@ -28,6 +28,7 @@ test("skills of the project and the home are listed, become commands and are loa
     ".kestrune/skills/a/SKILL.md": skill("release", "From the project"),
     ".claude/skills/init/SKILL.md": skill("init", "Taken"),
     ".claude/skills/quoted/SKILL.md": '---\nname: "quoted\n---\nNobody hears of it',
+    ".claude/skills/year/SKILL.md": "---\nname: year\ndescription: 2024\n---\nNor of this",
   })
   await client.instance.dispose()
   await until(async () => (await client.app.skills()).data.some(({ name }) => name === "notes"))
@@ -47,10 +48,14 @@ test("skills of the project and the home are listed, become commands and are loa
   const { data: configured } = await client.config.get()
   expect(configured.faults).toMatchObject([
     { kind: "skill", name: "quoted", path: join(directory, ".claude/skills/quoted/SKILL.md") },
+    { kind: "skill", name: "year", message: expect.stringContaining('"description" must be a text') },
   ])
 
   // a mended one is there at once, without a new start
-  writeFiles(directory, { ".claude/skills/quoted/SKILL.md": skill("quoted", "Heard of") })
+  writeFiles(directory, {
+    ".claude/skills/quoted/SKILL.md": skill("quoted", "Heard of"),
+    ".claude/skills/year/SKILL.md": skill("year", "Too"),
+  })
   expect((await client.app.skills()).data).toContainEqual(expect.objectContaining({ name: "quoted" }))
   expect((await client.config.get()).data.faults).toEqual([])
 

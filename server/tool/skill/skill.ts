@@ -11,7 +11,7 @@ import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { appProcessNode } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 import { SkillDiscovery, skillDiscoveryNode } from "./discovery.ts"
-import { builtInSkills, byName, faultOf, nameOfFolder, readSkills } from "./skill-files.ts"
+import { builtInSkills, byName, nameOfFolder, readSkills } from "./skill-files.ts"
 
 class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
   message: Schema.String,
@@ -45,7 +45,7 @@ const layer = Layer.effect(
         Effect.map((found) => ({
           skills: found.flatMap(({ skills }) => skills),
           // a folder can be among them twice
-          unreadable: [...new Set(found.flatMap(({ unreadable }) => unreadable))],
+          faults: [...new Map(found.flatMap(({ faults }) => faults.map((fault) => [fault.path, fault]))).values()],
         })),
       )
 
@@ -70,7 +70,7 @@ const layer = Layer.effect(
         )
         return {
           all: Effect.map(Fiber.await(arrival), () => byName([...builtIn, ...local.skills, ...remote.flat()])),
-          faults: local.unreadable.map(faultOf),
+          faults: local.faults,
         }
       }),
     )
