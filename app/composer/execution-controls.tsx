@@ -30,8 +30,11 @@ const agentDescriptions: Readonly<Record<string, TextKey>> = {
 
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
-  const summary = () =>
-    [corvaneAgentLabel(props.agents.current, t), t(permissionLabel(props.control.mode()))].filter(Boolean).join(" · ")
+  const summary = () => {
+    const access = [t(permissionLabel(props.control.mode()))]
+    if (props.control.desktop()) access.push(t("settings.permissions.tool.desktop_control.title"))
+    return [corvaneAgentLabel(props.agents.current, t), ...access].filter(Boolean).join(" · ")
+  }
   return (
     <MenuV2 placement="top-start" gutter={6}>
       <TooltipV2 placement="top" class="corvane-execution" value={t("corvane.execution.title")}>

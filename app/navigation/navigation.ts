@@ -5,6 +5,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { creditAccount } from "../sync/credit-account.ts"
 import { createProjectFinder } from "../state/projects.ts"
+import { usePermission } from "../state/permission.ts"
 import { useTabs } from "../state/tabs.ts"
 import { typedUntil } from "../state/type-ahead.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -20,6 +21,7 @@ import { createStudioWork } from "./studio/work.ts"
 
 export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchProps>) => {
   const tabs = useTabs()
+  const permission = usePermission()
   const { t } = useLanguage()
   const home = createHomeController()
   const organization = createCorvaneSessionOrganization()
@@ -29,13 +31,14 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
   followRenamedProjects(home, organization)
   const [forking, setForking] = createSignal(false)
 
-  /** The copy stands where its source stands: in its project and its folder. */
+  /** The copy stands where its source stands, in its project and its folder, and is as careful. */
   const recordFork = (connection: ServerConnection, source: Session, id: string): void => {
     const server = ServerConnection.key(connection)
     const assignment = organization.assignment(server, source.id)
     const known = home.server.context(connection).projects
     const project = createProjectFinder(known.list())(source) ?? createProjectFinder(known.recentlyClosed())(source)
     const scope = organization.dialogScope(server, assignedOr(assignment, project?.worktree ?? source.directory))
+    permission.ensureServerState(server).copyAnswer(source.id, id, source.directory)
     batch(() => {
       organization.fork(scope, source.id, id)
       organization.assign(server, id, assignment)

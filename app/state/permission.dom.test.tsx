@@ -21,8 +21,8 @@ const openWindow = async (directory: string) => {
   }
   const permission = await useInApplication(usePermission, { server })
   await vi.waitUntil(permission.ready)
-  const ask = (id: string, sessionID: string) => {
-    const properties = { id: `per_${id}`, sessionID, permission: "bash", patterns: [], always: [], metadata: {} }
+  const ask = (id: string, sessionID: string, permission = "bash") => {
+    const properties = { id: `per_${id}`, sessionID, permission, patterns: [], always: [], metadata: {} }
     server.publish({ type: "permission.asked", properties }, directory)
   }
   return { permission, ask, answered, waiting: () => permission.waiting("sidecar").map(({ id }) => id) }
@@ -50,4 +50,26 @@ test("switching on answers what waits, and switching off holds in the other wind
   other.ask("late", "child")
   await vi.waitFor(() => expect(other.waiting()).toContain("per_late"))
   expect(other.answered).toEqual(["early once"])
+})
+
+test("the computer that a sub-agent was allowed to control is the chat's, until it is taken back", async () => {
+  const { permission, ask, answered, waiting } = await openWindow("/r")
+  ask("first", "child", "desktop_control")
+  await vi.waitFor(() => expect(waiting()).toEqual(["per_first"]))
+  const request = { id: "per_first", sessionID: "child", permission: "desktop_control" } as const
+  expect(permission.allowDesktopInChat(request as never, "/r")).toBe(true)
+  ask("own", "root", "desktop_act")
+  await vi.waitFor(() => expect(answered).toEqual(["first once", "own once"]))
+  expect(permission.isDesktopAllowed("child", "/r")).toBe(true)
+  permission.currentServerState().takeDesktopBack("child", "/r")
+  expect(permission.isDesktopAllowed("root", "/r")).toBe(false)
+})
+
+test("a copy asks as its source does", async () => {
+  const { permission } = await openWindow("/s")
+  permission.toggleAutoAcceptDirectory("/s")
+  permission.disableAutoAccept("root", "/s")
+  permission.currentServerState().copyAnswer("root", "copy", "/s")
+  permission.currentServerState().copyAnswer("orphan", "other", "/s")
+  expect(["copy", "other"].map((id) => permission.isAutoAccepting(id, "/s"))).toEqual([false, true])
 })

@@ -14,6 +14,8 @@ import {
   isDirectoryAutoAccepting,
   lineageOpinion,
   migrateGrants,
+  sessionAutoAccept,
+  sessionLineage,
   type GrantRecord,
   type ParentOf,
 } from "./auto-accept.ts"
@@ -112,11 +114,13 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     sweep(directory)
   }
   const disable = (sessionID: string, directory?: string) => {
-    const key = acceptKey(sessionID, directory)
-    change({
-      autoAccept: { [sessionID]: undefined, [key]: false },
-      desktopApproved: { [sessionID]: undefined, [key]: undefined },
-    })
+    change({ autoAccept: { [sessionID]: undefined, [acceptKey(sessionID, directory)]: false } })
+    takeDesktopBack(sessionID, directory)
+  }
+  /** Older versions kept it under the sub-agent that had asked. */
+  const takeDesktopBack = (sessionID: string, directory?: string) => {
+    const keys = sessionLineage(parentOf, sessionID).flatMap((id) => [id, acceptKey(id, directory)])
+    change({ desktopApproved: Object.fromEntries(keys.map((key) => [key, undefined])) })
   }
   const setDirectory = (directory: string, isOn: boolean) => {
     change({ autoAccept: { [directoryAcceptKey(directory)]: isOn } })
@@ -130,12 +134,21 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     respond,
     /** Whether the page answers the request by itself: then nobody shows it. */
     autoResponds: (request: Request, directory?: string) => !failed[request.id] && decide(request, directory),
-    /** Approves desktop control for the request's session and its sub-agents, and answers the request. */
+    /** Approves desktop control for the whole conversation, whichever of its agents has asked, and answers the request. */
     allowDesktopInChat(request: Request, directory?: string): boolean {
       if (isDisposed || request.permission !== "desktop_control" || !isPending(request)) return false
-      change({ desktopApproved: { [acceptKey(request.sessionID, directory)]: true } })
+      const root = sessionLineage(parentOf, request.sessionID).at(-1)!
+      change({ desktopApproved: { [acceptKey(root, directory)]: true } })
       respondOnce(request, directory)
       return true
+    },
+    isDesktopAllowed: (sessionID: string, directory?: string) =>
+      !isDisposed && sessionAutoAccept(grants.desktopApproved, parentOf, { sessionID }, directory) === true,
+    takeDesktopBack,
+    /** A copy asks as its source does. */
+    copyAnswer(sessionID: string, copyID: string, directory?: string) {
+      const opinion = sessionAutoAccept(grants.autoAccept, parentOf, { sessionID }, directory)
+      if (opinion !== undefined) change({ autoAccept: { [acceptKey(copyID, directory)]: opinion } })
     },
     isAutoAccepting,
     isAutoAcceptingDirectory,
@@ -188,6 +201,7 @@ const createPermission = () => {
     respond: now("respond"),
     autoResponds: now("autoResponds"),
     allowDesktopInChat: now("allowDesktopInChat"),
+    isDesktopAllowed: now("isDesktopAllowed"),
     isAutoAccepting: now("isAutoAccepting"),
     isAutoAcceptingDirectory: now("isAutoAcceptingDirectory"),
     toggleAutoAccept: now("toggleAutoAccept"),

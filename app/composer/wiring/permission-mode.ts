@@ -30,6 +30,11 @@ export const usePermissionMode = (sessionID: Accessor<string | undefined>) => {
     control: {
       ready: () => permission.ready(),
       projectAuto,
+      /** Whether the agent has screen, mouse and keyboard beyond the turn. */
+      desktop: () => {
+        const id = sessionID()
+        return id !== undefined && permission.isDesktopAllowed(id, sdk().directory)
+      },
       mode: (): PermissionMode => chosen() ?? (autoAccept() ? "auto" : "manual"),
       set(mode: PermissionMode) {
         const id = sessionID()

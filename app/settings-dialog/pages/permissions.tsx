@@ -70,7 +70,15 @@ export const CorvanePermissions = (props: PermissionsProps) => {
                 else toggle()
               }}
             />
-            <SavedPermissions client={client} events={events} />
+            <SavedPermissions
+              client={client}
+              events={events}
+              takeDesktopBack={
+                props.sessionID && state.isDesktopAllowed(props.sessionID, directory)
+                  ? () => state.takeDesktopBack(props.sessionID!, directory)
+                  : undefined
+              }
+            />
             <Show when={sync.data.path.config}>
               {(folder) => (
                 <SettingsSection title={t("corvane.permissions.rules")}>

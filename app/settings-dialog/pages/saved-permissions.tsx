@@ -11,8 +11,13 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { visibleText } from "../../ui/visible-text.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 
-/** What "Always allow" has allowed in the client's folder, to take it back. */
-export const SavedPermissions = (props: { client: Client<true>; events: Pick<EventStream, "listen"> }) => {
+/** What the user has allowed in the client's folder beyond one request, to take it back. */
+export const SavedPermissions = (props: {
+  client: Client<true>
+  events: Pick<EventStream, "listen">
+  /** Given where the agent may control the computer in the session at hand. */
+  takeDesktopBack: (() => void) | undefined
+}) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
   const saved = untrack(() => props.client.v2.permission.saved)
@@ -45,8 +50,23 @@ export const SavedPermissions = (props: { client: Client<true>; events: Pick<Eve
     <Show when={items()}>
       {(items) => (
         <SettingsSection title={t("corvane.permissions.saved")} component="saved-permissions">
-          <Show when={items().length} fallback={<SettingsNote>{t("corvane.permissions.savedEmpty")}</SettingsNote>}>
+          <Show
+            when={items().length || props.takeDesktopBack}
+            fallback={<SettingsNote>{t("corvane.permissions.savedEmpty")}</SettingsNote>}
+          >
             <SettingsListV2>
+              <Show when={props.takeDesktopBack}>
+                {(takeBack) => (
+                  <SettingsRowV2
+                    title={t("settings.permissions.tool.desktop_control.title")}
+                    description={t("corvane.permissions.session")}
+                  >
+                    <ButtonV2 size="small" onClick={() => takeBack()()}>
+                      {t("corvane.permissions.takeBack")}
+                    </ButtonV2>
+                  </SettingsRowV2>
+                )}
+              </Show>
               <For each={items()}>
                 {({ id, action, resource }) => (
                   <SettingsRowV2
