@@ -76,10 +76,6 @@ const bySet = (rules: PermissionRuleset): PermissionRuleset[] => {
   return [...sets.values()]
 }
 
-/** Those that speak of the permission. */
-export const rulesAbout = (permission: string, rules: PermissionRuleset): PermissionRule[] =>
-  bySet(rules).flatMap((rules) => rules.filter((rule) => matchesWildcard(permission, rule.permission)))
-
 const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
 
 /**

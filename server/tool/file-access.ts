@@ -17,10 +17,9 @@ import { isSavedOutput } from "./output/output-directory.ts"
 import type { NamedPath } from "./shell/command-paths.ts"
 
 type Metadata = PermissionRequest["metadata"]
+type Question = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
 /** The permission service, told who asks. */
-export type AskForFiles = (
-  request: Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">,
-) => Effect.Effect<void, AskError>
+export type AskForFiles = (request: Question) => Effect.Effect<void, AskError>
 
 export interface FileAccess {
   /**
@@ -35,8 +34,8 @@ export interface FileAccess {
   readonly change: (
     paths: ReadonlyArray<string>,
   ) => Effect.Effect<(touched: ReadonlyArray<string>, metadata: Metadata) => Effect.Effect<void, AskError>, AskError>
-  /** For what a command names: it may do no more with files than a tool. Paths are absolute. */
-  readonly name: (paths: ReadonlyArray<NamedPath>, metadata: Metadata) => Effect.Effect<void, AskError>
+  /** For a command and what it names: it may do no more with files than a tool. Paths are absolute. */
+  readonly name: (paths: ReadonlyArray<NamedPath>, command: Question) => Effect.Effect<void, AskError>
   /** Whether the rules let a real path be read as it is, without a question. */
   readonly mayRead: (path: string) => boolean
 }
@@ -96,6 +95,11 @@ const meantBy = (named: NamedPath): ReadonlyArray<NamedPath> => {
   return found.length ? found.map((path) => ({ ...named, path })) : [named]
 }
 
+interface Target {
+  readonly path: string
+  readonly use: OutsideUse
+}
+
 export const makeFileAccess = ({
   place,
   ask,
@@ -110,11 +114,20 @@ export const makeFileAccess = ({
 }): FileAccess => {
   const mayAlready = (permission: string, patterns: ReadonlyArray<string>) =>
     patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow")
-  /** Asks once for all real paths that lie outside. */
-  const assertExternalDirectoryEffect = Effect.fnUntraced(function* (
-    targets: ReadonlyArray<{ readonly path: string; readonly use: OutsideUse }>,
-    metadata: Metadata,
-  ) {
+  const isForbidden = ({ permission, patterns }: Question) =>
+    patterns.some((pattern) => evaluate(permission, pattern, rules).action === "deny")
+  /** One after the other. What a rule forbids comes first: nobody is asked for what can't be done anyway. */
+  const askAll = (questions: ReadonlyArray<Question | undefined>) => {
+    const asked = questions.filter((question) => question !== undefined)
+    return Effect.forEach(
+      asked.toSorted((a, b) => Number(isForbidden(b)) - Number(isForbidden(a))),
+      ask,
+      { discard: true },
+    )
+  }
+
+  /** One question for all real paths that lie outside. */
+  const forOutside = (targets: ReadonlyArray<Target>, metadata: Metadata): Question | undefined => {
     const outside = targets
       .filter(({ path }) => !isInProject(place, path))
       .map(({ path, use }) => {
@@ -122,63 +135,87 @@ export const makeFileAccess = ({
         const pattern = join(isDirectory ? path : dirname(path), "*").replaceAll("\\", "/")
         return { pattern, grant: grantFor(use, { path, isDirectory }, home()) }
       })
-    if (!outside.length) return
     const missing = outside.filter(({ pattern }) => !mayAlready("external_directory", [pattern]))
-    yield* ask({
-      permission: "external_directory",
-      patterns: [...new Set(outside.map(({ pattern }) => pattern))],
-      always: joinGrants(missing.map(({ grant }) => grant)),
-      metadata,
-    })
-  })
-
-  const askForFiles = (permission: "read" | "edit", paths: ReadonlyArray<string>, metadata: Metadata) => {
-    const patterns = [...new Set(paths.flatMap((path) => namesInRules(place, path)))]
-    return patterns.length ? ask({ permission, patterns, always: patterns.map(exactPattern), metadata }) : Effect.void
+    return outside.length
+      ? {
+          permission: "external_directory",
+          patterns: [...new Set(outside.map(({ pattern }) => pattern))],
+          always: joinGrants(missing.map(({ grant }) => grant)),
+          metadata,
+        }
+      : undefined
   }
 
-  const askToChange = Effect.fnUntraced(function* (paths: ReadonlyArray<string>, metadata: Metadata) {
+  const assertExternalDirectoryEffect = (targets: ReadonlyArray<Target>, metadata: Metadata) =>
+    askAll([forOutside(targets, metadata)])
+
+  const forFiles = (
+    permission: "read" | "edit",
+    paths: ReadonlyArray<string>,
+    metadata: Metadata,
+  ): Question | undefined => {
+    const patterns = [...new Set(paths.flatMap((path) => namesInRules(place, path)))]
+    return patterns.length ? { permission, patterns, always: patterns.map(exactPattern), metadata } : undefined
+  }
+
+  const forChanges = (paths: ReadonlyArray<string>, metadata: Metadata): ReadonlyArray<Question> => {
     const patterns = paths.flatMap((path) => namesInRules(place, path))
-    yield* ask({ permission: "edit", patterns, always: ["*"], metadata })
     const commands = paths.filter(isRun).map((path) => `write ${nameOf(place, path)}`)
-    if (!commands.length) return
-    const command = commands.join("\n")
-    yield* ask({ permission: "bash", patterns: commands, always: commands, metadata: { ...metadata, command } })
-  })
+    const told = { ...metadata, command: commands.join("\n") }
+    return [
+      { permission: "edit", patterns, always: ["*"], metadata },
+      ...(commands.length ? [{ permission: "bash", patterns: commands, always: commands, metadata: told }] : []),
+    ]
+  }
 
   return {
     reach: Effect.fnUntraced(function* (given, use) {
       const target = pathFrom(place.directory, given)
       const path = realTarget(target)
       // the rest of an output that the agent has got is no secret to it
-      if (!isInProject(place, path) && !isSavedOutput(path) && !(yield* isOpen(path)))
-        yield* assertExternalDirectoryEffect([{ path, use }], { filepath: target, parentDir: dirname(path) })
-      if (use === "read") yield* askForFiles("read", [path], { filePath: target })
+      const isFree = isInProject(place, path) || isSavedOutput(path) || (yield* isOpen(path))
+      yield* askAll([
+        isFree ? undefined : forOutside([{ path, use }], { filepath: target, parentDir: dirname(path) }),
+        use === "read" ? forFiles("read", [path], { filePath: target }) : undefined,
+      ])
       return path
     }),
     change: Effect.fnUntraced(function* (paths) {
-      const targets = paths.map((path) => ({
-        path: realTarget(pathFrom(place.directory, path)),
-        use: "change" as const,
-      }))
-      yield* assertExternalDirectoryEffect(targets, { filepath: paths.join(", ") })
-      return askToChange
+      const targets = paths.map((path) => {
+        const named = pathFrom(place.directory, path)
+        return { path: realTarget(named), named, use: "change" as const }
+      })
+      const metadata = { filepath: paths.join(", ") }
+      // the changes themselves are asked for when they are known: that of a link may leave its target alone
+      const files = targets.filter(({ path, named }) => path === join(realTarget(dirname(named)), basename(named)))
+      yield* askAll(
+        forChanges(
+          files.map(({ path }) => path),
+          metadata,
+        ).filter(isForbidden),
+      )
+      yield* assertExternalDirectoryEffect(targets, metadata)
+      return (touched, metadata) => askAll(forChanges(touched, metadata))
     }),
-    name: Effect.fnUntraced(function* (named, metadata) {
+    name: (named, command) => {
+      const { metadata } = command
       const paths = named.flatMap(meantBy)
       const reached = paths
         .filter(mayBeThere)
         .map((named) => ({ path: realTarget(named.path), use: outsideUse(named) }))
-      yield* assertExternalDirectoryEffect(reached, metadata)
       const used = (use: NamedPath["use"]) =>
         paths
           .filter((named) => named.use === use && isThere(named))
           .map(({ path }) => realTarget(path))
           // of a folder it is what lies in there
           .map((path) => (isFolder(path) && !contains(path, place.directory) ? join(path, "*") : path))
-      yield* askForFiles("edit", used("write"), metadata)
-      yield* askForFiles("read", used("read"), metadata)
-    }),
+      return askAll([
+        forOutside(reached, metadata),
+        forFiles("edit", used("write"), metadata),
+        forFiles("read", used("read"), metadata),
+        command,
+      ])
+    },
     mayRead: (path) => mayAlready("read", namesInRules(place, path)),
   }
 }

@@ -10,7 +10,7 @@ import { Collapsible } from "../../ui/layout/collapsible.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { scheduleDeferredMount, scheduleFrameMount } from "./deferred-mount.ts"
-import { fieldsOf, isBusy, listOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
+import { fieldsOf, isBusy, listOf, textOf, type Refusal, type ToolStatus } from "./rows/tool-call.ts"
 import { CallResults } from "./call-results.tsx"
 import { args, getToolInfo, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
@@ -202,7 +202,7 @@ export const InnerCalls = (props: { calls: unknown; status: ToolStatus }) => {
   )
 }
 
-export const CallStatus = (props: { status: ToolStatus | "stopped" | "background" | "rejected"; role?: "status" }) => {
+export const CallStatus = (props: { status: ToolStatus | "stopped" | "background" | Refusal; role?: "status" }) => {
   const ui = useI18n()
   return (
     <span data-slot="tool-status" data-state={props.status} role={props.role}>

@@ -5,7 +5,7 @@ import type { ToolPart } from "../../../contract/message.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { BasicTool, CallStatus, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
-import { useToolState } from "./context.ts"
+import { useRefusal, useToolState } from "./context.ts"
 import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
 import { contextToolSummary } from "./rows/groups.ts"
 import {
@@ -18,7 +18,6 @@ import {
   isExploreContextTool,
   metadataOf,
   partDefaultOpen,
-  wasRejected,
 } from "./rows/tool-call.ts"
 import { exploreDetails, exploreLine } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
@@ -34,7 +33,14 @@ export const ContextToolGroup = (props: {
   const ui = useI18n()
   const stateOf = useToolState()
   const pending = () => props.busy || props.parts.some((part) => isBusy(stateOf(part).status))
-  const failed = () => props.parts.some((part) => hasFailed(stateOf(part)))
+  const refusalOf = useRefusal()
+  const refusals = createMemo(() => props.parts.flatMap((part) => refusalOf(part) ?? []))
+  /** How many of the calls have been let run. */
+  const ran = () => props.parts.length - refusals().length
+  const outcome = () => {
+    if (props.parts.some((part) => hasFailed(stateOf(part)))) return "failed"
+    return ran() ? "done" : "refused"
+  }
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
@@ -55,11 +61,16 @@ export const ContextToolGroup = (props: {
         <ToolStatusTitle
           active={pending()}
           activeText={ui.t("ui.messagePart.activity.running")}
-          doneText={ui.t(failed() ? "ui.messagePart.activity.failed" : "ui.messagePart.activity.done")}
+          doneText={ui.t(`ui.messagePart.activity.${outcome()}`)}
         />
-        <span data-slot="tool-count" title={ui.t("ui.messagePart.activity.count", { count: props.parts.length })}>
-          {props.parts.length}
-        </span>
+        <Show when={ran()}>
+          {(count) => (
+            <span data-slot="tool-count" title={ui.t("ui.messagePart.activity.count", { count: count() })}>
+              {count()}
+            </span>
+          )}
+        </Show>
+        <Show when={refusals()[0]}>{(refusal) => <CallStatus status={refusal()} />}</Show>
       </Match>
       <Match when={true}>
         <ToolSign icon="magnifying-glass" />
@@ -95,9 +106,12 @@ const useCall = (props: { part: ToolPart }) => {
   const data = useData()
   const stateOf = useToolState()
   const state = createMemo(() => stateOf(props.part))
+  const refusalOf = useRefusal()
+  const refusal = () => refusalOf(props.part)
   return {
     state,
-    error: () => (wasRejected(state()) ? "" : cleanError(errorOf(state()))),
+    refusal,
+    error: () => (refusal() ? "" : cleanError(errorOf(state()))),
     line: () => exploreLine(ui, props.part.tool, inputOf(state()), data.directory),
   }
 }
@@ -115,9 +129,7 @@ const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
         args={line().args}
         busy={isBusy(call.state().status)}
       />
-      <Show when={wasRejected(call.state())}>
-        <CallStatus status="rejected" />
-      </Show>
+      <Show when={call.refusal()}>{(refusal) => <CallStatus status={refusal()} />}</Show>
       <Show when={!props.hideError && call.error()}>
         <span data-slot="tool-failure" dir="auto" translate="no">
           {call.error()}

@@ -10,10 +10,10 @@ import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { StrategyAgentCard, useAnswersOf } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
-import { useCards, useParts, useToolState } from "./context.ts"
+import { useCards, useParts, useRefusal, useToolState } from "./context.ts"
 import { renderable } from "./rows/groups.ts"
 import { CallResults } from "./call-results.tsx"
-import { errorOf, inputOf, isToolPart, metadataOf, textOf, wasRejected } from "./rows/tool-call.ts"
+import { errorOf, inputOf, isToolPart, metadataOf, textOf, type Refusal } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
@@ -29,6 +29,7 @@ export const ToolPartDisplay = (props: {
   const data = useData()
   const cards = useCards()
   const stateOf = useToolState()
+  const refusalOf = useRefusal()
   const { id, tool, sessionID } = untrack(() => props.part)
   const state = createMemo(() => stateOf(props.part))
   const input = () => inputOf(state())
@@ -88,9 +89,7 @@ export const ToolPartDisplay = (props: {
   return (
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
-        <Match when={wasRejected(state())}>
-          <UnfinishedCall info={info()} status="rejected" />
-        </Match>
+        <Match when={refusalOf(props.part)}>{(refusal) => <UnfinishedCall info={info()} status={refusal()} />}</Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
             state={state()}
@@ -134,7 +133,7 @@ export const ToolPartDisplay = (props: {
   )
 }
 
-const UnfinishedCall = (props: { info: ToolInfo; status: "rejected" | "stopped" }) => (
+const UnfinishedCall = (props: { info: ToolInfo; status: Refusal | "stopped" }) => (
   <BasicTool
     icon={props.info.icon}
     trigger={

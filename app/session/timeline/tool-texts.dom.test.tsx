@@ -4,7 +4,9 @@ import { expect, test, vi } from "vitest"
 import type { ToolState } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
 import {
+  callForbidden,
   callRejected,
+  callUnasked,
   taskBrokenOff,
   taskCancelled,
   taskFailure,
@@ -17,6 +19,7 @@ import { countWords } from "./counts.tsx"
 import { splitToolError } from "./tool-error.tsx"
 import { folderLabel, taskSession } from "./tool-info.ts"
 import { CardsContext, type Cards } from "./context.ts"
+import { refusalOf } from "./rows/tool-call.ts"
 import { ToolRegistry } from "./tool-registry.ts"
 import "./tools/question.tsx"
 import { plainOutput } from "./tools/shell-text.ts"
@@ -39,6 +42,17 @@ test.for([
 ] as const)("a sub-agent whose call is %j", ([state, status, report]) => {
   expect(taskOutcome(state as ToolState)).toEqual({ status, report })
 })
+
+test.for([
+  [`${callRejected}.`, "build", "rejected"],
+  [`${callUnasked}.`, "build", "unasked"],
+  [`${callForbidden}. … [{"permission":"edit","pattern":"*","action":"deny"}]`, "plan", "planning"],
+  [`${callForbidden}. … [{"permission":"edit","pattern":"*","action":"deny"}]`, "build", "forbidden"],
+  [`${callForbidden}. … [{"permission":"bash","pattern":"rm *","action":"deny"}]`, "plan", "forbidden"],
+  ["File not found", "plan", undefined],
+])("who didn't let a call run: %s (%s)", ([error, agent, refusal]) =>
+  expect(refusalOf({ status: "error", error } as ToolState, agent)).toBe(refusal),
+)
 
 test("a call that doesn't name its child finds the newest one that fits", () => {
   const child = (id: string, created: number, more = {}) =>

@@ -2,13 +2,7 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
-import {
-  evaluate,
-  PermissionAsked,
-  PermissionReplied,
-  PermissionRuleset,
-  rulesAbout,
-} from "../../../contract/permission.ts"
+import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
 import type {
   PermissionReply,
   PermissionReplyBody,
@@ -18,7 +12,7 @@ import type {
 import { coversGrant } from "../../../contract/outside-grant.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
-import { callRejected } from "../../../contract/task.ts"
+import { callForbidden, callRejected, callUnasked } from "../../../contract/task.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -27,10 +21,11 @@ import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-
 
 export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(
   "PermissionRejectedError",
-  {},
+  /** When its request waited behind the one that the user has denied. */
+  { unasked: Schema.optional(Schema.Literal(true)) },
 ) {
   override get message() {
-    return `${callRejected}.`
+    return `${this.unasked ? callUnasked : callRejected}.`
   }
 }
 
@@ -47,8 +42,7 @@ export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedEr
   ruleset: PermissionRuleset,
 }) {
   override get message() {
-    const rules = JSON.stringify(this.ruleset)
-    return `The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules ${rules}`
+    return `${callForbidden}. Here are some of the relevant rules ${JSON.stringify(this.ruleset)}`
   }
 }
 
@@ -162,7 +156,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     const { pending } = yield* state.get
     if (!pending.delete(info.id)) return
     yield* tell(info, reply)
-    yield* reply === "always" ? Deferred.succeed(done, undefined) : Deferred.fail(done, new PermissionRejectedError())
+    yield* reply === "always"
+      ? Deferred.succeed(done, undefined)
+      : Deferred.fail(done, new PermissionRejectedError({ unasked: true }))
   })
 
   const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
@@ -186,8 +182,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       for (const pattern of patterns) {
         const rule = evaluate(permission, pattern, ruleset)
         yield* Effect.logDebug("evaluated", { permission, action: rule.action })
-        if (rule.action === "deny")
-          return yield* new PermissionDeniedError({ ruleset: rulesAbout(permission, ruleset) })
+        if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: [rule] })
         needsAnswer ||= rule.action === "ask"
       }
       if (!needsAnswer) return

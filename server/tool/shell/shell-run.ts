@@ -39,7 +39,7 @@ export const ShellParameters = Schema.Struct({
 /** For whom the command runs. What the user wrote himself asks for nothing, and reads the start files. */
 export type ShellCaller = Caller &
   (
-    | (Pick<ToolContext, "ask" | "files"> & { readonly user?: undefined })
+    | (Pick<ToolContext, "files"> & { readonly user?: undefined })
     /** A "line" has no time-out. */
     | { readonly user: "line" | "embedded" }
   )
@@ -78,9 +78,8 @@ export const makeRunShell = Effect.gen(function* () {
     const named = line.paths.map(({ path, ...more }) => ({ ...more, path: resolve(cwd, windowsPath(path)) }))
     // the session's own folder is where its commands run, also where it is no project
     const elsewhere = cwd === caller.project.directory ? [] : [{ path: cwd, sure: "certain" } as const]
-    yield* caller.files.name([...elsewhere, ...named], { command })
     const unique = (texts: string[]) => [...new Set(texts)]
-    yield* caller.ask({
+    yield* caller.files.name([...elsewhere, ...named], {
       permission: "bash",
       patterns: unique(line.commands.map(({ text }) => text)),
       always: unique(line.commands.map(({ always }) => always)),

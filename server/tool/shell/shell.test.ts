@@ -179,6 +179,22 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
+  it.effect("what a rule forbids is told before anything is asked, with that rule alone", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      const rules = { edit: "ask", bash: { "rm *": "deny" } }
+      writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ permission: rules }))
+      for (const line of ["rm README.md", `cat ${outside}/secret.txt; rm README.md`]) {
+        const { asks, error } = yield* bash(directory, line, {}, { answer: { reply: "reject" } })
+        assert.deepEqual(
+          asks.map(({ permission }) => permission),
+          ["bash"],
+        )
+        assert.include(error?.message, 'relevant rules [{"permission":"bash","pattern":"rm *","action":"deny"}]')
+      }
+    }),
+  )
+
   it.effect("rules for a folder see through everyday spellings", () =>
     Effect.gen(function* () {
       const { directory } = yield* project

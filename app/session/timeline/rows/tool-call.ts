@@ -1,7 +1,7 @@
 // Reading a tool call. While the model writes one its input is incomplete, and a plug-in may put anything there.
 import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
-import { callRejected } from "../../../../contract/task.ts"
+import { callForbidden, callRejected, callUnasked } from "../../../../contract/task.ts"
 import { toolDoes, toolNature, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
@@ -36,9 +36,19 @@ export const hasResult = ({ tool }: ToolPart): boolean =>
 
 export const wasRejected = (state: ToolState): boolean => cleanError(errorOf(state)).startsWith(callRejected)
 
+/** Who didn't let the call run: the user, the one before it that he denied, his rules, or the agent's that only plans. */
+export type Refusal = "rejected" | "unasked" | "forbidden" | "planning"
+export const refusalOf = (state: ToolState, agent?: string): Refusal | undefined => {
+  const error = cleanError(errorOf(state))
+  if (error.startsWith(callUnasked)) return "unasked"
+  if (error.startsWith(callRejected)) return "rejected"
+  if (!error.startsWith(callForbidden)) return undefined
+  return agent === "plan" && error.includes('"permission":"edit"') ? "planning" : "forbidden"
+}
+
 /** Also a command that was stopped or ran out of time, though it has an output. */
 export const hasFailed = (state: ToolState): boolean =>
-  (state.status === "error" && !wasRejected(state)) || metadataOf(state).interrupted === true
+  (state.status === "error" && !refusalOf(state)) || metadataOf(state).interrupted === true
 
 /** The file that an "edit" or a "write" works on, unless it has failed. */
 export const fileActivityPath = (part: Part | undefined): string | undefined => {
