@@ -18,6 +18,8 @@ export const settings = {
   /** The time in which a spreadsheet must have become text. */
   WORKBOOK_MS: 12_000,
 
+  /** So long a request must have stood there before it can be answered. */
+  REQUEST_FRESH_MS: 500,
   /** A plan that comes so soon after its session's timeline is shown at once, without a glide. */
   DOCK_SETTLE_MS: 140,
   /** From here on the activity line says how long the turn has taken. */

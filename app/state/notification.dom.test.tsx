@@ -89,4 +89,10 @@ it("tells of a sub-agent's request, but not where its own page shows it", async 
   await show("ses_other")
   ask("per_3", "ses_child")
   await vi.waitFor(() => expect(toasts()).toContain("ses_root"))
+  const questions = [{ question: "Which?", header: "", options: [] }]
+  server.publish(
+    { type: "question.asked", properties: { id: "que_1", sessionID: "ses_root", questions } } as never,
+    directory,
+  )
+  await vi.waitFor(() => expect(toasts()).toContain("The agent has a question"))
 })

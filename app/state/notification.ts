@@ -138,19 +138,25 @@ export const createServerNotificationState = (
   onCleanup(sdk.event.listen(({ name, details }) => untrack(() => hear(name, details))))
 
   /** A sub-agent's request is answered in its conversation's dock. */
-  const handleWaiting = async (sessionID: string) => {
+  const handleWaiting = async (sessionID: string, title: TextKey) => {
     const lineage = await sync.session.lineage.resolve(sessionID).catch(() => undefined)
     const session = lineage?.root ?? sync.session.peek(sessionID)
     if (!(await isSpokesman()) || isDisposed) return
     if (sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
-    if (session && notifications.permissions()) announce("notification.permission.title", session, sessionID)
+    if (session && notifications.permissions()) announce(title, session, sessionID)
   }
   createEffect(
     on(
       () => permission.waiting(key),
       (waiting, before = []) => {
         const fresh = waiting.filter(({ id }) => !before.some((other) => other.id === id))
-        for (const sessionID of new Set(fresh.map((request) => request.sessionID))) void handleWaiting(sessionID)
+        const titles = new Map(
+          fresh.map((request) => [
+            request.sessionID,
+            "questions" in request ? ("notification.question.title" as const) : "notification.permission.title",
+          ]),
+        )
+        for (const [sessionID, title] of titles) void handleWaiting(sessionID, title)
       },
     ),
   )

@@ -2,6 +2,7 @@
 import { batch, createEffect, createMemo, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
 import type { PermissionReply, PermissionRequest } from "../../contract/permission.ts"
+import type { QuestionRequest } from "../../contract/question.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import type { ServerContext } from "../sync/global.ts"
@@ -25,6 +26,7 @@ import { MAX_RESPONDED, RESPONDED_TTL_MS } from "./settings.ts"
 import { useTabs } from "./tabs.ts"
 
 type Request = Pick<PermissionRequest, "id" | "sessionID" | "permission">
+type Waiting = PermissionRequest | QuestionRequest
 interface Response {
   readonly sessionID: string
   readonly permissionID: string
@@ -165,8 +167,11 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
   return {
     api,
     sync,
-    /** The requests that are left to the user. */
-    waiting: () => (isRead() ? pending().filter((request) => verdictOf(request) === "ask") : []),
+    /** What is left to the user: requests, and the agent's questions. */
+    waiting: (): ReadonlyArray<Waiting> => [
+      ...(isRead() ? pending().filter((request) => verdictOf(request) === "ask") : []),
+      ...Object.values(session.data.question).flatMap((requests) => requests ?? []),
+    ],
     permissionsEnabled: (directory: string) => hasPermissionPromptRules(configured(directory)),
   }
 }
@@ -190,7 +195,7 @@ const createPermission = () => {
   return {
     ensureServerState: (key: string) => states.ensure(key).api,
     currentServerState: current,
-    /** The server's requests that are left to the user. */
+    /** All that the user has to answer on the server. */
     waiting: (key: string) => states.ensure(key).waiting(),
     /** Whether the configuration of the directory on screen can make the server ask. */
     permissionsEnabled() {

@@ -37,8 +37,13 @@ const ask = (
     canAllowDesktopInChat,
     onDecide,
   }
+  vi.useFakeTimers()
   const { container } = show(() => <SessionPermissionDock {...props} />)
-  for (const button of screen.getAllByRole("button")) fireEvent.click(button)
+  const press = () => screen.getAllByRole("button").forEach((button) => fireEvent.click(button))
+  press() // meant for what stood there before
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+  press()
   return { container, answers: textsOf("button").map((label, at) => `${label}: ${onDecide.mock.calls[at]![0]}`) }
 }
 

@@ -1,41 +1,91 @@
 // What the docks are built from.
-import { Show, type ComponentProps, type JSX, type ParentProps } from "solid-js"
+import {
+  createEffect,
+  createSignal,
+  on,
+  onCleanup,
+  Show,
+  type ComponentProps,
+  type JSX,
+  type ParentProps,
+} from "solid-js"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { settings } from "../settings.ts"
 import "./frame.css"
 
 export const DockShell = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="shell" />
 export const DockTray = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="tray" />
 
-/** A request that waits for the user. Its content gives way in a low window; its header and its buttons don't. */
+export const isNextKey = (event: KeyboardEvent) =>
+  event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.altKey
+
+/** Whether what is asked has only just come into view: a click or a key may have been meant for what stood there. */
+const createFresh = (subject: () => unknown) => {
+  const [isFresh, setFresh] = createSignal(true)
+  createEffect(
+    on(subject, () => {
+      setFresh(true)
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const frame = requestAnimationFrame(() => {
+        timer = setTimeout(() => setFresh(false), settings.REQUEST_FRESH_MS)
+      })
+      onCleanup(() => {
+        cancelAnimationFrame(frame)
+        clearTimeout(timer)
+      })
+    }),
+  )
+  return isFresh
+}
+
+/**
+ * A request that waits for the user. Its content gives way in a low window; its header and its buttons don't. While it is
+ * fresh nothing answers it or passes it over; choosing and typing go on.
+ */
 export const DockPrompt = (
   props: ParentProps<{
     kind: "permission" | "question"
     label: string
+    /** Changes with what is asked. */
+    subject?: unknown
     header: JSX.Element
     footer: JSX.Element
     onKeyDown?: (event: KeyboardEvent) => void
   }>,
-) => (
-  <section
-    data-component="dock-prompt"
-    data-kind={props.kind}
-    aria-label={props.label}
-    onKeyDown={(event) => props.onKeyDown?.(event)}
-  >
-    <DockShell data-slot={`${props.kind}-body`}>
-      <div class="dock-header" data-slot={`${props.kind}-header`}>
-        {props.header}
-      </div>
-      <div class="dock-content" data-slot={`${props.kind}-content`}>
-        {props.children}
-      </div>
-    </DockShell>
-    <DockTray class="dock-footer" data-slot={`${props.kind}-footer`}>
-      {props.footer}
-    </DockTray>
-  </section>
-)
+) => {
+  const isFresh = createFresh(() => props.subject)
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isAnswer = event.key === "Escape" || isNextKey(event)
+    if (isFresh() && isAnswer && !event.defaultPrevented) event.preventDefault()
+    else props.onKeyDown?.(event)
+  }
+  return (
+    <section
+      data-component="dock-prompt"
+      data-kind={props.kind}
+      data-fresh={isFresh() ? "" : undefined}
+      aria-label={props.label}
+      onKeyDown={onKeyDown}
+    >
+      <DockShell data-slot={`${props.kind}-body`}>
+        <div class="dock-header" data-slot={`${props.kind}-header`}>
+          {props.header}
+        </div>
+        <div class="dock-content" data-slot={`${props.kind}-content`}>
+          {props.children}
+        </div>
+      </DockShell>
+      <DockTray
+        class="dock-footer"
+        data-slot={`${props.kind}-footer`}
+        on:click={{ capture: true, handleEvent: (event: Event) => isFresh() && event.stopPropagation() }}
+      >
+        {props.footer}
+      </DockTray>
+    </section>
+  )
+}
 
 /** Leaves the focus where it is. */
 export const FoldButton = (props: { collapsed: boolean; label: string; disabled?: boolean; onToggle: () => void }) => (

@@ -55,8 +55,7 @@ export const SessionPermissionDock = (props: {
       variant={answer.variant}
       data-response={answer.response}
       disabled={props.responding}
-      // the second half of a double click would answer the next request unread
-      onClick={(event: MouseEvent) => event.detail <= 1 && props.onDecide(answer.response)}
+      onClick={() => props.onDecide(answer.response)}
     >
       {t(labels()[answer.response])}
     </ButtonV2>

@@ -5,6 +5,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
+import { formatKeybindParts } from "../../settings/keybind.ts"
 import { useLocal } from "../../state/local.ts"
 import { textPart } from "../../state/prompt-parts.ts"
 import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
@@ -12,10 +13,11 @@ import { persisted, type Ready } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import { showRequestFailure } from "../send/failure.ts"
-import { DockPrompt, Fold, FoldButton } from "./frame.tsx"
+import { DockPrompt, Fold, FoldButton, isNextKey } from "./frame.tsx"
 import { createQuestionChoices, noChoices, type QuestionChoices } from "./question-choices.ts"
 import "./question.css"
 
@@ -43,8 +45,6 @@ const openChoices = ({ id, questions }: QuestionRequest, place: PersistTarget, p
   )
   return { choices: createQuestionChoices(questions, [state, setState]), ready }
 }
-
-const isNextKey = (event: KeyboardEvent) => event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.altKey
 
 const createQuestionController = (props: QuestionDockProps, rows: () => ReadonlyArray<HTMLElement>) => {
   const sdk = useSDK()
@@ -249,10 +249,18 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
       >
         {t(dock.last() ? "ui.common.submit" : "ui.common.next")}
       </ButtonV2>
+      <KeybindV2 variant="ghost-muted" aria-hidden="true" keys={formatKeybindParts("mod+enter", t)} />
     </div>
   )
   return (
-    <DockPrompt kind="question" label={progress()} header={header} footer={footer} onKeyDown={dock.nav}>
+    <DockPrompt
+      kind="question"
+      subject={choices.tab()}
+      label={progress()}
+      header={header}
+      footer={footer}
+      onKeyDown={dock.nav}
+    >
       <p data-slot="question-text" data-minimized={dock.minimized()} data-scrollable="" dir="auto" translate="no">
         {question()?.question}
       </p>

@@ -5,6 +5,7 @@ export const dict = {
   "corvane.notification.responseReady.description": "“{{session}}” in {{project}}",
   "corvane.project.default": "Default project",
   "notification.permission.title": "Permission needed",
+  "notification.question.title": "The agent has a question",
   "notification.session.error.fallbackDescription": "An error occurred",
   "notification.session.error.title": "Session error",
   "notification.session.responseReady.title": "Answer ready",

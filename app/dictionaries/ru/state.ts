@@ -5,6 +5,7 @@ export const dict = {
   "corvane.notification.responseReady.description": "«{{session}}» в проекте {{project}}",
   "corvane.project.default": "Проект по умолчанию",
   "notification.permission.title": "Нужно разрешение",
+  "notification.question.title": "У агента вопрос",
   "notification.session.error.fallbackDescription": "Произошла ошибка",
   "notification.session.error.title": "Ошибка в сессии",
   "notification.session.responseReady.title": "Ответ готов",

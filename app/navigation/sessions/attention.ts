@@ -15,10 +15,7 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
   /** The conversations whose agents, or the agents below them, wait for the user's answer. */
   const waiting = (server: ServerConnection) => {
     const { session } = home.server.context(server).sync
-    const asked = [
-      ...permission.waiting(ServerConnection.key(server)),
-      ...Object.values(session.data.question).flatMap((requests) => requests ?? []),
-    ]
+    const asked = permission.waiting(ServerConnection.key(server))
     return [...new Set(asked.map(({ sessionID }) => sessionID))].flatMap((id) => {
       try {
         return session.lineage.peek(id)?.root ?? []

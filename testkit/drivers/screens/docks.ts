@@ -1,10 +1,17 @@
 import type { Page } from "playwright"
 
-export const allowOnce = (page: Page) => page.getByRole("button", { name: "Разрешить один раз" }).click()
-
 export const permissionDock = (page: Page) => page.locator("[data-component=dock-prompt][data-kind=permission]")
 
 export const questionDock = (page: Page) => page.locator("[data-component=dock-prompt][data-kind=question]")
+
+/** Once a request can be answered. */
+export const settled = (page: Page) => page.locator("[data-component=dock-prompt]:not([data-fresh])").waitFor()
+
+export const allowOnce = (page: Page) =>
+  page
+    .locator("[data-component=dock-prompt]:not([data-fresh])")
+    .getByRole("button", { name: "Разрешить один раз" })
+    .click()
 
 export const activity = (page: Page) => page.locator("[data-component=session-activity]")
 
