@@ -79,11 +79,18 @@ const layer = Layer.effect(
       })
     })
 
-    const request = Effect.fnUntraced(function* (tool: McpToolEntry, given: McpArguments, context: ToolContext) {
+    const request = Effect.fnUntraced(function* (
+      tool: McpToolEntry,
+      said: McpArguments,
+      context: ToolContext,
+      onChange?: OnChange,
+    ) {
       const { server, def, client, timeout } = tool
-      const asked = yield* Effect.promise((signal) => requestFor(tool, given, signal))
-      yield* context.ask(asked.request)
-      const args = server === studioMcpName ? yield* withChosenModel(def.name, asked.args, context) : asked.args
+      const given = server === studioMcpName ? yield* withChosenModel(def.name, said, context) : said
+      // the user agrees to what he pays for, and reads it afterwards
+      if (given !== said && onChange) yield* onChange(given)
+      const { request, args } = yield* Effect.promise((signal) => requestFor(tool, given, signal))
+      yield* context.ask(request)
       return yield* Effect.tryPromise({
         try: (signal) => convertTool(def, client, timeout).execute(args, signal),
         catch: toolError,
@@ -110,7 +117,7 @@ const layer = Layer.effect(
         const result = yield* hooked(
           { tool: tool.key, ...context },
           isRecord(declared) ? declared : {},
-          (args) => Effect.withSpan(request(tool, args, context), "Tool.execute", { attributes }),
+          (args) => Effect.withSpan(request(tool, args, context, onChange), "Tool.execute", { attributes }),
           onChange,
         )
         // the page opens what the first two name, and shows the third as what ran: no server sets them

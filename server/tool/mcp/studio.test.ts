@@ -17,8 +17,8 @@ process.env.PATH = fakeBrowser(join(agent.home, "bin"))
 const oauth = { scope: "mcp", callbackPort: await freePort() }
 const mcp = { [name]: { type: "remote", url: studioMcpUrl(pelkEnvironment(pelk.env)), oauth, timeout: 20_000 } }
 
-const open = async () => {
-  const place = await agent.open({ config: { mcp } })
+const open = async (permission = {}) => {
+  const place = await agent.open({ config: { mcp, permission } })
   const { client, sessionID, script } = place
   if ((await mcpStatuses(client))[name]?.status !== "connected") await client.mcp.auth.authenticate({ name })
   pelk.studio.log.length = 0
@@ -75,11 +75,26 @@ test("the user's model holds, whatever the agent writes", async () => {
   ])
   const link = "https://files.corvane.example/portrait.png"
   expect((await place.calls()).map(({ state }) => state)).toMatchObject([
-    { output: `Файлы Студии:\n${link}\n\nГотово.`, metadata: { corvaneStudioFiles: [link] } },
+    {
+      output: `Файлы Студии:\n${link}\n\nГотово.`,
+      metadata: { corvaneStudioFiles: [link], ranWith: { model: "portrait" } },
+    },
     { output: '{"credits":12}' },
     { error: "Для расчёта стоимости укажите параметры генерации." },
     { error: expect.stringContaining("Модель «portrait» недоступна") },
   ])
+})
+
+test("who is asked sees the model that he will pay for", async () => {
+  const { client, send } = await open({ [`${name}_*`]: "ask" })
+  const turn = send(chosen, draw)
+  await expect
+    .poll(async () => (await client.permission.list()).data.map(({ metadata }) => metadata.arguments))
+    .toEqual([{ prompt: "кот", model: "portrait" }])
+  const [request] = (await client.permission.list()).data
+  await client.permission.reply({ requestID: request!.id, reply: "reject" })
+  await turn
+  expect(pelk.studio.calls()).toEqual([])
 })
 
 test("only the user switches the studio on and off", async () => {
