@@ -165,12 +165,14 @@ export const McpRemoteConfig = Schema.Struct({
   ),
   ...mcpFields,
 }).annotate({ identifier: "McpRemoteConfig" })
-/** The last form switches a server of another document on or off. */
-export const McpConfig = Schema.Union([
-  McpLocalConfig,
-  McpRemoteConfig,
-  Schema.Struct({ type: Schema.optional(Schema.Never), enabled: Schema.Boolean }),
-])
+/** Switches a server of another document on or off. One that would be a server, and lacks its type, is none. */
+export const McpSwitch = Schema.Struct({
+  type: Schema.optional(Schema.Never),
+  command: Schema.optional(Schema.Never),
+  url: Schema.optional(Schema.Never),
+  enabled: Schema.Boolean,
+})
+export const McpConfig = Schema.Union([McpLocalConfig, McpRemoteConfig, McpSwitch])
 export type McpConfig = typeof McpConfig.Type
 
 /** Language servers that the server knows by name, so that an entry needs no file extensions. */

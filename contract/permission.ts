@@ -4,7 +4,10 @@ import { MessageID, PermissionID, SessionID } from "./identifier.ts"
 import { Metadata } from "./message.ts"
 import { matchesWildcard } from "./wildcard.ts"
 
-export const PermissionAction = Schema.Literals(["allow", "deny", "ask"]).annotate({ identifier: "PermissionAction" })
+export const PermissionAction = Schema.Literals(["allow", "deny", "ask"]).annotate({
+  identifier: "PermissionAction",
+  message: 'Expected "allow", "ask" or "deny"',
+})
 export type PermissionAction = typeof PermissionAction.Type
 
 export const PermissionRule = Schema.Struct({

@@ -83,6 +83,11 @@ const otherPermissions = [
   "workflow_tool_approval",
   manyBranches,
 ]
+/** What rules can speak of, beside the tools of plug-ins and MCP servers. */
+export const permissionNames: ReadonlyArray<string> = [
+  ...Object.keys(tools).filter((name) => !toolNature(name)!.gone && (name === "edit" || !toolDoes(name, "change"))),
+  ...otherPermissions,
+]
 const firstWord = (name: string) => name.split("_", 1)[0]
 const firstWords = new Set([...Object.keys(tools), ...otherPermissions].map(firstWord))
 /**

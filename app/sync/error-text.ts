@@ -3,6 +3,7 @@ import { defaultTitleOf } from "../../contract/default-title.ts"
 import type { ConfigFault } from "../../contract/config.ts"
 import type { ModelProblem } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
+import { permissionNames } from "../../contract/tools.ts"
 import { dict as english } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
 
@@ -90,7 +91,11 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
 export const faultText = ({ kind, path, message }: ConfigFault, translate?: Translate): string => {
   if (kind === "plugin") return message
   if (kind === "setting") return tr(translate, "error.chain.settingUnknown", { path })
-  if (kind === "permission") return tr(translate, "error.chain.permissionUnknown", { path })
+  if (kind === "permission")
+    return [
+      tr(translate, "error.chain.permissionUnknown", { path }),
+      tr(translate, "error.chain.permissionNames", { names: permissionNames.join(", ") }),
+    ].join("\n")
   return tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 }
 

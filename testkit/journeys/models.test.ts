@@ -82,6 +82,7 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   await catalogue(page).getByRole("button", { name: "Подключить Студию" }).click()
   await pelk.approveSignIn({ url: await until(() => outsideCalls(home)[0]?.[1]) })
   await expect(names(page).first()).toBeVisible()
+  await expect(catalogue(page).getByRole("button", { name: "Студия: вкл." })).toBeVisible()
   await page.setViewportSize({ width: 640, height: 700 })
   await shoot(page, "models-studio")
   await catalogue(page)

@@ -98,6 +98,7 @@ export const dict = {
   "error.chain.mcpFailed": "The MCP server “{{name}}” has failed.",
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
   "error.chain.permissionUnknown": "No tool asks for this: the rule in {{path}} protects nothing.",
+  "error.chain.permissionNames": "These can be used: {{names}}",
   "error.chain.providerAuthFailed": "Could not sign in to {{provider}}: {{message}}",
   "error.chain.providerInitFailed": "Could not start the provider “{{provider}}”. Check its key and settings.",
   "error.chain.responseBody": "Response:\n{{body}}",

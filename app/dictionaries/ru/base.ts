@@ -214,6 +214,7 @@ export const dict = {
   "error.chain.modelNotFound": "Модель не найдена: {{provider}}/{{model}}",
   "error.chain.permissionUnknown":
     "Ни один инструмент о таком не спрашивает: правило в файле {{path}} ничего не запрещает.",
+  "error.chain.permissionNames": "Правила бывают для: {{names}}",
   "error.chain.providerAuthFailed": "Не удалось войти в {{provider}}: {{message}}",
   "error.chain.providerInitFailed": "Не удалось запустить провайдера «{{provider}}». Проверь его ключ и настройки.",
   "error.chain.responseBody": "Ответ:\n{{body}}",

@@ -1,5 +1,5 @@
 // The composer's catalogue: models for code and chat, and the generators of MCP servers.
-import { createMemo, createSignal, For, Show, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, For, Show, untrack } from "solid-js"
 import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
@@ -42,6 +42,17 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   const pelk = useCorvaneModelConnection(() => sdk().directory)
   const studio = useStudioMcp(() => sdk().directory)
   const pages = usePelkPages()
+  const [isConnecting, setConnecting] = createSignal(false)
+  // who connects it for this prompt wants to use it; a sign-in may take its time
+  createEffect(() => {
+    if (!isConnecting() || studio.status() !== "connected") return
+    setConnecting(false)
+    props.onToggleStudio?.(true)
+  })
+  const connectStudio = () => {
+    setConnecting(true)
+    void studio.connect()
+  }
   const offersStudio = () => pages() !== undefined || studio.status() === "connected"
   const media = createMediaCatalogue()
   const openProviders = useSettingsDialog("providers")
@@ -132,7 +143,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         when={section() === "studio"}
         fallback={<FilterBar filters={forCode()} chosen={codeFilter().id} onChoose={chooseCode} />}
       >
-        <Show when={studio.status() === "connected"} fallback={<StudioCard studio={studio} />}>
+        <Show when={studio.status() === "connected"} fallback={<StudioCard studio={studio} connect={connectStudio} />}>
           <Show when={props.onToggleStudio}>
             <StudioGuard active={props.studioActive ?? false} onToggle={(active) => props.onToggleStudio?.(active)} />
           </Show>
@@ -213,7 +224,7 @@ const FilterBar = (props: {
   )
 }
 
-const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
+const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp>; connect: () => void }) => {
   const { t } = useLanguage()
   const needsAuth = () => ["needs_auth", "needs_client_registration"].includes(props.studio.status())
   const waiting = () => props.studio.busy() || props.studio.status() === "pending"
@@ -236,7 +247,7 @@ const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
         variant="contrast"
         class="corvane-models-mcp-cta"
         disabled={waiting() && !props.studio.isSigningIn()}
-        onClick={() => void (props.studio.isSigningIn() ? props.studio.giveUp() : props.studio.connect())}
+        onClick={() => void (props.studio.isSigningIn() ? props.studio.giveUp() : props.connect())}
       >
         {action()}
       </ButtonV2>

@@ -161,3 +161,6 @@ These don't:
 
 export const lateServersReminder = (names: ReadonlyArray<string>): string =>
   `These MCP servers are still starting: ${names.join(", ")}. Their tools come by themselves in a later step. If the task needs them, go on with something else first, or say that they aren't there yet.`
+
+export const studioRestsReminder =
+  "The Studio, which makes pictures and videos, is connected but switched off in this chat. If the user asks for one, say that they can switch it on with the button “Studio” («Студия») below the prompt."

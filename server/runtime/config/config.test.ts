@@ -104,6 +104,27 @@ layer(compile(configNode))("configuration", (it) => {
         passedOver.map(({ kind, name }) => `${kind} ${name}`),
         ["setting permision", "permission Bash, shell"],
       )
+      assert.include(passedOver[1]!.message, "webfetch")
+      // an agent is left out rather than let do what its author has forbidden it
+      const free = { permision: { edit: "deny" } }
+      const agents = { reader: free, writer: { tool: { edit: false } }, idle: { disabled: true }, odd: { top_k: 5 } }
+      yield* Effect.promise(() => writeFile(document, JSON.stringify({ agent: agents })))
+      yield* Effect.promise(() => writeFile(join(directory, "agent/free.md"), "---\npermision: deny\n---\nLook."))
+      yield* config.refresh().pipe(nowhere)
+      const held = yield* config.get().pipe(nowhere)
+      const slips = held.faults.filter(({ message }) => message.includes("Did you mean"))
+      assert.deepStrictEqual(
+        slips.map(({ name, message }) => [name, /"(\w+)"\?$/.exec(message)?.[1]]),
+        [
+          ["reader", "permission"],
+          ["writer", "tools"],
+          ["idle", "disable"],
+          ["free", "permission"],
+        ],
+      )
+      assert.containSubset(held.agent, { reader: { disable: true }, free: { disable: true } })
+      assert.isUndefined(held.agent?.odd?.disable)
+      yield* Effect.promise(() => rm(join(directory, "agent/free.md")))
       yield* Effect.promise(() => writeFile(document, "{}"))
       // another project may have the server that a rule for all speaks of
       const global = { notes_add: "deny", notess: "deny", external_directry: "deny" }

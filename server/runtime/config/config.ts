@@ -6,7 +6,7 @@ import { Config as Document } from "../../../contract/config.ts"
 import type { ConfigFault, PluginOrigin, PluginSpec } from "../../../contract/config.ts"
 import { browserMcpName, studioMcpName } from "../../../contract/mcp.ts"
 import { isRecord } from "../../../contract/record.ts"
-import { isPermission } from "../../../contract/tools.ts"
+import { isPermission, permissionNames } from "../../../contract/tools.ts"
 import { whenFree } from "../../../contract/when-free.ts"
 import { home } from "../directories.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
@@ -30,6 +30,7 @@ import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
 import { amendmentPatience, documentNames } from "./settings.ts"
+import { slipOf } from "./slips.ts"
 import { globalSources, instanceSources, projectSources, skillFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
@@ -279,15 +280,24 @@ const readSource = Effect.fnUntraced(function* (
   const name = nameOf(read.origin)
   const unknown = Object.keys(isRecord(value) ? value : {}).filter((key) => !settingNames.has(key))
   const origins = (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder))
-  return { document, origins, faults: withoutEffect("setting", unknown, name) }
+  return { document, origins, faults: [...withoutEffect("setting", unknown, name), ...agentSlips(value, name)] }
 })
 
 const settingNames: ReadonlySet<string> = new Set(Object.keys({ ...Document.fields, ...DocumentV2.fields }))
 /** Passed over, and told: who has misspelt a rule believes himself protected. */
 const withoutEffect = (kind: "setting" | "permission", unknown: ReadonlyArray<string>, path: string): ConfigFault[] => {
   const name = unknown.join(", ")
-  return name ? [{ kind, name, path, message: `There is no such ${kind}: ${name}` }] : []
+  const known = kind === "permission" ? `. There are: ${permissionNames.join(", ")}` : ""
+  return name ? [{ kind, name, path, message: `There is no such ${kind}: ${name}${known}` }] : []
 }
+
+const agentSlips = (document: unknown, path: string): ConfigFault[] =>
+  [isRecord(document) ? document : {}]
+    .flatMap(({ agent, mode }) => [agent, mode].filter(isRecord).flatMap(Object.entries))
+    .flatMap(([name, entry]) => {
+      const message = slipOf(entry)
+      return message ? [{ kind: "agent" as const, name, path, message }] : []
+    })
 
 const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
   const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })

@@ -8,6 +8,7 @@ import { refusePermissions } from "./lower.ts"
 import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
+import { slipOf } from "./slips.ts"
 
 const frontmatter = /^\s*---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
 /** A line of more dashes is one across the page. */
@@ -117,8 +118,12 @@ const join = <Entry>(...loaded: ReadonlyArray<Loaded<Entry>>): Loaded<Entry> => 
   faults: loaded.flatMap(({ faults }) => faults),
 })
 
-const readAgent = (fields: Fields, file: string) =>
-  "permissions" in fields ? Effect.fail(refusePermissions(file, [["permissions"]])) : schema(AgentConfig, fields, file)
+const readAgent = (fields: Fields, file: string) => {
+  if ("permissions" in fields) return Effect.fail(refusePermissions(file, [["permissions"]]))
+  const message = slipOf(fields)
+  if (message) return Effect.fail(new ConfigInvalidError({ data: { path: file, message } }))
+  return schema(AgentConfig, fields, file)
+}
 
 export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: string) {
   const agents = yield* load(directory, { ...agentFiles, body: "prompt" }, readAgent)

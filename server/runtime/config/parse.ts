@@ -1,6 +1,9 @@
 import { Effect, Schema, SchemaIssue } from "effect"
 import { parseTree, printParseErrorCode, type Node, type ParseError } from "jsonc-parser"
+import { McpLocalConfig, McpRemoteConfig, McpSwitch } from "../../../contract/config.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { ConfigInvalidError, ConfigJsonError } from "./errors.ts"
+import type { Issue } from "./errors.ts"
 import type { Substituted } from "./substitute.ts"
 
 // Not the parser's own: there a key "__proto__" gives the object another prototype.
@@ -46,28 +49,49 @@ export const jsonc = (
 
 const issuesOf = SchemaIssue.makeFormatterStandardSchemaV1()
 
+const decode = <S extends Schema.ConstraintDecoder<unknown>>(type: S, value: unknown) =>
+  Schema.decodeUnknownEffect(type, { errors: "all" })(value).pipe(
+    Effect.mapError(({ issue }) =>
+      issuesOf(issue).issues.map(({ message, path }) => ({
+        message: message.replace(/ \| undefined$/, ""),
+        path: (path ?? []).map((key) => String(typeof key === "object" ? key.key : key)),
+      })),
+    ),
+  )
+
 /** Checks a value against a record type and reports every problem at once. */
 export const schema = <S extends Schema.ConstraintDecoder<unknown>>(
   type: S,
   value: unknown,
   path: string,
 ): Effect.Effect<S["Type"], ConfigInvalidError> =>
-  Schema.decodeUnknownEffect(type, { errors: "all" })(value).pipe(
-    Effect.mapError(({ issue }) => {
-      const issues = issuesOf(issue).issues.map(({ message, path }) => ({
-        message,
-        path: (path ?? []).map((key) => String(typeof key === "object" ? key.key : key)),
-      }))
-      return new ConfigInvalidError({ data: { path, issues: withoutSwitchIssues(issues) } })
-    }),
+  decode(type, value).pipe(
+    Effect.catch((found) =>
+      Effect.flatMap(ofServersKind(found, value), (issues) =>
+        Effect.fail(new ConfigInvalidError({ data: { path, issues } })),
+      ),
+    ),
   )
 
-/** An MCP entry with a type is also tried as a mere switch, which has none. That it isn't one is no news. */
-const withoutSwitchIssues = (issues: ReadonlyArray<{ readonly message: string; readonly path: string[] }>) =>
-  issues.flatMap((issue) => {
-    if (issue.path[0] !== "mcp" || issue.path.length !== 3) return [issue]
-    const ofEntry = issues.filter(({ path }) => path[0] === "mcp" && path[1] === issue.path[1])
-    const start = ofEntry.findIndex(({ path }) => path[2] === "type") // the switch is tried last
-    if (start < 0 || ofEntry.indexOf(issue) < start) return [issue]
-    return issue === ofEntry[0] ? [{ ...issue, message: 'Expected "local" | "remote"' }] : []
-  })
+/** An MCP entry is tried as each kind of server. Only what is wrong with its own kind helps. */
+const ofServersKind = Effect.fnUntraced(function* (issues: ReadonlyArray<Issue>, value: unknown) {
+  const others = issues.filter(({ path }) => path[0] !== "mcp" || path.length < 2)
+  if (others.length === issues.length || !isRecord(value) || !isRecord(value.mcp)) return issues
+  const ofServers = yield* Effect.forEach(Object.entries(value.mcp), ([name, entry]) =>
+    Effect.map(serverIssues(entry), (own) => own.map((issue) => ({ ...issue, path: ["mcp", name, ...issue.path] }))),
+  )
+  return [...others, ...ofServers.flat()]
+})
+
+const serverIssues = (entry: unknown): Effect.Effect<ReadonlyArray<Issue>, never, never> => {
+  if (!isRecord(entry)) return Effect.succeed([{ path: [], message: "Expected an object" }])
+  const { type } = entry
+  if (type === undefined && !isServer(entry)) return issuesWith(McpSwitch, entry)
+  if (type === "local") return issuesWith(McpLocalConfig, entry)
+  if (type === "remote") return issuesWith(McpRemoteConfig, entry)
+  const message = 'Expected "local", for a server with a "command", or "remote", for one with a "url"'
+  return Effect.succeed([{ path: ["type"], message }])
+}
+const isServer = (entry: Record<string, unknown>) => "command" in entry || "url" in entry || !("enabled" in entry)
+const issuesWith = <S extends Schema.ConstraintDecoder<unknown>>(type: S, value: unknown) =>
+  Effect.match(decode(type, value), { onSuccess: () => [], onFailure: (issues) => issues })

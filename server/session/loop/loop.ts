@@ -11,7 +11,7 @@ import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { strategyAgent } from "../../../contract/strategy.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
-import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
+import { lastRoundReminder, lateServersReminder, studioRestsReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
@@ -37,6 +37,7 @@ import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
 import { generateTitle } from "./title.ts"
+import { McpCall, mcpCallNode } from "../../tool/mcp/call.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { TurnTools } from "../turn.ts"
 import type { PromptOps, Turn } from "../turn.ts"
@@ -117,6 +118,7 @@ const layer = Layer.effect(
     const reminders = yield* SessionReminders
     const tools = yield* TurnTools
     const mcp = yield* MCP
+    const mcpCalls = yield* McpCall
     const events = yield* EventBridge
     const snapshots = yield* Snapshot
     const summaries = yield* SessionSummary
@@ -265,6 +267,7 @@ const layer = Layer.effect(
         const conversation = toModelMessages(messages, model)
         const available = yield* tools.forTurn(turn)
         const late = yield* mcp.pending()
+        const studioRests = yield* mcpCalls.studioRests({ sessionID: session.id, messages })
         const result = format?.type === "json_schema" && {
           [structuredOutputTool]: yield* Effect.promise(() =>
             createStructuredOutputTool({ schema: format.schema, onSuccess }),
@@ -278,7 +281,11 @@ const layer = Layer.effect(
           model,
           agent,
           user: user.info,
-          system: late.length ? [...system, lateServersReminder(late)] : system,
+          system: [
+            ...system,
+            ...(late.length ? [lateServersReminder(late)] : []),
+            ...(studioRests ? [studioRestsReminder] : []),
+          ],
           messages: lastWord && !result ? [...conversation, { role: "user", content: lastWord }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
           tools: available,
@@ -548,6 +555,7 @@ export const sessionLoopNode = makeGlobalNode({
     sessionRemindersNode,
     turnToolsNode,
     mcpNode,
+    mcpCallNode,
     eventBridgeNode,
     snapshotNode,
     sessionSummaryNode,

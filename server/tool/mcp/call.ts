@@ -36,6 +36,8 @@ export class McpCall extends Context.Service<
     readonly offered: (
       input: Conversation & { readonly rules: PermissionRuleset; readonly reserved?: ReadonlyArray<string> },
     ) => Effect.Effect<Readonly<Record<string, McpToolEntry>>>
+    /** Whether the studio is there, and the user has it switched off. */
+    readonly studioRests: (conversation: Conversation) => Effect.Effect<boolean>
     /** The studio only while the user has it switched on. */
     readonly mayUse: (conversation: Conversation, server: string) => Effect.Effect<boolean>
     /** Interrupting it tells the server to stop. A request is never repeated. */
@@ -99,6 +101,11 @@ const layer = Layer.effect(
 
     return McpCall.of({
       mayUse,
+      studioRests: Effect.fnUntraced(function* (conversation) {
+        const message = yield* studioMessage(conversation)
+        if (!message || studioSwitch(message)) return false
+        return Object.values(yield* mcp.tools()).some(({ server }) => server === studioMcpName)
+      }),
       offered: Effect.fn("McpCall.offered")(function* ({ rules, reserved, ...conversation }) {
         const tools = Object.entries(yield* mcp.tools(reserved)).filter(([key]) => !whollyDisabled(key, rules))
         const servers = new Set(tools.map(([, { server }]) => server))

@@ -29,6 +29,7 @@ const open = async (permission = {}) => {
       return client.session.prompt({ sessionID, parts: [{ type: "text", text: "go", metadata }] })
     },
     offersStudio: () => JSON.stringify(place.requests.at(-1).tools).includes(name),
+    tellsOfStudio: () => JSON.stringify(place.requests.at(-1).messages).includes("switched off in this chat"),
   }
 }
 const chosen = { corvaneStudioActive: true, corvaneStudioModel: { id: "portrait", kind: "image" } }
@@ -100,7 +101,7 @@ test("who is asked sees the model that he will pay for", async () => {
 test("only the user switches the studio on and off", async () => {
   const place = await open()
   await place.send({}, draw)
-  expect([place.offersStudio(), pelk.studio.calls()]).toEqual([false, []])
+  expect([place.offersStudio(), place.tellsOfStudio(), pelk.studio.calls()]).toEqual([false, false, []])
 
   await place.send(chosen)
   for (const text of ["one", "two", "three", "four"]) await place.prompt(text, say("yes ".repeat(20_000)))
@@ -111,7 +112,7 @@ test("only the user switches the studio on and off", async () => {
   expect(pelk.studio.calls()).toMatchObject([{ arguments: { model: "portrait" } }])
 
   await place.send({ ...chosen, corvaneStudioActive: false }, draw)
-  expect([place.offersStudio(), pelk.studio.calls().length]).toEqual([false, 1])
+  expect([place.offersStudio(), place.tellsOfStudio(), pelk.studio.calls().length]).toEqual([false, true, 1])
 })
 
 test("links are the HTTPS addresses wherever they stand, each once", () => {
