@@ -7,8 +7,9 @@ import { fileURLToPath } from "node:url"
 interface Tree {
   /** Of the first module. */
   readonly address: string
-  /** When each file was changed, as it was imported. */
+  /** When each file was changed, as it was imported; also of those that weren't there. */
   readonly files: Map<string, number | undefined>
+  hasFailed?: true
 }
 /** By the file of the first module, and by the address of each module. */
 const trees = new Map<string, Tree>()
@@ -16,12 +17,27 @@ const owners = new Map<string, Tree>()
 let changes = 0
 
 const changed = (url: string) => statSync(fileURLToPath(url), { throwIfNoEntry: false })?.mtimeMs
+const isCurrent = ({ files }: Tree) => Array.from(files).every(([file, time]) => changed(file) === time)
+
+/** Tells whether anything has changed since the module was imported last, or failed. */
+export const importedSince = (url: string): (() => boolean) => {
+  const tree = trees.get(url)
+  return () => tree !== undefined && !isCurrent(tree)
+}
 
 const hooks = () =>
   registerHooks({
     resolve: (specifier, context, next) => {
-      const found = next(specifier, context)
       const tree = owners.get(context.parentURL ?? "")
+      const found = (() => {
+        try {
+          return next(specifier, context)
+        } catch (error) {
+          const missing = /^\.\.?\//.test(specifier) && new URL(specifier, context.parentURL).href.split("?", 1)[0]!
+          if (tree && missing) tree.files.set(missing, changed(missing))
+          throw error
+        }
+      })()
       // what is required has no addresses, and packages don't change
       if (!tree || !context.conditions?.includes("import")) return found
       if (!/^file:(?!.*\/node_modules\/)[^?]+$/.test(found.url)) return found
@@ -37,8 +53,8 @@ let hooked: ReturnType<typeof hooks> | undefined
 export const importFresh = async (url: string): Promise<Readonly<Record<string, unknown>>> => {
   hooked ??= hooks()
   const known = trees.get(url)
-  const current = known && Array.from(known.files).every(([file, time]) => changed(file) === time)
-  const tree = current ? known : { address: `${url}?changed=${++changes}`, files: new Map([[url, changed(url)]]) }
+  const current = known && !known.hasFailed && isCurrent(known)
+  const tree: Tree = current ? known : { address: `${url}?changed=${++changes}`, files: new Map([[url, changed(url)]]) }
   trees.set(url, tree)
   // one in the older form is kept by the name of its file
   if (!current) delete createRequire(url).cache[fileURLToPath(url)]
@@ -46,7 +62,7 @@ export const importFresh = async (url: string): Promise<Readonly<Record<string, 
   try {
     return await import(tree.address)
   } catch (error) {
-    trees.delete(url) // a module that was missing may be there the next time
+    tree.hasFailed = true // what it needs may be there the next time
     throw error
   }
 }

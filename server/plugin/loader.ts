@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import type { PluginOrigin, PluginSpec } from "../../contract/config.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { importFresh } from "./fresh-import.ts"
+import { importedSince, importFresh } from "./fresh-import.ts"
 import { mainModule } from "../runtime/packages/package-file.ts"
 import type { PackageFile } from "../runtime/packages/package-file.ts"
 import { pluginTimeout } from "./settings.ts"
@@ -125,8 +125,12 @@ export const createPluginLoader = ({
     }
   }
 
+  const imported: Array<() => boolean> = []
   const load = async (resolved: ResolvedPlugin): Promise<LoadedPlugin> => {
-    const mod = await inTime(importFresh(await moduleOf(resolved.entry)))
+    const url = await moduleOf(resolved.entry)
+    const importing = importFresh(url)
+    imported.push(importedSince(url))
+    const mod = await inTime(importing)
     if (Object.keys(mod).length === 0) throw new Error(`Plugin ${resolved.spec} module is empty`)
     return { ...resolved, mod }
   }
@@ -167,5 +171,7 @@ export const createPluginLoader = ({
     }
     return outcomes.flatMap(({ value }) => (value === undefined ? [] : [value]))
   }
-  return { resolve, load, loadExternal }
+  /** Whether a file that the plug-ins were made of has changed since. */
+  const isOutdated = () => imported.some((hasChanged) => hasChanged())
+  return { resolve, load, loadExternal, isOutdated }
 }

@@ -14,6 +14,7 @@ import type { Script } from "../../testkit/fakes/model-server.ts"
 import { startRegistry } from "../../testkit/fakes/registry.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 import { startServer } from "../../testkit/drivers/server.ts"
+import { startServerProcess } from "../../testkit/drivers/server-process.ts"
 
 const limit = vi.hoisted(() => ({ pluginTimeout: 30_000 }))
 vi.mock("./settings.ts", async (original) =>
@@ -33,11 +34,16 @@ afterAll(async () => {
 
 const ready = (name: string) => join(import.meta.dirname, "../../testkit/fixtures/plugins", `${name}.ts`)
 /** A folder with plug-ins, and what one does there. */
-const openFolder = async (name: string, plugin: ReadonlyArray<PluginSpec>, files: Record<string, string> = {}) => {
-  mkdirSync(join(server.home, name), { recursive: true })
-  const directory = realpathSync(join(server.home, name))
+const openFolder = async (
+  name: string,
+  plugin: ReadonlyArray<PluginSpec>,
+  files: Record<string, string> = {},
+  on: Pick<typeof server, "home" | "client"> = server,
+) => {
+  mkdirSync(join(on.home, name), { recursive: true })
+  const directory = realpathSync(join(on.home, name))
   writeFiles(directory, { ...files, "kestrune.json": JSON.stringify({ ...configuration(model.url), plugin }) })
-  const client = server.client({ directory })
+  const client = on.client({ directory })
   const sessionID = (await client.session.create()).data.id
   return {
     directory,
@@ -92,6 +98,27 @@ test("a plug-in changes what a tool does, and an edited one acts after the next 
     metadata: { ranWith: { command: "printf after-$WORD-$OLDER > file.txt" } },
   })
   expect(folder.errors()).toEqual([])
+})
+
+test("one that is a folder acts from the next prompt on as its files are then, also when it was broken", async () => {
+  const own = await startServerProcess() // here imports go another way than Node's
+  onTestFinished(own.stop)
+  const word = (text: string) => `export const word = ${JSON.stringify(text)}`
+  const index = `import { word } from "./word.js"
+    export default { id: "kit", server: () => ({ "shell.env": (_, { env }) => void (env.WORD = word) }) }`
+  const files = { "kit/index.js": index, "kit/word.js": word("one") }
+  const { directory, prompt } = await openFolder("kit", ["./kit"], files, own)
+  const said = async () => {
+    const { tool } = await prompt("echo $WORD.")
+    return tool?.status === "completed" && tool.output.trim()
+  }
+  expect(await said()).toBe("one.")
+  writeFiles(directory, { "kit/word.js": word("two") })
+  expect(await said()).toBe("two.")
+  writeFiles(directory, { "kit/word.js": `import "./more.js"; ${word("three")}` })
+  expect(await said()).toBe(".")
+  writeFiles(directory, { "kit/more.js": "" })
+  expect(await said()).toBe("three.")
 })
 
 test("a plug-in's token reaches an MCP server, and the conversation shows the call without it", async () => {
@@ -232,12 +259,27 @@ test("what cannot be loaded is told once each, and the others work", async () =>
       "plugin.js": `export default { server: () => ({ "chat.message": (_, { parts }) => { parts[0].text += "!" } }) }`,
     },
   )
-  registry.publish({ name: "no-plugin", version: "1.0.0", ...plugins, exports: { ".": "./x.js" } }, { "x.js": "" })
+  const publish = (name: string, exports: object, text = "") =>
+    registry.publish({ name, version: "1.0.0", ...plugins, exports }, { "x.js": text })
+  publish("for-terminals", { "./tui": "./x.js" })
+  publish("without-main", { "./other": "./x.js" })
+  const marks = `{ "chat.message": (_, { parts }) => { parts[0].text += "?" } }`
+  publish("usual", { ".": { types: "./x.d.ts", import: "./x.js" } }, `export default { server: () => (${marks}) }`)
   const { prompt, errors, directory } = await openFolder(
     "failures",
     [
-      ...["nowhere@1.2.3", "newer", "no-plugin", "file://./own.js", "./broken.js", "./empty", "./wrong.js"],
-      ...["./hookless.js", "good"],
+      ...[
+        "nowhere@1.2.3",
+        "newer",
+        "for-terminals",
+        "without-main",
+        "tools/own.js",
+        "file://./own.js",
+        "./broken.js",
+        "./empty",
+        "./wrong.js",
+      ],
+      ...["./hookless.js", "good", "usual"],
     ],
     {
       "broken.js": "throw new Error('not today')",
@@ -247,8 +289,8 @@ test("what cannot be loaded is told once each, and the others work", async () =>
     },
   )
   await prompt()
-  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Go!")
-  await expect.poll(errors).toHaveLength(6)
+  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Go!?")
+  await expect.poll(errors).toHaveLength(8)
   const url = `file://${directory}`
   expect(errors().toSorted()).toEqual([
     expect.stringMatching(/^Failed to install plugin file:\/\/\.\/own\.js@latest: File URL host/),
@@ -256,8 +298,10 @@ test("what cannot be loaded is told once each, and the others work", async () =>
       `^Failed to install plugin ${url}/empty@latest: Plugin directory .*missing package.json or index`,
     ),
     expect.stringMatching(/^Failed to install plugin nowhere@1\.2\.3: 404/),
+    expect.stringMatching(/^Failed to install plugin tools\/own\.js@latest: Not the name.* begin it with "\.\/"$/),
     `Failed to load plugin ${url}/broken.js: not today`,
     `Failed to load plugin ${url}/wrong.js: Plugin ${url}/wrong.js must default export an object with server()`,
+    "Failed to load plugin without-main: its package has no main module",
     `Plugin newer skipped: Plugin requires kestrune >=99 but running ${build.version}`,
   ])
 })

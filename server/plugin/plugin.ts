@@ -1,5 +1,6 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Cause, Context, Effect, Layer } from "effect"
+import { dirname } from "node:path"
 import type { ConfigFault, PluginOrigin } from "../../contract/config.ts"
 import { isRecord } from "../../contract/record.ts"
 import { SessionError } from "../../contract/session.ts"
@@ -19,8 +20,9 @@ import { createKestruneClient } from "./client.ts"
 import type { Hooks, PluginInput } from "./hooks.ts"
 import { createPluginLoader, inTime } from "./loader.ts"
 import type { LoadedPlugin, Stage } from "./loader.ts"
+import { exported } from "../runtime/packages/package-file.ts"
 import { PackageInstaller, packageInstallerNode, parsePackage } from "../runtime/packages/packages.ts"
-import { readV1Plugin, resolvePluginId, specifierOf } from "../runtime/packages/specifier.ts"
+import { readV1Plugin, resolvePluginId, sourceOf, specifierOf } from "../runtime/packages/specifier.ts"
 
 export class Plugin extends Context.Service<
   Plugin,
@@ -85,9 +87,16 @@ const layer = Layer.effect(
           items: origins,
           kind: "server",
           finish: async (plugin, origin) => ({ ...plugin, origin }),
-          report: { error: ({ origin }, _retrying, stage, error) => report(origin, stage, error) },
+          report: {
+            error: ({ origin }, _retrying, stage, error) => report(origin, stage, error),
+            missing: ({ origin }, _retrying, _message, { pkg }) => {
+              const isForTerminal = pkg && exported(dirname(pkg.pkg), pkg, "./tui")
+              if (!isForTerminal) report(origin, "entry", "its package has no main module")
+            },
+          },
         }),
       )
+      yield* config.alsoChanged(loader.isOutdated)
       const hooks: Hooks[] = []
       for (const plugin of loaded.filter(({ mod }) => !isEffectPlugin(mod.default))) {
         const { spec: path, source, target, pkg, origin } = plugin
@@ -235,7 +244,9 @@ const failureText = (spec: string, stage: Stage, error: unknown) => {
   if (stage === "compatibility") return `Plugin ${spec} skipped: ${text}`
   if (stage !== "install") return `Failed to load plugin ${spec}: ${text}`
   const { name, version } = parsePackage(spec)
-  return `Failed to install plugin ${name}@${version}: ${text}`
+  const hint =
+    /^[^@].*\/|\.[cm]?[jt]s$/.test(spec) && sourceOf(spec) === "npm" ? '. If it is a path, begin it with "./"' : ""
+  return `Failed to install plugin ${name}@${version}: ${text}${hint}`
 }
 
 /** Those have a host of their own. */

@@ -51,6 +51,8 @@ export class Config extends Context.Service<
     readonly refresh: () => Effect.Effect<boolean, ConfigError>
     /** Changes the document in place, now and whenever it is read anew, for as long as the current instance lives. */
     readonly amend: (change: Amendment) => Effect.Effect<void, ConfigError>
+    /** `refresh` counts it as a change, too, for as long as the current instance lives. */
+    readonly alsoChanged: (isOutdated: () => boolean) => Effect.Effect<void>
     /** What is configured for all projects. */
     readonly getGlobal: () => Effect.Effect<ConfigDocument, ConfigError>
     /** Changes single settings of the global file; the rest of its text stays as the user wrote it. */
@@ -81,6 +83,7 @@ const layer = Layer.effect(
         print: "",
         amendment: (() => Effect.void) as Amendment,
         amended: undefined as Fiber.Fiber<void> | undefined,
+        isOutdated: () => false,
         reading: Semaphore.makeUnsafe(1),
       })),
     )
@@ -118,7 +121,7 @@ const layer = Layer.effect(
       const state = yield* instances.get
       if (state.generation !== generation) return false // read anew in any case
       const now = yield* read
-      if (now.print === state.print) return false
+      if (now.print === state.print && !state.isOutdated()) return false
       yield* amended(yield* take(state, now))
       return true
     }, Effect.provide(services))
@@ -146,6 +149,9 @@ const layer = Layer.effect(
         yield* get()
         const state = Object.assign(yield* instances.get, { amendment })
         yield* amendment(state.info)
+      }),
+      alsoChanged: Effect.fn("Config.alsoChanged")(function* (isOutdated) {
+        Object.assign(yield* instances.get, { isOutdated })
       }),
       getGlobal,
       updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {

@@ -26,7 +26,8 @@ writeFiles(folder, {
   "both/package.json": json({ exports: { ".": "./a.js" } }),
   "both/index.js": "",
   "declared/package.json": json({ exports: { "./server": { import: "./s.js" }, "./tui": "./t.js" } }),
-  "neither/package.json": json({ exports: { ".": "./a.js" }, engines: { kestrune: ">=2" } }),
+  "usual/package.json": json({ exports: { ".": { types: "./a.d.ts", import: "./a.js" } } }),
+  "neither/package.json": json({ exports: { "./other": "./a.js" }, engines: { kestrune: ">=2" } }),
 })
 
 test("a plug-in is named so that it means the same from anywhere", () => {
@@ -49,12 +50,13 @@ test("the module of a package, for the server and for a terminal", async () => {
     main: [url("main"), undefined],
     both: [url("both/index.js"), url("both/index.js")],
     declared: [url("declared/s.js"), url("declared/t.js")],
+    usual: [url("usual/a.js"), undefined],
     neither: [undefined, undefined],
   }
   for (const [name, expected] of Object.entries(cases))
     expect([await entry(name, "server"), await entry(name, "tui")], name).toEqual(expected)
   // an installed package is a folder that is named by its package
-  expect(await resolvePluginEntrypoint("both", path("both"), "server")).toBeUndefined()
+  expect(await resolvePluginEntrypoint("both", path("both"), "server")).toBe(url("both/a.js"))
   await expect(resolvePluginEntrypoint("gone", path("gone"), "server")).rejects.toThrow("ENOENT")
 })
 

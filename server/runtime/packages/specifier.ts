@@ -70,7 +70,7 @@ export const resolvePluginEntrypoint = async (
   if (declared) return declared
   const index = source === "file" && directory ? indexOf(directory) : undefined
   if (kind === "tui") return index ?? (source === "npm" || directory ? undefined : target)
-  return directory && isRecord(file.json.exports) ? index : target
+  return directory && isRecord(file.json.exports) ? (index ?? exported(path, file, ".")) : target
 }
 
 export const checkPluginCompatibility = async (target: string, version: string, known?: PackageFile): Promise<void> => {
