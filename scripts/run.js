@@ -164,15 +164,25 @@ const testkitPrograms = () => {
   return programs
 }
 
+/** Of the remark at a program's head, behind the line that starts it. */
+const firstSentence = (path) => {
+  const [head] = /^(?:\/\/.*\n)*/.exec(readFileSync(path, "utf8"))
+  const text = head.replace(/^\/\/ ?/gm, "").replace(/\s+/g, " ")
+  const [, sentence] = /^(?:npm run -s testkit -- .*?: )?(.*?)[.:](?: |$)/.exec(text)
+  return sentence.replace(/^\w/, (letter) => letter.toUpperCase())
+}
+
 const runFromTestkit = async (name, ...args) => {
   const programs = testkitPrograms()
   if (!programs.has(name)) {
-    const says = ([program, path]) => readFileSync(path, "utf8").includes(`testkit -- ${program}`)
-    const names = [...programs].filter(says).map(([program]) => program)
-    console.error(
-      `npm run -s testkit -- NAME [ARGUMENT …]\n\n  ${names.toSorted((a, b) => a.localeCompare(b)).join("\n  ")}`,
-    )
-    process.exit(name ? 1 : 0)
+    const lines = [...programs]
+      .filter(([program, path]) => readFileSync(path, "utf8").includes(`testkit -- ${program}`))
+      .toSorted(([a], [b]) => a.localeCompare(b))
+      .map(([program, path]) => `  ${program.padEnd(14)}${firstSentence(path)}`)
+    const usage = `npm run -s testkit -- NAME [ARGUMENT …]\n\n${lines.join("\n")}`
+    if (!name || name === "--help") return console.log(usage)
+    console.error(`There is no "${name}".\n\n${usage}`)
+    process.exit(2)
   }
   if (["app", "application", "bridge", "try"].includes(name)) {
     await needBrowser()

@@ -3,6 +3,7 @@ import { parseArgs } from "node:util"
 import { build } from "../contract/build.ts"
 import { restoreNodeOptions } from "../contract/node-options.ts"
 import { errorMessage } from "./runtime/error.ts"
+import { programName } from "./runtime/program-name.ts"
 
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
   login: () => import("./auth/pelk/login.ts"),
@@ -14,10 +15,15 @@ const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]
 const help: Readonly<Record<string, string>> = {
   login: "login [--device]        signs in to Corvane AI; --device by a code, without a browser here",
   mcp: "mcp browser             for the link to your browser, which starts it",
-  serve: "serve [--port PORT] …   runs the agent server alone; --help lists the rest",
-  service: "service status | start | stop | get password\n                          the agent server in the background",
-  status: "status                  tells who is signed in",
+  serve: "serve [OPTION …]        runs the agent server alone; --help lists the options",
+  service:
+    "service COMMAND         the agent server in the background: status, start, stop, or get password for its sign-in",
+  status: "status                  tells who is signed in, and which models that gives",
 }
+const general = `
+  --version               tells the version
+  --print-logs            writes the log on the terminal, too
+  --log-level LEVEL       how much of it: debug, info, warn or error`
 const options = {
   version: { type: "boolean" },
   help: { type: "boolean" },
@@ -36,10 +42,10 @@ try {
   if (values["print-logs"]) process.env.KESTRUNE_PRINT_LOGS = "true"
   const level = values["log-level"]?.toLowerCase()
   if (level) process.env.KESTRUNE_LOG_LEVEL = level.replace(/^./, (letter) => letter.toUpperCase())
-  const usage = ["corvane COMMAND", ...Object.values(help)].join("\n  ")
+  const usage = [`${programName} [OPTION …] COMMAND\n`, ...Object.values(help)].join("\n  ") + `\n${general}`
   if (values.version) console.log(build.version)
   else if (values.help) console.log(usage)
-  else if (args.includes("--help") && help[name] && name !== "serve") console.log(`corvane ${help[name]}`)
+  else if (args.includes("--help") && help[name] && name !== "serve") console.log(`${programName} ${help[name]}`)
   else if (Object.hasOwn(commands, name)) await (await commands[name]!()).default(args)
   else {
     console.error(usage)

@@ -2,10 +2,20 @@
 import { networkInterfaces } from "node:os"
 import { parseArgs } from "node:util"
 import { Flag } from "./runtime/flag.ts"
+import { programName } from "./runtime/program-name.ts"
 import { keepHeapSmall } from "./runtime/heap.ts"
 import { useSystemNetwork } from "./runtime/system/network.ts"
 
-const usage = `corvane serve [--port PORT] [--hostname NAME] [--cors ORIGIN …] [--mdns] [--mdns-domain NAME]`
+const usage = `${programName} serve [OPTION …]    runs until Ctrl+C
+
+  --port PORT             without it, or with 0, a free one
+  --hostname NAME         where it listens: 127.0.0.1, or 0.0.0.0 for other computers, too
+  --cors ORIGIN           a web page's origin that may use it; more than once for several
+  --mdns                  makes it known in the local network
+  --mdns-domain NAME      under this name in place of corvane.local
+
+KESTRUNE_SERVER_PASSWORD in the environment is its password, KESTRUNE_SERVER_USERNAME its user (kestrune).
+"/doc" describes its routes.`
 const options = {
   port: { type: "string", default: "0" },
   hostname: { type: "string", default: "127.0.0.1" },

@@ -8,23 +8,28 @@ import { parseArgs } from "node:util"
 import { zipSync } from "fflate"
 import { build, identities } from "../../contract/build.ts"
 import { executableName, feedName, layoutOf, type Feed, type Release } from "../../desktop/installation.ts"
-import { buildBundles } from "./bundles.ts"
+import { buildBundles, repository } from "./bundles.ts"
 import { writeLaunchers } from "./launchers.ts"
 import { gatherLicences } from "./licences.ts"
 import { writeOneFile } from "./one-file.ts"
 import { addRuntime, targets, type Target } from "./runtime.ts"
 
 const usage = `node scripts/run.js package [${Object.keys(targets).join(" | ")}] [--channel dev|beta|prod] [--key FILE] [--out FOLDER]`
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    channel: { type: "string", default: build.channel },
-    /** A private Ed25519 key, with which the update feed is written. */
-    key: { type: "string" },
-    out: { type: "string", default: "dist/release" },
-    help: { type: "boolean" },
-  },
-})
+const options = {
+  channel: { type: "string", default: build.channel },
+  /** A private Ed25519 key, with which the update feed is written. */
+  key: { type: "string" },
+  out: { type: "string", default: "dist/release" },
+  help: { type: "boolean" },
+} as const
+const { values, positionals } = (() => {
+  try {
+    return parseArgs({ allowPositionals: true, options })
+  } catch (error) {
+    console.error(`${(error as Error).message}\n\n${usage}`)
+    process.exit(2)
+  }
+})()
 const [target = `${process.platform}-${process.arch}`] = positionals as Target[]
 if (values.help || !Object.hasOwn(targets, target) || !Object.hasOwn(identities, values.channel)) {
   console.log(usage)
@@ -88,6 +93,7 @@ try {
   }
   for (const folder of ["app", "runtime"]) cpSync(join(own.folder, folder), join(contents, folder), { recursive: true })
   cpSync(page, join(contents, "app/app"), { recursive: true })
+  for (const name of ["README.md", "docs"]) cpSync(join(repository, name), join(contents, name), { recursive: true })
   writeLaunchers(root, platform, identity)
   if (values.key && platform === "darwin")
     writeFileSync(

@@ -1,4 +1,6 @@
-// npm run -s testkit -- replay NAME [--cuts COUNT] [--seed SEED]   a recorded conversation as the page's cache knows it
+// Conversations as the page's cache knows them, also after a connection that breaks.
+//
+// npm run -s testkit -- replay NAME [--cuts COUNT] [--seed SEED]   a recorded one
 // npm run -s testkit -- replay --live [--cuts COUNT]                a real server's answers, opened while they are written
 //
 // With cuts, the connection breaks at random points, and loads are answered early, late and between two events. What the

@@ -7,14 +7,14 @@ import { NO_DEVICE_FALLBACK, startBrowserLogin, startDeviceLogin } from "./sign-
 
 const inBrowser = async () => {
   const { url, tokens } = await startBrowserLogin()
-  console.log(`Завершите вход в браузере: ${url}`)
+  console.log(`Finish signing in in the browser: ${url}`)
   if (process.stdout.isTTY) openInBrowser(url).catch(() => {}) // the user has the address
   return tokens
 }
 
 const withCode = async () => {
   const { userCode, verificationUri, tokens } = await startDeviceLogin()
-  console.log(`Откройте ссылку на любом устройстве и введите код: ${userCode}\n${verificationUri}`)
+  console.log(`Open ${verificationUri} on any device, and enter this code: ${userCode}`)
   return tokens()
 }
 
@@ -29,5 +29,5 @@ export default async (args: string[]) => {
         return withCode()
       })
   await createStore().write(credentialOf(await tokens))
-  console.log("Вы вошли в Corvane AI.")
+  console.log("You are signed in to Corvane AI.")
 }

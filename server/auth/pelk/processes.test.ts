@@ -59,7 +59,7 @@ test("corvane login, in the browser and with a code", async () => {
       if (url) expect(await (await fetch(url)).text()).toContain("Corvane подключён")
       if (code) expect(fake.approve(code)).toBe(true)
     }
-    expect([(await ended)[0], said]).toEqual([0, expect.stringContaining("Вы вошли в Corvane AI.")])
+    expect([(await ended)[0], said]).toEqual([0, expect.stringContaining("You are signed in to Corvane AI.")])
     expect(home.stored().pelk).toMatchObject({ type: "oauth", enterpriseUrl: fake.issuer })
     expectMode(home.file, 0o600)
   }

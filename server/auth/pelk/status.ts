@@ -1,3 +1,4 @@
+import { programName } from "../../runtime/program-name.ts"
 import { create as createStore } from "../store/credential-file.ts"
 import { accountSummary, client } from "./client.ts"
 import { fetchListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"
@@ -6,18 +7,19 @@ import { cause } from "./network.ts"
 const models = async () => {
   try {
     const found = Object.keys(modelsOf(await fetchListing(client.fetch)))
-    return found.length ? `Модели: ${found.join(", ")}` : NO_MODELS
+    return found.length ? `Models: ${found.join(", ")}` : NO_MODELS
   } catch (error) {
     if (error instanceof ModelsError) return error.message
     const { code, message } = cause(error)
-    return `Не удалось получить список моделей: ${[message, code].filter(Boolean).join(", ")}`
+    return `The list of models could not be loaded: ${[message, code].filter(Boolean).join(", ")}`
   }
 }
 
 /** corvane status */
 export default async () => {
-  if (!(await createStore().read())) return console.log("Вы не вошли в Corvane AI. Войти: corvane login")
+  if (!(await createStore().read()))
+    return console.log(`You aren't signed in to Corvane AI. To sign in: ${programName} login`)
   const [account, listed] = await Promise.all([accountSummary(undefined, true), models()])
   const name = account?.identity ?? account?.email
-  console.log(`Вы вошли в Corvane AI${name ? ` как ${name}` : ""}.\n${listed}`)
+  console.log(`You are signed in to Corvane AI${name ? ` as ${name}` : ""}.\n${listed}`)
 }
