@@ -39,7 +39,7 @@ export const useSessionExport = () => {
         variant: "success",
         icon: "circle-check",
         title: t("toast.session.export.success.title"),
-        description: t("toast.session.export.success.description", { filename }),
+        description: `${t("toast.session.export.success.description", { filename })} ${t("toast.session.export.content")}`,
       })
     } catch (error) {
       showToast({

@@ -285,7 +285,7 @@ journey("a half-typed note keeps its place and the keys, whatever happens to its
   await panelTab(page, /Изменения/).click()
   git(project, "add", ".")
   git(project, "commit", "--quiet", "--message=Всё")
-  await expect(tabView(page).getByRole("heading", { name: "Рабочая область" })).toBeVisible()
+  await expect(tabView(page).getByRole("heading", { name: "Открыть рядом" })).toBeVisible()
   await card.click()
   await isItsFileOpen()
   writeFiles(project, { "b.txt": "b\nc\n" })

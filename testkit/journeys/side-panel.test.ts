@@ -32,7 +32,7 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   let isFailing = true
   await page.route(/\/vcs\/diff/, (route) => (isFailing ? route.abort() : route.fallback()))
   await changesToggle(page).click()
-  await expect(tabView(page).getByRole("heading", { name: "Рабочая область" })).toBeVisible()
+  await expect(tabView(page).getByRole("heading", { name: "Открыть рядом" })).toBeVisible()
   await shoot(page, "side-panel-start")
   await tabView(page)
     .getByRole("button", { name: /^Терминал/ })
@@ -135,7 +135,7 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   mkdirSync(plain)
   await openSession(page, (await storeSession(app, { title: "Без истории", directory: plain })).id)
   await changesToggle(page).click()
-  await page.getByRole("button", { name: "Создать репозиторий Git" }).click()
+  await page.getByRole("button", { name: "Хранить прежние версии" }).click()
   await expect(page.getByRole("button", { name: "Какие изменения показывать" })).toBeVisible()
   expect(existsSync(join(plain, ".git"))).toBe(true)
 })

@@ -139,7 +139,8 @@ export const dict = {
   "prompt.toast.attachmentUnreadable.description": "It is a folder, or a file that can't be read.",
   "prompt.toast.commandSendFailed.title": "Could not send the command",
   "prompt.toast.modelAgentRequired.description": "If there is no model, connect a provider: Settings, Providers.",
-  "prompt.toast.pasteUnsupported.description": "You can attach images, PDF documents, text files and spreadsheets.",
+  "prompt.toast.pasteUnsupported.description":
+    "Pictures, PDF documents, text files and spreadsheets can be attached. Save a HEIC photograph as JPEG first.",
   "prompt.toast.pasteUnsupported.title": "This kind of file is not supported",
   "prompt.toast.promptSendFailed.description": "The session is not available.",
   "prompt.toast.promptSendFailed.left": "Its project was still loading when you left. The text is where you wrote it.",

@@ -36,7 +36,7 @@ export const dict = {
   "corvane.dialog.share.assistant": "Agent",
   "corvane.dialog.share.copy": "Copy",
   "corvane.dialog.share.description":
-    "Your messages and the agent's answers as Markdown, without tools and thinking. Nothing is published.",
+    "Your messages and the agent's answers as Markdown, without tools and thinking. Pages and files that it has made aren't part of it. Nothing is published.",
   "corvane.dialog.share.empty": "There is nothing to share in this session yet",
   "corvane.dialog.share.save": "Save as file",
   "corvane.dialog.share.user": "User",

@@ -14,7 +14,7 @@ export const dict = {
   "command.session.compact": "Compact the conversation",
   "command.session.compact.description": "Summarize the session to make its context smaller",
   "command.session.export": "Export the session",
-  "command.session.export.description": "Save the whole conversation as JSON",
+  "command.session.export.description": "Save the whole session as JSON, with all that the agent has read",
   "command.session.fork": "Fork from a message",
   "command.session.fork.description": "Start a new session from an earlier message",
   "command.session.redo": "Redo",
@@ -50,6 +50,8 @@ export const dict = {
   "toast.permissions.autoaccept.on.title": "Full access is on",
   "toast.session.export.failed.description": "The session could not be saved as a file.",
   "toast.session.export.failed.title": "Could not export the session",
+  "toast.session.export.content":
+    "It also holds the files that the agent has read, and their paths. Look through it before you pass it on.",
   "toast.session.export.success.description": "Saved as {{filename}} in your downloads.",
   "toast.session.export.success.title": "Session exported",
 }

@@ -13,7 +13,7 @@ export const dict = {
   "command.model.variant.cycle.description": "Переключиться на следующий вариант модели",
   "command.prompt.mode.normal": "Писать сообщение",
   "command.prompt.mode.shell": "Писать команду консоли",
-  "corvane.agents.build": "Сборка",
+  "corvane.agents.build": "Работа",
   "corvane.agents.plan": "План",
   "corvane.browser.agentUnavailable": "У агента нет доступа к браузеру",
   "corvane.browser.connectBeforeTask": "Подключи браузер в настройках и повтори попытку.",
@@ -138,7 +138,7 @@ export const dict = {
   "prompt.toast.commandSendFailed.title": "Не удалось отправить команду",
   "prompt.toast.modelAgentRequired.description": "Если моделей нет, подключи провайдера: «Настройки», «Провайдеры».",
   "prompt.toast.pasteUnsupported.description":
-    "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы.",
+    "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы. Фотографию HEIC сначала сохрани как JPEG.",
   "prompt.toast.pasteUnsupported.title": "Такой файл не поддерживается",
   "prompt.toast.promptSendFailed.description": "Сессия недоступна.",
   "prompt.toast.promptSendFailed.left":

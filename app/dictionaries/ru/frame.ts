@@ -36,7 +36,7 @@ export const dict = {
   "corvane.dialog.share.assistant": "Агент",
   "corvane.dialog.share.copy": "Копировать",
   "corvane.dialog.share.description":
-    "Твои сообщения и ответы агента в формате Markdown, без инструментов и рассуждений. Ничего не публикуется.",
+    "Твои сообщения и ответы агента в формате Markdown, без инструментов и рассуждений. Страницы и файлы, которые он сделал, сюда не входят. Ничего не публикуется.",
   "corvane.dialog.share.empty": "В этой сессии пока нечем поделиться",
   "corvane.dialog.share.save": "Сохранить в файл",
   "corvane.dialog.share.user": "Пользователь",

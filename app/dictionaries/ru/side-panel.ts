@@ -30,7 +30,7 @@ export const dict = {
   "corvane.files.editNoText": "Здесь можно править только текстовые файлы в UTF-8 размером до 2 МБ.",
   "corvane.files.editUnavailable": "Не удалось открыть или сохранить текстовый файл. Проверь путь, права и размер.",
   "corvane.start.tab": "Начало",
-  "corvane.start.title": "Рабочая область",
+  "corvane.start.title": "Открыть рядом",
   "corvane.start.files": "Файлы проекта",
   "corvane.start.filesHint": "Дерево файлов и быстрый поиск по папке",
   "corvane.start.terminal": "Терминал",

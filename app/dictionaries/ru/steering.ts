@@ -14,7 +14,7 @@ export const dict = {
   "command.session.compact": "Сжать разговор",
   "command.session.compact.description": "Пересказать сессию коротко, чтобы освободить контекст",
   "command.session.export": "Выгрузить сессию",
-  "command.session.export.description": "Сохранить всю переписку в JSON",
+  "command.session.export.description": "Сохранить всю сессию в JSON, вместе с тем, что прочитал агент",
   "command.session.fork": "Ответвить от сообщения",
   "command.session.fork.description": "Начать новую сессию с одного из прошлых сообщений",
   "command.session.redo": "Вернуть ход",
@@ -50,6 +50,8 @@ export const dict = {
   "toast.permissions.autoaccept.on.title": "Полный доступ включён",
   "toast.session.export.failed.description": "Сессию не удалось сохранить в файл.",
   "toast.session.export.failed.title": "Не удалось выгрузить сессию",
+  "toast.session.export.content":
+    "В нём есть и файлы, которые читал агент, и пути к ним. Просмотри его, прежде чем кому-то отправить.",
   "toast.session.export.success.description": "Файл {{filename}} сохранён в загрузках.",
   "toast.session.export.success.title": "Сессия выгружена",
 }
