@@ -68,6 +68,28 @@ test.for([
 })
 
 test.for([
+  ["rm -rf old 'my photos'", "It deletes for good: old, my photos."],
+  ["mkdir -p Фото/2024 && mv a.jpg Фото/2024", "It makes a folder: Фото/2024. It moves a.jpg to Фото/2024."],
+  ...[
+    "rm -rf $HOME",
+    "rm *",
+    "rm --no-preserve-root /",
+    "cat a | sh",
+    "cat a; rm b",
+    "ls x > y",
+    "mv a b c",
+    "make",
+    "ls ~",
+  ],
+  ...['rm "a$(b)"', "cat a\nrm b", "rm a'b'", "ls a &&", ""],
+])("a command is put into words only when all of it is known: %s", (row) => {
+  const [command, meaning] = typeof row === "string" ? [row] : row
+  const { container } = ask("bash", ["x"], { metadata: { command } })
+  const text = container.querySelector("[data-slot=permission-meaning]")?.textContent
+  expect(text?.replace(/\p{C}/gu, "")).toBe(meaning)
+})
+
+test.for([
   ["read", true, ["Allow once: once", "Always allow: always"], 1],
   ["desktop_control", false, ["Allow once: once", "Allow for this turn: always"], 0],
   ["desktop_control", true, ["Allow for this turn: always", "Allow for this chat: chat"], 0],

@@ -9,6 +9,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { DockPrompt } from "./frame.tsx"
+import { commandMeaning } from "./command-meaning.ts"
 import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
 import type { PermissionDecision } from "./state.ts"
 import "./permission.css"
@@ -35,6 +36,10 @@ export const SessionPermissionDock = (props: {
     const { patterns, metadata } = props.request
     if (kind() === "edit" && tool() === "bash") return patterns.map((pattern) => pattern.replace(/^write /, ""))
     return tool() === "bash" && typeof metadata.command === "string" ? [metadata.command] : patterns
+  }
+  const meaning = () => {
+    const { command: line } = props.request.metadata
+    return kind() === "bash" && typeof line === "string" ? commandMeaning(t, line) : undefined
   }
   /** What a connected tool is called with. */
   const sent = () => {
@@ -89,6 +94,7 @@ export const SessionPermissionDock = (props: {
       <p data-slot="permission-hint">
         {toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint")}
       </p>
+      <Show when={meaning()}>{(text) => <p data-slot="permission-meaning">{text()}</p>}</Show>
       <Show when={!title()}>
         <p data-slot="permission-hint" data-variant="scope" dir="auto">
           {t("corvane.permission.integrationTarget", { tool: tool() })}

@@ -6,9 +6,9 @@ const limits = ["permission", "tools", "disable"]
 /** How many letters have to be put in, taken out or replaced. */
 const distance = (a: string, b: string): number => {
   let row = Array.from({ length: b.length + 1 }, (_, at) => at)
-  for (const [at, letter] of [...a].entries()) {
+  for (const [at, letter] of a.split("").entries()) {
     const next = [at + 1]
-    for (const [index, other] of [...b].entries())
+    for (const [index, other] of b.split("").entries())
       next.push(Math.min(next[index]! + 1, row[index + 1]! + 1, row[index]! + (letter === other ? 0 : 1)))
     row = next
   }

@@ -21,7 +21,7 @@ const description = `Offers a preview beside the current Corvane chat when the u
 - file: the HTML file of a static site. The desktop app serves it without a development server.
 - url: the local address of a development server that is running.
 
-The user opens it from the preview button in the chat.`
+The user opens it from the preview button in the chat. What they select in it reaches nobody: ask them to describe it, or to copy it into the prompt.`
 
 const title = "Предпросмотр проекта"
 const offered = (target: object) => ({

@@ -1,0 +1,54 @@
+// What a command will do, in words, for people who don't read commands. It says so only where every word of the line is
+// known: a wrong sentence would get a "yes".
+import type { Language } from "../../i18n/language.tsx"
+
+type Act = "list" | "read" | "makeFolder" | "delete" | "move" | "copy"
+
+interface Known {
+  readonly act: Act
+  readonly options: RegExp
+  /** How many files or folders it has to name. */
+  readonly names: (count: number) => boolean
+}
+const some = (count: number) => count > 0
+const two = (count: number) => count === 2
+const programs: ReadonlyMap<string, Known> = new Map([
+  ["ls", { act: "list", options: /^-[1ahlR]+$/, names: some }],
+  ["cat", { act: "read", options: /^-n$/, names: some }],
+  ["mkdir", { act: "makeFolder", options: /^-p$/, names: some }],
+  ["rm", { act: "delete", options: /^-[rRf]+$/, names: some }],
+  ["mv", { act: "move", options: /^-n$/, names: two }],
+  ["cp", { act: "copy", options: /^-[rRn]+$/, names: two }],
+])
+
+/** Words that mean themselves in every shell, plain or in quotes; "&&" parts commands. */
+const word = /[ \t]*(?:(&&)|'([^'\p{C}]+)'|"([^"\\$`!%\p{C}]+)"|([\p{L}\p{M}\p{N}_./-]+))(?=[ \t]|$)/uy
+
+const commandsOf = (line: string): string[][] | undefined => {
+  const commands: string[][] = [[]]
+  const text = line.trim()
+  word.lastIndex = 0
+  while (word.lastIndex < text.length) {
+    const [, joint, ...forms] = word.exec(text) ?? []
+    const plain = forms.find((form) => form !== undefined)
+    if (joint) commands.push([])
+    else if (plain === undefined) return undefined
+    else commands.at(-1)!.push(plain)
+  }
+  return commands
+}
+
+export const commandMeaning = (t: Language["t"], line: string): string | undefined => {
+  const sentences = commandsOf(line)?.map(([program = "", ...words]) => {
+    const known = programs.get(program)
+    const options = words.filter((word) => word.startsWith("-"))
+    const names = words.filter((word) => !word.startsWith("-"))
+    if (!known?.names(names.length) || !options.every((option) => known.options.test(option))) return undefined
+    const [from, to] = names.map((name) => `\u2068${name}\u2069`) as [string, string]
+    const key = `corvane.permission.does.${known.act}` as const
+    return known.names === two
+      ? t(key, { from, to })
+      : t(key, { names: names.map((name) => `\u2068${name}\u2069`).join(", ") })
+  })
+  return sentences?.includes(undefined) ? undefined : sentences?.join(" ")
+}
