@@ -25,6 +25,8 @@ export const MENTION_ROWS = 10
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT = 240
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
+/** In a narrower panel the files stand above the code. frame.css repeats it. */
+export const FILES_ABOVE_WIDTH = 600
 export const TOOLBAR_TOOLTIP_MS = 2000
 /** Below this width a preview has one column only: two would have half a line of code each. */
 export const COMPACT_DIFF_WIDTH = 800

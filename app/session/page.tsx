@@ -132,29 +132,31 @@ export const Page = () => {
     <SessionRouteFrame>
       <SessionHeader page={page} />
       <div data-component="session-page" data-narrow={panel.isDesktop() ? undefined : ""} ref={panel.setPanelRow}>
-        <div
-          data-slot="session-column"
-          data-glides={glides() ? "" : undefined}
-          style={{ width: panel.sessionPanelWidth() }}
-        >
-          <Show when={page.sessionID()} keyed>
-            {(sessionID) => (
-              <SessionPanelFrame>
-                <SessionErrorBoundary
-                  sessionID={sessionID}
-                  serverKey={ServerConnection.key(serverSDK().server)}
-                  onRetry={page.timeline.retry}
-                >
-                  <Panel />
-                </SessionErrorBoundary>
-              </SessionPanelFrame>
-            )}
-          </Show>
-          <Show when={panel.desktopSessionResizeOpen()}>
-            <ColumnHandle page={page} />
-          </Show>
-        </div>
-        <SessionSidePane page={page} review={review} />
+        <Show when={panel.isMeasured()}>
+          <div
+            data-slot="session-column"
+            data-glides={glides() ? "" : undefined}
+            style={{ width: panel.sessionPanelWidth() }}
+          >
+            <Show when={page.sessionID()} keyed>
+              {(sessionID) => (
+                <SessionPanelFrame>
+                  <SessionErrorBoundary
+                    sessionID={sessionID}
+                    serverKey={ServerConnection.key(serverSDK().server)}
+                    onRetry={page.timeline.retry}
+                  >
+                    <Panel />
+                  </SessionErrorBoundary>
+                </SessionPanelFrame>
+              )}
+            </Show>
+            <Show when={panel.desktopSessionResizeOpen()}>
+              <ColumnHandle page={page} />
+            </Show>
+          </div>
+          <SessionSidePane page={page} review={review} />
+        </Show>
       </div>
     </SessionRouteFrame>
   )

@@ -67,5 +67,7 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
       return `calc(100% - ${fileTreeWidth() + PANEL_GAP}px)`
     },
     setPanelRow,
+    /** Before that the column would be drawn too wide, and whoever reads beside it would lose his line. */
+    isMeasured: () => rowSize.width !== null,
   }
 }

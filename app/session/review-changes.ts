@@ -10,6 +10,7 @@ import type { PageEvent } from "../client/event.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { pairMoved, withPaths, type FileDiff } from "../review/diff/record.ts"
 import {
+  inTreeOrder,
   pathFromWorkspace,
   projectReviewGitDiffs,
   reviewDiffDirectory,
@@ -171,7 +172,7 @@ export const createReviewChanges = (page: SessionPageState) => {
 
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
   const diffs = createMemo(() =>
-    pairMoved(snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none)),
+    inTreeOrder(pairMoved(snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))),
   )
 
   /** While what was asked for has no changes: the others that there are. */

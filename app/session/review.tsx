@@ -46,7 +46,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const settings = useSettings()
   const inPrompt = useContextComments("review")
   const changes = createReviewChanges(page)
-  const state = createReviewPanelV2State()
+  const lists = createReviewPanelV2State()
   const git = createGitInitialisation()
   const scroll = createReviewScroll(page)
   const shape = createMemo(on(page.sessionKey, createReviewShape))
@@ -64,7 +64,17 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const diffs = () => listed().diffs
   const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
   const chosenFile = () => page.view().review.file()
-  const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(diffs())))
+  /** What shows stays until the user chooses another file or it leaves the list. */
+  const shown = createMemo<{ source: string; file?: string | undefined }>(
+    (before) => {
+      const { source } = listed()
+      const last = before.source === source ? before.file : undefined
+      return { source, file: [chosenFile(), last].find(isListed) ?? preferredReviewFile(diffs()) }
+    },
+    { source: "" },
+  )
+  const activeFile = createMemo(() => shown().file)
+  createEffect(on(page.sessionKey, () => lists.review.setFilter(""), { defer: true }))
   /** The file whose diff waits for the keyboard's focus. */
   const [awaitingFocus, setAwaitingFocus] = createSignal<string>()
   /** A diff has the keys, or gets them as soon as it is drawn. */
@@ -184,6 +194,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     onLineCommentDelete: inPrompt.remove,
   }
   const addAndWriteOn: typeof inPrompt.add = (comment) => {
+    lists.setNoted()
     inPrompt.add(comment)
     page.focusInput()
   }
@@ -217,8 +228,8 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     isEmpty: () => !diffs().length && changes.ready() && !changes.failure(),
     activeFile,
     focusReviewDiff,
-    /** Of the sidebar that the review and the file browser share. */
-    state,
+    /** The sidebar that the review and the file browser share. */
+    lists,
     git,
     ModeChooser,
     NoChanges,
@@ -243,12 +254,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     Panel: (props: { onEditFile: ((path: string) => void) | undefined }) => (
       <ReviewPanelV2
         {...shared}
-        state={state}
+        state={lists.review}
         title={<ModeChooser />}
         empty={<NoChanges />}
         diffs={diffs}
         diffsReady={changes.ready}
-        activeFile={isListed(chosenFile()) || !state.filter().trim() ? chosenFile() : activeFile()}
+        activeFile={activeFile()}
         onSelectFile={chooseFile}
         onOpenFileTab={openFile}
         onEditFile={props.onEditFile}
@@ -256,7 +267,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         diffStyle={layout.review.diffStyle()}
         onDiffStyleChange={layout.review.setDiffStyle}
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
-        lineCommentHint={t("corvane.review.commentHint")}
+        lineCommentHint={lists.hasNoted() ? undefined : t("corvane.review.commentHint")}
         onFocusedCommentChange={onCommentShown}
         awaitingFocus={awaitingFocus()}
         onFocusTaken={() => setAwaitingFocus(undefined)}

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}}ሰከ",
   "ui.message.interrupted": "ቆሟል",
   "ui.message.revertMessage": "ወደዚህ መልእክት ተመለስ",
-  "ui.messagePart.activity.count": "ደረጃዎች፡ {{count}}",
   "ui.messagePart.activity.done": "ተጠናቋል",
   "ui.messagePart.activity.failed": "ከስህተቶች ጋር ተጠናቋል",
   "ui.message.abandoned": "ተቋርጧል፦ አገልጋዩ ሥራውን አቁሟል",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} сек.",
   "ui.message.interrupted": "Спряно",
   "ui.message.revertMessage": "Връщане към това съобщение",
-  "ui.messagePart.activity.count": "Стъпки: {{count}}",
   "ui.messagePart.activity.done": "Готово",
   "ui.messagePart.activity.failed": "Готово, с грешки",
   "ui.message.abandoned": "Прекъснато: сървърът приключи работа",

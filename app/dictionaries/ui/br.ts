@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Interrompido",
   "ui.message.revertMessage": "Voltar a esta mensagem",
-  "ui.messagePart.activity.count": "Etapas: {{count}}",
   "ui.messagePart.activity.done": "Concluído",
   "ui.messagePart.activity.failed": "Concluído com erros",
   "ui.message.abandoned": "Interrompido: o servidor foi encerrado",

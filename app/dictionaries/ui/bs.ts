@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zaustavljeno",
   "ui.message.revertMessage": "Vrati se na ovu poruku",
-  "ui.messagePart.activity.count": "Koraka: {{count}}",
   "ui.messagePart.activity.done": "Urađeno",
   "ui.messagePart.activity.failed": "Urađeno uz greške",
   "ui.message.abandoned": "Prekinuto: server je prestao s radom",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} ސިކުންތު",
   "ui.message.interrupted": "ހުއްޓާލާފައި",
   "ui.message.revertMessage": "މި މެސެޖަށް އެނބުރި ދިއުން",
-  "ui.messagePart.activity.count": "ފިޔަވަޅު: {{count}}",
   "ui.messagePart.activity.done": "ނިމިއްޖެ",
   "ui.messagePart.activity.failed": "އެރަރތަކާއެކު ނިމިއްޖެ",
   "ui.message.abandoned": "މެދުކެނޑިއްޖެ: ސަރވަރ ހުއްޓިއްޖެ",

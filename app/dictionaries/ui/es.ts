@@ -70,7 +70,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Detenido",
   "ui.message.revertMessage": "Volver a este mensaje",
-  "ui.messagePart.activity.count": "Pasos: {{count}}",
   "ui.messagePart.activity.done": "Hecho",
   "ui.messagePart.activity.failed": "Hecho con errores",
   "ui.message.abandoned": "Interrumpido: el servidor se cerró",

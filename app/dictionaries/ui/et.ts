@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Peatatud",
   "ui.message.revertMessage": "Naase selle sõnumi juurde",
-  "ui.messagePart.activity.count": "Samme: {{count}}",
   "ui.messagePart.activity.done": "Tehtud",
   "ui.messagePart.activity.failed": "Tehtud vigadega",
   "ui.message.abandoned": "Katkestatud: server lõpetas töö",

@@ -67,7 +67,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} ثانیه",
   "ui.message.interrupted": "متوقف شد",
   "ui.message.revertMessage": "بازگشت به این پیام",
-  "ui.messagePart.activity.count": "گام\u200Cها: {{count}}",
   "ui.messagePart.activity.done": "انجام شد",
   "ui.messagePart.activity.failed": "با خطا انجام شد",
   "ui.message.abandoned": "قطع شد: سرور از کار ایستاد",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} sek.",
   "ui.message.interrupted": "Steðgað",
   "ui.message.revertMessage": "Far aftur til hesi boðini",
-  "ui.messagePart.activity.count": "Stig: {{count}}",
   "ui.messagePart.activity.done": "Liðugt",
   "ui.messagePart.activity.failed": "Liðugt við feilum",
   "ui.message.abandoned": "Avbrotið: ambætarin steðgaði",

@@ -70,7 +70,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zaustavljeno",
   "ui.message.revertMessage": "Vrati se na ovu poruku",
-  "ui.messagePart.activity.count": "Koraci: {{count}}",
   "ui.messagePart.activity.done": "Gotovo",
   "ui.messagePart.activity.failed": "Gotovo, uz pogreške",
   "ui.message.abandoned": "Prekinuto: poslužitelj je prestao s radom",

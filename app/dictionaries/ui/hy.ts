@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} վ",
   "ui.message.interrupted": "Կանգնեցված է",
   "ui.message.revertMessage": "Վերադառնալ այս հաղորդագրությանը",
-  "ui.messagePart.activity.count": "Քայլեր՝ {{count}}",
   "ui.messagePart.activity.done": "Կատարված է",
   "ui.messagePart.activity.failed": "Կատարված է սխալներով",
   "ui.message.abandoned": "Ընդհատվել է՝ սերվերն ավարտել է աշխատանքը",

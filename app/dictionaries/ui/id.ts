@@ -63,7 +63,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} dtk",
   "ui.message.interrupted": "Dihentikan",
   "ui.message.revertMessage": "Kembali ke pesan ini",
-  "ui.messagePart.activity.count": "Langkah: {{count}}",
   "ui.messagePart.activity.done": "Selesai",
   "ui.messagePart.activity.failed": "Selesai dengan kesalahan",
   "ui.message.abandoned": "Terputus: server berhenti",

@@ -63,7 +63,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} ວິນາທີ",
   "ui.message.interrupted": "ຢຸດແລ້ວ",
   "ui.message.revertMessage": "ກັບຄືນມາຂໍ້ຄວາມນີ້",
-  "ui.messagePart.activity.count": "ຂັ້ນຕອນ: {{count}}",
   "ui.messagePart.activity.done": "ສຳເລັດ",
   "ui.messagePart.activity.failed": "ສຳເລັດແຕ່ມີຂໍ້ຜິດພາດ",
   "ui.message.abandoned": "ຂາດກາງຄັນ: ເຊີບເວີຢຸດເຮັດວຽກ",

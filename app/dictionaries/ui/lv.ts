@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Apturēts",
   "ui.message.revertMessage": "Atgriezties pie šīs ziņas",
-  "ui.messagePart.activity.count": "Soļi: {{count}}",
   "ui.messagePart.activity.done": "Paveikts",
   "ui.messagePart.activity.failed": "Paveikts ar kļūdām",
   "ui.message.abandoned": "Pārtraukts: serveris beidza darbu",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} сек.",
   "ui.message.interrupted": "Запрено",
   "ui.message.revertMessage": "Врати се на оваа порака",
-  "ui.messagePart.activity.count": "Чекори: {{count}}",
   "ui.messagePart.activity.done": "Готово",
   "ui.messagePart.activity.failed": "Завршено со грешки",
   "ui.message.abandoned": "Прекинато: серверот престана со работа",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} сек",
   "ui.message.interrupted": "Зогсоосон",
   "ui.message.revertMessage": "Энэ зурвас руу буцах",
-  "ui.messagePart.activity.count": "Алхам: {{count}}",
   "ui.messagePart.activity.done": "Хийсэн",
   "ui.messagePart.activity.failed": "Алдаатай дууссан",
   "ui.message.abandoned": "Тасалдсан: сервер зогссон",

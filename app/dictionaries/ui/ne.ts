@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} से.",
   "ui.message.interrupted": "रोकियो",
   "ui.message.revertMessage": "यो सन्देशमा फर्कनुहोस्",
-  "ui.messagePart.activity.count": "चरणहरू: {{count}}",
   "ui.messagePart.activity.done": "सकियो",
   "ui.messagePart.activity.failed": "त्रुटिसहित सकियो",
   "ui.message.abandoned": "बीचमै रोकियो: सर्भर बन्द भयो",

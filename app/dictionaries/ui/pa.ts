@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} سیکنڈ",
   "ui.message.interrupted": "روکیا گیا",
   "ui.message.revertMessage": "اس سنیہے ول پرتو",
-  "ui.messagePart.activity.count": "قدم: {{count}}",
   "ui.messagePart.activity.done": "ہو گیا",
   "ui.messagePart.activity.failed": "غلطیاں نال ہویا",
   "ui.message.abandoned": "وچکار رک گیا: سرور بند ہو گیا",

@@ -72,7 +72,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zatrzymano",
   "ui.message.revertMessage": "Wróć do tej wiadomości",
-  "ui.messagePart.activity.count": "Kroki: {{count}}",
   "ui.messagePart.activity.done": "Gotowe",
   "ui.messagePart.activity.failed": "Gotowe, z błędami",
   "ui.message.abandoned": "Przerwano: serwer zakończył pracę",

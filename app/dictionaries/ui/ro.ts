@@ -70,7 +70,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Oprit",
   "ui.message.revertMessage": "Revino la acest mesaj",
-  "ui.messagePart.activity.count": "Pași: {{count}}",
   "ui.messagePart.activity.done": "Gata",
   "ui.messagePart.activity.failed": "Gata, cu erori",
   "ui.message.abandoned": "Întrerupt: serverul s-a închis",

@@ -72,7 +72,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zastavené",
   "ui.message.revertMessage": "Vrátiť sa k tejto správe",
-  "ui.messagePart.activity.count": "Kroky: {{count}}",
   "ui.messagePart.activity.done": "Hotovo",
   "ui.messagePart.activity.failed": "Hotovo s chybami",
   "ui.message.abandoned": "Prerušené: server skončil",

@@ -73,7 +73,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Ustavljeno",
   "ui.message.revertMessage": "Vrni se na to sporočilo",
-  "ui.messagePart.activity.count": "Koraki: {{count}}",
   "ui.messagePart.activity.done": "Opravljeno",
   "ui.messagePart.activity.failed": "Opravljeno z napakami",
   "ui.message.abandoned": "Prekinjeno: strežnik je nehal delovati",

@@ -67,7 +67,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "U ndal",
   "ui.message.revertMessage": "Kthehu te ky mesazh",
-  "ui.messagePart.activity.count": "Hapa: {{count}}",
   "ui.messagePart.activity.done": "U krye",
   "ui.messagePart.activity.failed": "U krye me gabime",
   "ui.message.abandoned": "U ndërpre: serveri u mbyll",

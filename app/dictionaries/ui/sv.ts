@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Stoppad",
   "ui.message.revertMessage": "Återgå till det här meddelandet",
-  "ui.messagePart.activity.count": "Steg: {{count}}",
   "ui.messagePart.activity.done": "Klart",
   "ui.messagePart.activity.failed": "Klart med fel",
   "ui.message.abandoned": "Avbrutet: servern avslutades",

@@ -63,7 +63,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} วินาที",
   "ui.message.interrupted": "หยุดแล้ว",
   "ui.message.revertMessage": "กลับไปยังข้อความนี้",
-  "ui.messagePart.activity.count": "ขั้นตอน: {{count}}",
   "ui.messagePart.activity.done": "เสร็จแล้ว",
   "ui.messagePart.activity.failed": "เสร็จแต่มีข้อผิดพลาด",
   "ui.message.abandoned": "หยุดกลางคัน: เซิร์ฟเวอร์หยุดทำงาน",

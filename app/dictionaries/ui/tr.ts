@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} sn",
   "ui.message.interrupted": "Durduruldu",
   "ui.message.revertMessage": "Bu mesaja dön",
-  "ui.messagePart.activity.count": "Adımlar: {{count}}",
   "ui.messagePart.activity.done": "Tamamlandı",
   "ui.messagePart.activity.failed": "Hatalarla tamamlandı",
   "ui.message.abandoned": "Yarıda kesildi: sunucu kapandı",

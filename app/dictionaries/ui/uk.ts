@@ -72,7 +72,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Зупинено",
   "ui.message.revertMessage": "Повернутися до цього повідомлення",
-  "ui.messagePart.activity.count": "Кроків: {{count}}",
   "ui.messagePart.activity.done": "Виконано",
   "ui.messagePart.activity.failed": "Виконано з помилками",
   "ui.message.abandoned": "Перервано: сервер завершив роботу",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} سیکنڈ",
   "ui.message.interrupted": "روک دیا گیا",
   "ui.message.revertMessage": "اس پیغام پر واپس جائیں",
-  "ui.messagePart.activity.count": "مراحل: {{count}}",
   "ui.messagePart.activity.done": "مکمل",
   "ui.messagePart.activity.failed": "خرابیوں کے ساتھ مکمل",
   "ui.message.abandoned": "درمیان میں رک گیا: سرور بند ہو گیا",

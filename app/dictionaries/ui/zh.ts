@@ -63,7 +63,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.interrupted": "已停止",
   "ui.message.revertMessage": "回到此消息",
-  "ui.messagePart.activity.count": "步骤：{{count}}",
   "ui.messagePart.activity.done": "已完成",
   "ui.messagePart.activity.failed": "已完成，但有错误",
   "ui.message.abandoned": "已中断：服务器已结束运行",

@@ -63,7 +63,6 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.interrupted": "已停止",
   "ui.message.revertMessage": "回到這則訊息",
-  "ui.messagePart.activity.count": "步驟：{{count}}",
   "ui.messagePart.activity.done": "已完成",
   "ui.messagePart.activity.failed": "已完成，但有錯誤",
   "ui.message.abandoned": "已中斷：伺服器已結束執行",

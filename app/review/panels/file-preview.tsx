@@ -42,7 +42,6 @@ interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   /** At the end of the head. */
   fileAction?: JSX.Element
   lineCommentHint?: string | undefined
-  onEditorOpen?: () => void
   /** Shows the file in an application of the system. */
   onOpenOutside?: ((file: string) => void) | undefined
 }
@@ -66,12 +65,6 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
     on(
       () => props.focusedComment,
       (focus) => focus?.file === file && reviewed.show(focus.id),
-    ),
-  )
-  createEffect(
-    on(
-      () => reviewed.note.commenting() ?? reviewed.note.editing(),
-      (editor) => editor && props.onEditorOpen?.(),
     ),
   )
 

@@ -1,6 +1,11 @@
 // Puts git's changes, whose paths begin at the repository's root, in terms of the session's folder.
 import { pathKey } from "../../../contract/path-key.ts"
-import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../../file-tree/tree-model.ts"
+import {
+  buildFileTreeV2Model,
+  flattenFileTreeV2,
+  normalizeFileTreeV2Path as normalizePath,
+  type ChangeKind,
+} from "../../file-tree/tree-model.ts"
 import { withPaths, type FileDiff } from "../diff/record.ts"
 
 /** Windows doesn't tell capitals apart. */
@@ -67,6 +72,18 @@ export const reviewDiffKinds = (diffs: readonly Pick<FileDiff, "file" | "status"
     }
   }
   return kinds
+}
+
+/** As the tree lists them, from top to bottom. */
+export const inTreeOrder = <Diff extends Pick<FileDiff, "file">>(diffs: readonly Diff[]): readonly Diff[] => {
+  const model = buildFileTreeV2Model(diffs.map(({ file }) => file))
+  const rows = flattenFileTreeV2(
+    (folder) => model.get(folder) ?? [],
+    () => true,
+  )
+  const places = new Map(rows.map(({ node }, place) => [node.originalPath, place]))
+  const placeOf = ({ file }: Diff) => places.get(file) ?? rows.length
+  return diffs.toSorted((a, b) => placeOf(a) - placeOf(b))
 }
 
 /** A path from the repository's root as seen from `workspace`, with "../" where it lies outside. */

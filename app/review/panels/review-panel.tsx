@@ -35,7 +35,7 @@ interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest 
   empty?: JSX.Element
   diffs: Accessor<readonly FileDiff[]>
   diffsReady: Accessor<boolean>
-  /** The file that the user has chosen. */
+  /** The file that shows. */
   activeFile: string | undefined
   onSelectFile(path: string): void
   onOpenFileTab?: ((path: string) => void) | undefined
@@ -61,8 +61,7 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
   const isSearching = createMemo(() => props.state.filter().trim() !== "")
   const activeFile = createMemo(() => {
     const listed = (path: string | undefined) => (path !== undefined && records().has(path) ? path : undefined)
-    const chosen = listed(props.focusedComment?.file) ?? listed(props.activeFile)
-    return chosen ?? (isSearching() ? undefined : preferredReviewFile(props.diffs()))
+    return listed(props.focusedComment?.file) ?? listed(props.activeFile)
   })
   answerFocusedComment(props)
 
@@ -84,8 +83,6 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
         diffStyle={diffStyle()}
         expandMode={props.state.expandMode()}
         readFile={readFile}
-        // or a new list could take the file, and the remark with it, away
-        onEditorOpen={() => props.activeFile !== file && props.onSelectFile(file)}
         fileAction={
           <Show when={props.onEditFile !== undefined && record().status !== "deleted"}>
             <TooltipV2 value={t("corvane.files.edit")}>

@@ -20,9 +20,16 @@ export const selectByMouse = (wrapper: HTMLElement, viewer: Selecting) => {
   let text = ""
   const lineOf = (event: MouseEvent) => lineAround(event.composedPath()[0])
 
+  /** Whether the last press met the code, and the one before it. */
+  let presses = [false, false]
+  makeEventListener(window, "mousedown", (event) => (presses = [event.composedPath().includes(wrapper), presses[0]!]), {
+    capture: true,
+  })
   makeEventListener(wrapper, "mousedown", (event) => {
     text = ""
-    const element = event.button === 0 ? lineOf(event) : undefined
+    // the second half of a double click on what stood here before is no word about the code
+    const isMeant = event.button === 0 && (event.detail < 2 || presses[1])
+    const element = isMeant ? lineOf(event) : undefined
     drag = element && { element, start: addressOf(element) }
   })
 

@@ -2,7 +2,7 @@
 import { batch, createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
-import { useProjectName } from "../../files/project-name.ts"
+import { useProjectName, useWorksElsewhere } from "../../files/project-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SessionPreviewTab } from "../../preview/tab.tsx"
 import { InitGitButton } from "../../review/panels/empty-states.tsx"
@@ -34,7 +34,7 @@ export const SessionSidePanel = (props: PanelProps) => {
   return (
     <aside id="review-panel" class="corvane-session-panel" aria-label={t("session.panel.reviewAndFiles")}>
       <Show when={page.panel.desktopV2ReviewOpen()}>
-        <div data-slot="side-panel-tabs">
+        <div data-slot="side-panel-tabs" ref={review.lists.setPanel}>
           <TabStrip page={page} review={review} actions={actions} />
           <TabViews page={page} review={review} actions={actions} kinds={kinds()} />
         </div>
@@ -54,6 +54,7 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
   const terminals = useTerminal()
   const sdk = useSDK()
   const projectName = useProjectName()
+  const worksElsewhere = useWorksElsewhere()
   const { t } = useLanguage()
   const showsFiles = () => activeTab() === SESSION_OPEN_FILE_TAB || activeFileTab() !== undefined
   /** What the file browser shows. Behind another tab it keeps its file, and what was typed there. */
@@ -108,7 +109,9 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
           <TabPanel id="session-side-panel-review-tabpanel" labelledBy={reviewTabID}>
             <Show when={!page.store.deferRender}>
               <Show when={!review.isEmpty()} fallback={<Start />}>
-                <ProjectLine directory={sdk().directory} text={t("corvane.task.project", { name: projectName() })} />
+                <Show when={worksElsewhere()}>
+                  <ProjectLine directory={sdk().directory} text={t("corvane.task.project", { name: projectName() })} />
+                </Show>
                 <review.Panel onEditFile={actions.editor()} />
               </Show>
             </Show>
@@ -146,7 +149,7 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
               placeholder={browserTab() === SESSION_OPEN_FILE_TAB}
               active={file.pathFromTab(browserTab())}
               kinds={props.kinds}
-              state={review.state}
+              state={review.lists.files}
               onSelect={actions.previewFile}
               onSelectPermanent={actions.selectFile}
               filterRef={actions.setSearchField}

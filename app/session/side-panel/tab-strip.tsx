@@ -28,6 +28,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const sdk = useSDK()
   const { t } = useLanguage()
   let strip!: HTMLDivElement
+  const list = () => review.lists[tabState.activeTab() === "review" ? "review" : "files"]
   onMount(() => onCleanup(createFileTabListSync({ el: strip, contextOpen: tabState.contextOpen })))
   const sortable = createSortableList({
     axis: "x",
@@ -92,9 +93,9 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   return (
     <header data-slot="side-panel-strip">
       <SessionReviewV2SidebarToggle
-        opened={review.state.sidebarOpened()}
+        opened={list().sidebarOpened()}
         disabled={tabState.activeTab() === SESSION_OPEN_FILE_TAB}
-        onToggle={review.state.toggleSidebar}
+        onToggle={() => list().toggleSidebar()}
       />
       {/* each tab chooses itself: the kit would choose its first tab whenever the active one isn't drawn yet */}
       <Tabs variant="pill" activationMode="manual" value={tabState.activeTab()}>

@@ -35,16 +35,21 @@ export const ContextToolGroup = (props: {
   const pending = () => props.busy || props.parts.some((part) => isBusy(stateOf(part).status))
   const refusalOf = useRefusal()
   const refusals = createMemo(() => props.parts.flatMap((part) => refusalOf(part) ?? []))
-  /** How many of the calls have been let run. */
-  const ran = () => props.parts.length - refusals().length
   const outcome = () => {
     if (props.parts.some((part) => hasFailed(stateOf(part)))) return "failed"
-    return ran() ? "done" : "refused"
+    return refusals().length < props.parts.length ? "done" : "refused"
   }
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
-    const { read, search, list } = contextToolSummary(props.parts)
+    const { read, search, list, run, other } = contextToolSummary(props.parts.filter((part) => !refusalOf(part)))
+    if (hasCommands())
+      return [
+        { key: "ui.messagePart.activity.files", count: read },
+        { key: "ui.messagePart.context.search", count: search },
+        { key: "ui.messagePart.activity.commands", count: run },
+        { key: "ui.messagePart.activity.steps", count: other },
+      ] as const
     return [
       { key: "ui.messagePart.context.read", count: read },
       { key: "ui.messagePart.context.search", count: search },
@@ -63,13 +68,7 @@ export const ContextToolGroup = (props: {
           activeText={ui.t("ui.messagePart.activity.running")}
           doneText={ui.t(`ui.messagePart.activity.${outcome()}`)}
         />
-        <Show when={ran()}>
-          {(count) => (
-            <span data-slot="tool-count" title={ui.t("ui.messagePart.activity.count", { count: count() })}>
-              {count()}
-            </span>
-          )}
-        </Show>
+        <AnimatedCountList items={counts()} />
         <Show when={refusals()[0]}>{(refusal) => <CallStatus status={refusal()} />}</Show>
       </Match>
       <Match when={true}>

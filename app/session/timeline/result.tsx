@@ -3,6 +3,7 @@ import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
+import { inTreeOrder } from "../../review/panels/paths.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts"
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
@@ -78,7 +79,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const cards = useCards()
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
-  const diffs = createMemo(() => pairMoved(props.row.diffs))
+  const diffs = createMemo(() => inTreeOrder(pairMoved(props.row.diffs)))
   const drawn = createGrowingCount(() => (showAll() ? diffs().length : 0), RESULT_FILES_PER_STEP)
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (

@@ -140,10 +140,16 @@ const named = (input: Fields, ...names: string[]) =>
     typeof input[name] === "number" || textOf(input[name]) ? [`${name}=${String(input[name])}`] : [],
   )
 
+/** Which lines of a file a call has read, where it was not all of them. */
+const linesOf = ({ offset = 1, limit }: Fields): string[] => {
+  if (typeof offset !== "number" || (offset <= 1 && typeof limit !== "number")) return []
+  return [`${offset}–${typeof limit === "number" ? offset + limit - 1 : ""}`]
+}
+
 /** The line of a call that reads or searches. Its error stands apart. */
 export const exploreLine = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine => {
   const info = getToolInfo(ui, tool, input)
-  if (tool === "read") return info
+  if (tool === "read") return { ...info, args: linesOf(input) }
   const folder = folderLabel(textOf(input.path), directory)
   if (tool === "list") return { ...info, subtitle: folder }
   return { ...info, args: [folder, textOf(input.include)].filter(Boolean) }

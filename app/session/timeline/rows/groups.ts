@@ -4,6 +4,7 @@ import type { Part, ToolPart } from "../../../../contract/message.ts"
 import { isStudioTool } from "../../../../contract/studio-tools.ts"
 import { toolDoes } from "../../../../contract/tools.ts"
 import { inputOf, isActivityShell, isBusy, isFileChange, isToolPart, listOf, metadataOf, textOf } from "./tool-call.ts"
+import { runsCheck } from "./turn-result.ts"
 
 export interface PartRef {
   readonly messageID: string
@@ -62,7 +63,19 @@ export const groupParts = (parts: ReadonlyArray<Part>): PartGroup[] => {
 
 export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
   const count = (...tools: string[]) => parts.filter(({ tool }) => tools.includes(tool)).length
-  return { read: count("read"), search: count("glob", "grep"), list: count("list") }
+  // a long file is read in pieces
+  const files = new Set(parts.map((part) => (part.tool === "read" ? textOf(inputOf(part.state).filePath) : undefined)))
+  files.delete(undefined)
+  const search = count("glob", "grep")
+  const run = parts.filter(isActivityShell).length
+  return {
+    read: files.size,
+    search,
+    list: count("list"),
+    run,
+    /** All but files, searches and commands. */
+    other: parts.length - count("read") - search - run,
+  }
 }
 
 // ---- the phases of an activity block ----
@@ -77,14 +90,10 @@ export interface Phase {
   count: number
 }
 
-/** Wider than what counts as a check in a turn's result: a heading claims no outcome. */
-const verifying =
-  /^\s*(?:(?:bun|npm|pnpm|yarn)\s+(?:run\s+)?(?:test|typecheck|lint|check|build)(?::|\s|$)|(?:pytest|vitest|tsc|tsgo)(?:\s|$)|(?:cargo|go)\s+test\b)/i
-
 const kindOf = (part: ToolPart): PhaseKind => {
   if (toolDoes(part.tool, "look", "web", "watch")) return "inspect"
   if (isFileChange(part)) return "edit"
-  return isActivityShell(part) && verifying.test(textOf(inputOf(part.state).command)) ? "verify" : "actions"
+  return isActivityShell(part) && runsCheck(textOf(inputOf(part.state).command)) ? "verify" : "actions"
 }
 
 export const activityPhases = (

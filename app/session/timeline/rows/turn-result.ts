@@ -62,8 +62,14 @@ export const checkName = (line: string): string | undefined => {
   return names.includes(undefined) ? undefined : names.join(" && ")
 }
 
+/** Whether one of its commands is a check, whatever becomes of its exit code. */
+export const runsCheck = (line: string): boolean =>
+  essence(line)
+    .split(/[\n;&|]+/)
+    .some((command) => nameOfOne(command.trim()) !== undefined)
+
 const nameOfOne = (line: string): string | undefined => {
-  if (/[\n;&|]/.test(line)) return undefined
+  if (/[\n;&|]|\s(?:--version|--help|-[Vh])(?:\s|$)/.test(line)) return undefined
   let command = line.replace(/\s+/g, " ")
   while (before.test(command)) command = command.replace(before, "")
   const [, runner, script] = scriptCheck.exec(command) ?? []
