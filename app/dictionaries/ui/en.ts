@@ -195,6 +195,7 @@ export const dict = {
   "ui.strategyAgent.background": "in the background",
   "ui.strategyAgent.completed": "done",
   "ui.strategyAgent.diff": "Reading the changes",
+  "ui.strategyAgent.earlier": "Show earlier steps",
   "ui.strategyAgent.error": "failed",
   "ui.strategyAgent.forbidden": "forbidden by the rules",
   "ui.strategyAgent.label": "Subagent",

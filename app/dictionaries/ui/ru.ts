@@ -215,6 +215,7 @@ export const dict = {
   "ui.strategyAgent.background": "в фоне",
   "ui.strategyAgent.completed": "готово",
   "ui.strategyAgent.diff": "Чтение изменений",
+  "ui.strategyAgent.earlier": "Показать более ранние шаги",
   "ui.strategyAgent.error": "ошибка",
   "ui.strategyAgent.forbidden": "запрещено правилами",
   "ui.strategyAgent.label": "Субагент",

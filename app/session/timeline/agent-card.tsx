@@ -1,6 +1,7 @@
 // A sub-agent: a line that says how it is doing, and below it what it has done and reported.
 import { createEffect, createMemo, For, Match, onCleanup, Show, Switch, type Accessor, type JSX } from "solid-js"
 import type { AssistantMessage, ToolPart, ToolState } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { useData } from "../../state/data.ts"
@@ -9,12 +10,19 @@ import type { FirstIconName } from "../../ui/icons/icon.tsx"
 import { backgroundOutcome, taskOutcome, type AgentOutcome, type AgentStatus } from "./agent-state.ts"
 import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
-import { inputOf, isToolPart, metadataOf } from "./rows/tool-call.ts"
+import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
 import { SessionRetry } from "./retry.tsx"
 import { STAGE_ACTIONS } from "./settings.ts"
 import { getToolInfo, taskTitle, type ToolInfo } from "./tool-info.ts"
 import { TurnError } from "./turn-error.tsx"
 import "./agent-card.css"
+
+export interface AgentActivity {
+  readonly sessionID: string
+  readonly job: AgentJob
+  isActive(): boolean
+  report(): string
+}
 
 interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange"> {
   state: ToolState
@@ -23,12 +31,41 @@ interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "
   /** False for a stage of a strategy. */
   inline: boolean
   /** Shows what the child does, in place of the list of its last calls. */
-  renderActivity?: ((sessionID: string, active: Accessor<boolean>, report: Accessor<string>) => JSX.Element) | undefined
+  renderActivity?: ((activity: AgentActivity) => JSX.Element) | undefined
 }
 
-export const useAnswersOf = (sessionID: Accessor<string | undefined>) => {
+/** What a sub-agent has done for one call. The same session may have got other jobs before, and since. */
+export interface AgentJob {
+  answers(): ReadonlyArray<AssistantMessage>
+  /** The page may not have loaded its beginning. */
+  isCut(): boolean
+}
+
+const useJob = (sessionID: Accessor<string | undefined>, call: Accessor<ToolState>): AgentJob => {
   const data = useData()
-  return () => (data.store.message[sessionID() ?? ""] ?? []).filter((message) => message.role === "assistant")
+  const { partsOf } = useParts()
+  const messages = () => data.store.message[sessionID() ?? ""] ?? []
+  const from = createMemo(() => {
+    const state = call()
+    const start = "time" in state ? state.time.start : 0
+    const prompt = textOf(inputOf(state).prompt)
+    const own = messages().filter(
+      ({ id, role }) => role === "user" && partsOf(id).some((part) => part.type === "text" && part.text === prompt),
+    )
+    return (own.find(({ time }) => time.created >= start) ?? own.at(-1))?.time.created ?? start
+  })
+  const answers = createMemo(() => {
+    const own = messages().filter(({ time }) => time.created >= from())
+    const next = own.findIndex((info) => info.time.created > from() && isPrompt({ info, parts: [...partsOf(info.id)] }))
+    return own.slice(0, next < 0 ? undefined : next).filter((message) => message.role === "assistant")
+  })
+  /** The prompt of what was loaded comes along, but not what lies between. */
+  const isCut = () => {
+    const oldest = messages().find(({ role }) => role === "assistant")
+    const [first] = answers()
+    return first ? first === oldest : oldest !== undefined && from() < oldest.time.created
+  }
+  return { answers, isCut }
 }
 
 export const StrategyAgentCard = (props: AgentCardProps) => {
@@ -36,7 +73,11 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   const { t } = useLanguage()
   const data = useData()
   const { partsOf, readPartText } = useParts()
-  const answers = useAnswersOf(() => props.sessionID)
+  const job = useJob(
+    () => props.sessionID,
+    () => props.state,
+  )
+  const { answers } = job
   const lastText = ({ id }: AssistantMessage) => {
     const part = partsOf(id).findLast((part) => part.type === "text")
     return part ? readPartText(part) : ""
@@ -89,7 +130,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
     return (
       <div data-slot="agent-details">
         <Show when={hasActivity() && child()} keyed>
-          {(id) => props.renderActivity!(id, isAtWork, report)}
+          {(sessionID) => props.renderActivity!({ sessionID, job, isActive: isAtWork, report })}
         </Show>
         <For each={actions()}>{(part) => <StageAction part={part} />}</For>
         <Switch>

@@ -156,7 +156,9 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
     return diffs.length === 1 ? diffs[0] : undefined
   })
   const compactPath = () => {
-    const isCompact = props.inActivity || props.view.workingTurn(props.userMessageID)
+    // who wants to see each edit unfolded gets no short line for it
+    const isCompact =
+      !general.editToolPartsExpanded() && (props.inActivity || props.view.workingTurn(props.userMessageID))
     const path = isCompact ? fileActivityPath(props.part) : undefined
     return path && cards.resolveFileReference(path, false)
   }

@@ -130,7 +130,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
 )
 
 /** Preformatted text below a line, which scrolls by itself. */
-export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => void; onScroll?: () => void }>) => {
+export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => void }>) => {
   const ui = useI18n()
   return (
     <pre
@@ -142,7 +142,6 @@ export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => 
       role="region"
       tabIndex={0}
       aria-label={ui.t("ui.scrollView.ariaLabel")}
-      onScroll={() => props.onScroll?.()}
     >
       {props.children}
     </pre>

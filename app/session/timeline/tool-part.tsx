@@ -1,5 +1,5 @@
 // Chooses the card of a tool call. A sub-agent's card shows calls in turn, so both stand here.
-import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack, type Accessor } from "solid-js"
+import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
@@ -7,12 +7,14 @@ import { isStudioTool } from "../../../contract/studio-tools.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
+import { useSync } from "../../sync/contexts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { StrategyAgentCard, useAnswersOf } from "./agent-card.tsx"
+import { StrategyAgentCard, type AgentActivity, type AgentJob } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { useCards, useParts, useRefusal, useToolState } from "./context.ts"
 import { renderable } from "./rows/groups.ts"
 import { CallResults } from "./call-results.tsx"
+import { followNewest } from "./follow-newest.ts"
 import { errorOf, inputOf, isToolPart, metadataOf, textOf, type Refusal } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
@@ -57,8 +59,8 @@ export const ToolPartDisplay = (props: {
       (isSought ? taskSession(input(), sessionID, data.store.session, data.store.agent) : "")
     return found && found !== sessionID ? found : undefined
   }
-  const renderActivity = (sessionID: string, active: Accessor<boolean>, report: Accessor<string>) => (
-    <InlineAgentActivity sessionID={sessionID} active={active()} report={report()} />
+  const renderActivity = ({ sessionID, job, isActive, report }: AgentActivity) => (
+    <InlineAgentActivity sessionID={sessionID} job={job} active={isActive()} report={report()} />
   )
 
   const info = () => getToolInfo(ui, tool, input(), metadata())
@@ -146,11 +148,14 @@ const UnfinishedCall = (props: { info: ToolInfo; status: Refusal | "stopped" }) 
 )
 
 /** What a child session has done so far. `report` is left out: its card shows that. */
-const InlineAgentActivity = (props: { sessionID: string; active: boolean; report: string }) => {
+const InlineAgentActivity = (props: { sessionID: string; job: AgentJob; active: boolean; report: string }) => {
   const ui = useI18n()
+  const sync = useSync()
   const settings = useSettings()
   const { partsOf, readPartText } = useParts()
-  const answers = useAnswersOf(() => props.sessionID)
+  const answers = () => props.job.answers()
+  const hasEarlier = () => props.job.isCut() && sync().session.history.more(props.sessionID)
+  const isActive = untrack(() => props.active)
   const entriesOf = ({ id }: AssistantMessage) => {
     const parts = partsOf(id)
     const isNote = (part: Part) =>
@@ -165,12 +170,22 @@ const InlineAgentActivity = (props: { sessionID: string; active: boolean; report
       fallback={props.active && <p data-component="tool-detail">{ui.t("ui.strategyAgent.waiting")}</p>}
     >
       <div
+        ref={(view) => followNewest(view, isActive)}
         data-slot="agent-activity"
         data-scrollable=""
         role="region"
         tabIndex={0}
         aria-label={ui.t("ui.scrollView.ariaLabel")}
       >
+        <Show when={hasEarlier()}>
+          <button
+            type="button"
+            data-component="tool-line"
+            onClick={() => void sync().session.history.loadMore(props.sessionID)}
+          >
+            {ui.t("ui.strategyAgent.earlier")}
+          </button>
+        </Show>
         <For each={answers()}>
           {(message) => (
             <For each={entriesOf(message)}>

@@ -1,9 +1,10 @@
-import { createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { createMemo, Show, untrack } from "solid-js"
 import { useLanguage } from "../../../i18n/language.tsx"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
 import { CopyButton } from "../action-button.tsx"
 import { BasicTool, CallStatus, ToolOutput } from "../basic-tool.tsx"
+import { followNewest } from "../follow-newest.ts"
 import { isBusy, textOf } from "../rows/tool-call.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 import { plainOutput, transcript } from "./shell-text.ts"
@@ -50,22 +51,10 @@ const ShellTool = (props: ToolProps) => {
 const Console = (props: { command: string; output: string; live: boolean }) => {
   const ui = useI18n()
   const output = createMemo(() => plainOutput(props.output))
-  let view!: HTMLElement
-  let follows = untrack(() => props.live)
-  let ownTop: number | undefined
-  createEffect(
-    on(output, () => {
-      if (!follows) return
-      view.scrollTop = view.scrollHeight
-      ownTop = view.scrollTop
-    }),
-  )
-  const onScroll = () => {
-    if (view.scrollTop !== ownTop) follows = view.scrollHeight - view.clientHeight - view.scrollTop < 2
-  }
+  const isLive = untrack(() => props.live)
   return (
     <div data-component="shell-console" dir="ltr">
-      <ToolOutput ref={(element) => (view = element)} onScroll={onScroll}>
+      <ToolOutput ref={(view) => followNewest(view, isLive)}>
         <Show when={props.command}>
           <span data-slot="shell-command">
             <span data-slot="shell-prompt">$ </span>
