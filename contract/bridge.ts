@@ -41,8 +41,8 @@ export interface BridgeCalls {
   secretSet(name: string, text: string): void
   secretDelete(name: string): void
 
-  /** Answers a list only with `multiple`. */
-  openDirectoryPicker(options: { multiple: boolean; title?: string }): string | string[] | null
+  /** Answers a list only with `multiple`. Where `defaultPath` is no folder it begins at home. */
+  openDirectoryPicker(options: { multiple: boolean; title?: string; defaultPath?: string }): string | string[] | null
   openFilePicker(options: {
     multiple: boolean
     title?: string

@@ -179,6 +179,7 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.dialog.chooseFile": "Choose a file",
   "desktop.dialog.saveFile": "Save file",
   "desktop.dialog.files": "Files",
+  "desktop.dialog.allFiles": "All files",
 
   "desktop.server.local": "Local server",
 

@@ -30,7 +30,11 @@ export interface Platform extends PassedOn {
     remove(name: string): Promise<void>
   }
 
-  openDirectoryPickerDialog?(options: { multiple?: boolean; title?: string }): Promise<string | string[] | null>
+  openDirectoryPickerDialog?(options: {
+    multiple?: boolean
+    title?: string
+    defaultPath?: string
+  }): Promise<string | string[] | null>
   /**
    * Hands over the picked files one by one, and waits for `onFile` in between. False where the system has no dialog for
    * it.
@@ -268,7 +272,7 @@ const fileMembers = (bridge: Partial<Bridge>, os: Platform["os"]): Partial<Platf
   const pickedPaths = new WeakMap<File, string>()
   return {
     openDirectoryPickerDialog:
-      openDirectoryPicker && (({ multiple = false, title }) => openDirectoryPicker({ multiple, title })),
+      openDirectoryPicker && (({ multiple = false, ...options }) => openDirectoryPicker({ multiple, ...options })),
     openAttachmentPickerDialog:
       openFilePicker &&
       readPickedFile &&

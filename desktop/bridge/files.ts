@@ -1,6 +1,7 @@
 import { realpathSync } from "node:fs"
 import { stat } from "node:fs/promises"
-import { basename } from "node:path"
+import { homedir } from "node:os"
+import { basename, normalize } from "node:path"
 import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import { checkAppExists, resolveAppPath } from "../main/find-application.ts"
@@ -23,8 +24,13 @@ export const fileCalls = (application: Application) => {
     return { path, name: basename(path), size: status.size }
   }
   return {
-    async openDirectoryPicker({ window: owner }, { multiple, title = nativeText("desktop.dialog.chooseFolder") }) {
-      const chosen = await dialogs.open({ owner, what: "directories", multiple: multiple === true, title })
+    async openDirectoryPicker({ window: owner }, options) {
+      const { multiple, title = nativeText("desktop.dialog.chooseFolder"), defaultPath = homedir() } = options
+      const path = await stat(defaultPath).then(
+        (status) => (status.isDirectory() ? normalize(defaultPath) : homedir()),
+        () => homedir(),
+      )
+      const chosen = await dialogs.open({ owner, what: "directories", multiple: multiple === true, title, path })
       const paths = chosen?.map((path) => realpathSync(path)) ?? null // as the server calls them
       return multiple ? paths : (paths?.[0] ?? null)
     },
@@ -36,7 +42,13 @@ export const fileCalls = (application: Application) => {
         multiple: multiple === true,
         title,
         ...(path !== undefined && { path }),
-        ...(extensions?.length && { filter: { name: nativeText("desktop.dialog.files"), extensions } }),
+        ...(extensions?.length && {
+          filter: {
+            name: nativeText("desktop.dialog.files"),
+            extensions,
+            all: nativeText("desktop.dialog.allFiles"),
+          },
+        }),
       })
       if (!paths) return null
       const files = await Promise.all(paths.map(describe))

@@ -58,13 +58,15 @@ test.runIf(process.platform === "linux")(
   },
 )
 
-test.runIf(process.platform === "linux")("a filter has a name, and takes names in capitals", async () => {
+test.runIf(process.platform === "linux")("a filter takes names in capitals, and there is a way past it", async () => {
   writeFileSync(join(folder, "zenity"), `#!/bin/sh\nfor word; do echo "$word"; done\n`, { mode: 0o755 })
   process.env.PATH = [folder, PATH].join(delimiter)
-  const filter = { name: "Файлы", extensions: ["jpg", "c"] }
+  const filter = { name: "Файлы", extensions: ["jpg", "c"], all: "Все файлы" }
   const { open } = dialogs(() => Promise.reject(new Error("zenity is there")))
   const said = await open({ what: "files", multiple: false, title: "", filter })
-  expect(said?.join()).toContain("--file-filter=Файлы | *.jpg *.JPG *.c *.C")
+  expect(said?.join()).toContain("--file-filter=Файлы | *.jpg *.JPG *.c *.C\n--file-filter=Все файлы | *")
+  const folders = await open({ what: "directories", multiple: false, title: "", path: "/work" })
+  expect(folders?.join()).toContain("--filename=/work/")
 })
 
 test.runIf(process.platform === "linux")("on Windows a dialog that can't be shown is no cancelled one", async () => {

@@ -139,8 +139,11 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
       ...(multiple ? ["--multiple"] : []),
       ...(what === "directories" ? ["--directory"] : []),
       ...(what === "save" ? ["--save", "--confirm-overwrite"] : []),
-      ...(path ? [`--filename=${path}`] : []),
-      ...(patterns ? [`--file-filter=${filter!.name} | ${patterns.join(" ")}`] : []),
+      // without the stroke at its end it would begin in the folder above
+      ...(path ? [`--filename=${what === "directories" ? path.replace(/\/*$/, "/") : path}`] : []),
+      ...(patterns
+        ? [`--file-filter=${filter!.name} | ${patterns.join(" ")}`, `--file-filter=${filter!.all} | *`]
+        : []),
     ]),
   )
 }
@@ -165,6 +168,7 @@ const windowsAlert = `
   $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
   [void][Windows.Forms.MessageBox]::Show($owner, $text, $asked.title, 'OK', $sign)`
 
+/** Its dialog has no place for a second filter, and would grey out what the first one doesn't name. */
 const macChooser = `
   const app = Application.currentApplication()
   app.includeStandardAdditions = true
@@ -175,7 +179,6 @@ const macChooser = `
   if (asked.what === "save") String(app.chooseFileName(options))
   else {
     options.multipleSelectionsAllowed = asked.multiple
-    if (asked.filter) options.ofType = asked.filter.extensions
     const chosen = asked.what === "files" ? app.chooseFile(options) : app.chooseFolder(options)
     ;[chosen].flat().map(String).join(asked.separator)
   }`
@@ -196,7 +199,7 @@ const windowsChooser = `
     if ($asked.name) { $box.FileName = $asked.name }
     if ($asked.what -eq 'files') { $box.Multiselect = $asked.multiple }
     if ($asked.filter) {
-      $box.Filter = $asked.filter.name + '|' + (($asked.filter.extensions | ForEach-Object { '*.' + $_ }) -join ';')
+      $box.Filter = $asked.filter.name + '|' + (($asked.filter.extensions | ForEach-Object { '*.' + $_ }) -join ';') + '|' + $asked.filter.all + '|*.*'
     }
   }
   $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }

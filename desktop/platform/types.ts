@@ -291,8 +291,8 @@ export interface OpenOptions {
   multiple: boolean
   title: string
   path?: string
-  /** Only files of these kinds, under a name for all of them. */
-  filter?: { name: string; extensions: string[] }
+  /** Files of these kinds first, under a name for all of them, and under another one whatever there is. */
+  filter?: { name: string; extensions: string[]; all: string }
 }
 
 export interface Dialogs {

@@ -78,6 +78,7 @@ export const dict = {
   "desktop.dialog.chooseFile": "Выбери файл",
   "desktop.dialog.saveFile": "Сохранить файл",
   "desktop.dialog.files": "Файлы",
+  "desktop.dialog.allFiles": "Все файлы",
 
   "desktop.server.local": "Локальный сервер",
   "desktop.database.damaged": "База данных с твоими разговорами повреждена.",
