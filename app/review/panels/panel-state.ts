@@ -34,7 +34,9 @@ export const createReviewPanelV2State = () => {
   const [filter, setFilter] = createSignal("")
   const [panel, setPanel] = createSignal<HTMLElement>()
   const size = createElementSize(panel)
-  const standsAbove = createMemo(() => Boolean(size.width) && size.width! < FILES_ABOVE_WIDTH)
+  const ofReview = createMemo(() =>
+    size.width && size.width < FILES_ABOVE_WIDTH ? "openedAboveCode" : "sidebarOpened",
+  )
   const shared = {
     sidebarWidth: () => store.sidebarWidth,
     /** What was stored shows without gliding there. */
@@ -49,13 +51,18 @@ export const createReviewPanelV2State = () => {
         Math.min(SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX, Math.max(SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN, width)),
       ),
   }
-  const sidebar = (field: () => "sidebarOpened" | "openedAboveCode") => ({
-    sidebarOpened: () => store[field()],
-    toggleSidebar: () => setStore(field(), (isOpen) => !isOpen),
-  })
+  const not = (isOpen: boolean) => !isOpen
   return {
-    files: { ...shared, ...sidebar(() => "sidebarOpened") },
-    review: { ...shared, ...sidebar(() => (standsAbove() ? "openedAboveCode" : "sidebarOpened")) },
+    files: {
+      ...shared,
+      sidebarOpened: () => store.sidebarOpened,
+      toggleSidebar: () => setStore("sidebarOpened", not),
+    },
+    review: {
+      ...shared,
+      sidebarOpened: () => store[ofReview()],
+      toggleSidebar: () => setStore(ofReview(), not),
+    },
     /** The element whose width decides where the files stand. */
     setPanel,
     hasNoted: () => store.hasNoted,
