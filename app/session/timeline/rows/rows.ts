@@ -7,7 +7,7 @@ import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
 import { LONG_LINE } from "../settings.ts"
-import { isToolPart, wasRejected } from "./tool-call.ts"
+import { isToolPart, refusalOf, wasRejected } from "./tool-call.ts"
 import {
   completedPreview,
   stagePreview,
@@ -185,7 +185,7 @@ const assistantRows = (
   }
   const wasRefused = (group: PartGroup) => {
     const first = byID.get(refsOf(group)[0]!.partID)
-    return isToolPart(first) && wasRejected(first.state)
+    return isToolPart(first) && refusalOf(first.state) !== undefined
   }
   const firstText = items.findIndex((item) => single(item)?.type === "text")
   const foldsAt = (index: number) => {
