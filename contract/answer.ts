@@ -13,10 +13,12 @@ export const isReply = (message: Message): message is AssistantMessage =>
 export const summaryTime = (messages: ReadonlyArray<Message>): number =>
   messages.findLast((message) => message.role === "assistant" && isCompletedSummary(message))?.time.created ?? -1
 
+/** Whether the service has said how many tokens its request had. */
+export const isCounted = (message: Message): message is AssistantMessage =>
+  isReply(message) && message.tokens.input + message.tokens.cache.read > 0
+
 /** The last answer whose count of tokens still tells how full the context is. */
 export const lastCounted = (messages: ReadonlyArray<Message>): AssistantMessage | undefined => {
   const since = summaryTime(messages)
-  return messages
-    .filter(isReply)
-    .findLast(({ time, tokens }) => time.created > since && tokens.input + tokens.cache.read > 0)
+  return messages.filter(isCounted).findLast(({ time }) => time.created > since)
 }

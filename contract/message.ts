@@ -54,7 +54,11 @@ export const MessageError = Schema.Union([
     message: Schema.String,
     problem: Schema.optional(ModelProblem),
   }),
-  failure("UnknownError", { message: Schema.String }),
+  /** "silent": nothing was answered. "written call": the model can't call tools, and writes what it would call. */
+  failure("UnknownError", {
+    message: Schema.String,
+    reason: Schema.optional(Schema.Literals(["silent", "written call"])),
+  }),
 ]).annotate({ identifier: "MessageError" })
 export type MessageError = typeof MessageError.Type
 
@@ -197,6 +201,8 @@ export const ToolState = Schema.Union([
     status: Schema.Literal("completed"),
     input: Input,
     output: Schema.String,
+    /** What the model is sent in its place, where all of it had no room. */
+    sent: Schema.optional(Schema.String),
     title: Schema.String,
     metadata: Metadata,
     /** `compacted`: the output was taken out of what the model sees. */

@@ -30,6 +30,7 @@ test("the last matching rule decides, and without one the user is asked", () => 
   const decide = (pattern: string) => evaluate("read", pattern, rules).action
   expect(["a.env", "a.env.example", "a.txt"].map(decide)).toEqual(["ask", "allow", "allow"])
   expect(evaluate("edit", "a.txt", rules).action).toBe("ask")
+  expect(evaluate("doom_loop", "bash", [{ permission: "*", pattern: "*", action: "allow" }]).action).toBe("ask")
   expect(evaluate("read", "a.txt", [...rules, { permission: "*", pattern: "*", action: "deny" }]).action).toBe("deny")
 })
 

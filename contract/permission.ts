@@ -79,6 +79,17 @@ const bySet = (rules: PermissionRuleset): PermissionRuleset[] => {
   return [...sets.values()]
 }
 
+/** Of an agent that sets many of the project's other sessions to work, each at the user's expense. */
+export const manyBranches = "corvane_branch_send"
+/** Of an agent that makes the same call again and again. */
+export const sameCalls = "doom_loop"
+/** What is the user's own to answer, also where a rule for everything, or the page, approves the rest. */
+export const isLeftToUser = (permission: string | undefined): boolean =>
+  permission === manyBranches || permission === sameCalls
+
+const speaksOf = (rule: PermissionRule, permission: string) =>
+  matchesWildcard(permission, rule.permission) && !(rule.permission === "*" && isLeftToUser(permission))
+
 const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
 
 /**
@@ -87,7 +98,7 @@ const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
  */
 export const evaluate = (permission: string, pattern: string, rules: PermissionRuleset): PermissionRule => {
   const decide = (rules: PermissionRuleset) =>
-    rules.findLast((rule) => matchesWildcard(permission, rule.permission) && matchesWildcard(pattern, rule.pattern))
+    rules.findLast((rule) => speaksOf(rule, permission) && matchesWildcard(pattern, rule.pattern))
   const [own = [], ...others] = bySet(rules)
   return others
     .map(decide)
@@ -97,11 +108,6 @@ export const evaluate = (permission: string, pattern: string, rules: PermissionR
       decide(own) ?? { permission, pattern: "*", action: "ask" },
     )
 }
-
-/** Of an agent that sets many of the project's other sessions to work, each at the user's expense. */
-export const manyBranches = "corvane_branch_send"
-/** What is the user's own to answer, also where he lets the page approve the rest. */
-export const isLeftToUser = (permission: string | undefined): boolean => permission === manyBranches
 
 /** Whether the rules deny the permission whatever it is asked for. */
 export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean =>

@@ -1,7 +1,7 @@
 // What the built-in tools are like, for everybody who treats some of them alike. A card or a word that only one of them
 // has stands where it is shown.
 
-import { manyBranches } from "./permission.ts"
+import { manyBranches, sameCalls } from "./permission.ts"
 
 export type ToolKind =
   | "look"
@@ -79,7 +79,7 @@ const otherPermissions = [
   "external_directory",
   "plan_enter",
   "desktop_control",
-  "doom_loop",
+  sameCalls,
   "workflow_tool_approval",
   manyBranches,
 ]

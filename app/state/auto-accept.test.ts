@@ -25,7 +25,8 @@ test("approving the desktop for a chat approves nothing else, and a circle of pa
 })
 
 test("what costs the user much is asked all the same", () => {
-  expect(answers({ [key("root")]: true, [folder]: true }, "root", "corvane_branch_send")).toBe(false)
+  for (const permission of ["corvane_branch_send", "doom_loop"])
+    expect(answers({ [key("root")]: true, [folder]: true }, "root", permission)).toBe(false)
 })
 
 test("the grants of an older version are kept", () => {

@@ -12,6 +12,8 @@ interface BridgeState {
   readonly toolNames: Map<string, string>
   /** What Copilot says that the answer has cost so far. */
   copilotTotalNanoAiu?: number | undefined
+  /** The field in which the service sends thoughts, where it isn't the adapter's own. */
+  thoughtsAs?: "reasoning" | undefined
   /** How the model has ended an answer that lacks the required call. The library calls that an error. */
   reasonWithoutCall?: FinishReason | undefined
 }
@@ -64,8 +66,11 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       return [LLMEvent.textDelta({ id: part.id, text: part.text, ...metadata })]
     case "text-end":
       return [LLMEvent.textEnd({ id: part.id, ...metadata })]
-    case "reasoning-start":
-      return [LLMEvent.reasoningStart({ id: part.id, ...metadata })]
+    case "reasoning-start": {
+      const { thoughtsAs } = state
+      const own = thoughtsAs && { providerMetadata: { ...part.providerMetadata, openaiCompatible: { thoughtsAs } } }
+      return [LLMEvent.reasoningStart({ id: part.id, ...metadata, ...own })]
+    }
     case "reasoning-delta":
       return [LLMEvent.reasoningDelta({ id: part.id, text: part.text, ...metadata })]
     case "reasoning-end":
@@ -94,7 +99,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       const { toolCallId: id, error } = part
       const known = state.toolNames.get(id) ?? part.toolName ?? "unknown"
       state.toolNames.delete(id)
-      return [LLMEvent.toolError({ id, name: known, message: explained(error), error, ...metadata })]
+      return [LLMEvent.toolError({ id, name: known, message: callProblem(explained(error)), error, ...metadata })]
     }
     case "error": {
       const { toolChoice, finishReason } = (part.error ?? {}) as Readonly<Record<string, unknown>>
@@ -104,7 +109,9 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       return []
     }
     case "raw": {
-      const { copilot_usage: copilot } = isRecord(part.rawValue) ? part.rawValue : {}
+      const { copilot_usage: copilot, choices } = isRecord(part.rawValue) ? part.rawValue : {}
+      const delta: unknown = Array.isArray(choices) ? choices[0]?.delta : undefined
+      if (isRecord(delta) && delta.reasoning && !delta.reasoning_content) state.thoughtsAs = "reasoning"
       if (isRecord(copilot) && typeof copilot.total_nano_aiu === "number")
         state.copilotTotalNanoAiu = copilot.total_nano_aiu
       return []
@@ -112,6 +119,13 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
     default:
       return []
   }
+}
+
+/** Why no tool could take the call, in plain words. */
+const callProblem = (text: string): string => {
+  const [, name, offered] = /^AI_NoSuchToolError: .*? tool '(.*?)'\.(?: Available tools: (.*)\.)?/.exec(text) ?? []
+  if (name !== undefined) return `There is no tool ${name}.${offered ? ` There are: ${offered}` : ""}`
+  return text.replace(/^AI_InvalidToolInputError: .*?: /, "The arguments are not valid: ")
 }
 
 /** Nothing when the provider counts nothing. */

@@ -70,10 +70,11 @@ const layer = Layer.effect(
       const language = yield* providers.getLanguage(model)
       const ai = yield* library
       const { options, ...sampling } = params
+      const { sdkKey, dialect } = traitsOf(model.api.npm)
       const queue = yield* Queue.unbounded<LLMEvent, unknown>()
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
       const { stream } = ai.streamText({
-        model: ai.wrapLanguageModel({ model: language, middleware: endsRightly(model) }),
+        model: ai.wrapLanguageModel({ model: language, middleware: readRightly(model, Object.keys(tools)) }),
         allowSystemInMessages: true, // system messages carry marks for the provider's cache
         messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
@@ -83,7 +84,7 @@ const layer = Layer.effect(
         headers,
         maxRetries: input.retries ?? 0,
         abortSignal: abort.signal,
-        includeRawChunks: traitsOf(model.api.npm).sdkKey === "copilot",
+        includeRawChunks: sdkKey === "copilot" || dialect === "compatible",
         // the tools run after this
         onLanguageModelCallEnd: async ({ finishReason }) => {
           await setImmediate() // what the model has said is still on its way to us
@@ -119,8 +120,8 @@ export const library = Effect.promise(async () => {
   return { jsonSchema, streamText, wrapLanguageModel }
 })
 
-/** The calls of an answer are made when it is complete, and only then. */
-const endsRightly = ({ api }: ProviderModel): LanguageModelMiddleware => ({
+/** The calls of an answer are made when it is complete, and only then. Models spell their names as they like. */
+const readRightly = ({ api }: ProviderModel, tools: ReadonlyArray<string>): LanguageModelMiddleware => ({
   wrapStream: async ({ doStream }) => {
     const { stream, ...rest } = await doStream()
     let hasCalls = false
@@ -131,10 +132,16 @@ const endsRightly = ({ api }: ProviderModel): LanguageModelMiddleware => ({
       const isGuess = traitsOf(api.npm).sdkKey === "openrouter" && unified === "tool-calls" && raw === undefined
       return { unified: isGuess ? "other" : unified, raw }
     }
+    const named = <Part extends { readonly toolName: string }>(part: Part): Part => {
+      const name = part.toolName.toLowerCase()
+      const meant = tools.includes(part.toolName) ? undefined : tools.find((tool) => tool.toLowerCase() === name)
+      return meant === undefined ? part : { ...part, toolName: meant }
+    }
     const read = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform(part, controller) {
         hasCalls ||= part.type === "tool-call" && !part.providerExecuted
-        controller.enqueue(part.type === "finish" ? { ...part, finishReason: endOf(part.finishReason) } : part)
+        if (part.type === "finish") controller.enqueue({ ...part, finishReason: endOf(part.finishReason) })
+        else controller.enqueue(part.type === "tool-input-start" || part.type === "tool-call" ? named(part) : part)
       },
     })
     return { ...rest, stream: stream.pipeThrough(read) }

@@ -18,7 +18,7 @@ const patterns = [
   /exceeded model token limit/i,
   /context[_ ]length[_ ]exceeded/i,
   /request entity too large/i,
-  /context length is only \d+ tokens/i,
+  /context length (?:is|of) only \d+ tokens/i,
   /input length.*exceeds.*context length/i,
   /prompt too long; exceeded (?:max )?context length/i,
   /too large for model with \d+ maximum context length/i,
@@ -34,6 +34,20 @@ const patterns = [
 ]
 const exclusions = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
 
+/** Whether one request alone has more tokens than the account may send in a minute: it will never fit. */
+export const exceedsMinute = (message: string): boolean => {
+  const [, limit, requested] = /limit:? ([\d,]+),? requested:? ([\d,]+)/i.exec(message.replaceAll(",", "")) ?? []
+  return Number(requested) > Number(limit)
+}
+
 /** Whether a provider's message says that the conversation no longer fits the model. */
 export const isContextOverflow = (message: string): boolean =>
   patterns.some((pattern) => pattern.test(message)) && !exclusions.some((pattern) => pattern.test(message))
+
+const limits = [/> ?([\d,]{4,})/, /(?:max(?:imum)?|limit|only|context (?:length|size|window))\D{0,40}([\d,]{4,})/i]
+
+/** The tokens that a request may have, where the refusal of a longer one says so. */
+export const namedLimit = (message: string): number | undefined => {
+  const [limit] = limits.flatMap((pattern) => pattern.exec(message)?.[1] ?? [])
+  return limit === undefined ? undefined : Number(limit.replaceAll(",", ""))
+}

@@ -21,6 +21,8 @@ const retryableMessages = [
   /fetch failed|socket hang up|terminated/i,
   /timed? ?out/i,
 ]
+/** Waiting changes nothing about these. */
+const lasting = [/requires more system memory/i]
 const saysRetry = (text: string | undefined) =>
   text !== undefined && retryableMessages.some((known) => known.test(text))
 
@@ -37,6 +39,7 @@ export const retryable = (error: MessageError, providerID: string): Verdict | un
   const { message, isRetryable, statusCode = 0, responseBody } = error.data
   // an account without credit is told "too many requests", too
   const isSaid = statusCode !== 429 && (saysRetry(message) || saysRetry(responseBody))
+  if (lasting.some((known) => known.test(message))) return undefined
   if (!isRetryable && statusCode < 500 && !isSaid) return undefined
   if (responseBody?.includes("FreeUsageLimitError"))
     return {
@@ -99,11 +102,15 @@ export const resetText = (seconds: number | undefined): string => {
 
 /** Milliseconds before the next attempt; the first failed one has the number 1. */
 export const delay = (attempt: number, error?: ApiError, random = Math.random()): number => {
-  const { retryBase, retryGrowth, retryJitter, retryMaxWithoutHeaders, retryMax } = llmSettings
-  const headers = error?.data.responseHeaders
+  const { retryBase, retryGrowth, retryJitter, longestBackOff, retryMax } = llmSettings
   const backOff = retryBase * retryGrowth ** (attempt - 1) * (1 + retryJitter * random)
-  if (!headers) return Math.min(backOff, retryMaxWithoutHeaders)
-  return Math.min(asked(headers) ?? backOff, retryMax)
+  return Math.min(asked(error?.data.responseHeaders ?? {}) ?? Math.min(backOff, longestBackOff), retryMax)
+}
+
+const mostRetries = ({ data: { message } }: MessageError) => {
+  if (/ECONNREFUSED (?:127\.|::1)/.test(message)) return llmSettings.maxRetriesAtHome
+  const isOffline = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/.test(message)
+  return isOffline ? llmSettings.maxRetriesOffline : llmSettings.maxRetries
 }
 
 export const asked = (headers: Readonly<Record<string, string>>) => {
@@ -134,7 +141,7 @@ export const policy =
     Effect.suspend(() => {
       const error = options.parse(failure)
       const verdict = retryable(error, options.provider)
-      if (!verdict || attempt > llmSettings.maxRetries) return Effect.succeed(undefined)
+      if (!verdict || attempt > mostRetries(error)) return Effect.succeed(undefined)
       // one that the user can do something about waits for him
       if (!verdict.action && error.name === "APIError" && isTooLate(error.data.responseHeaders))
         return Effect.succeed(undefined)

@@ -9,11 +9,14 @@ export const llmSettings = {
   minReasoningOutputReserve: 4096,
   /** How often a failed request is repeated, and after how many milliseconds when the provider doesn't say. */
   maxRetries: 8,
+  /** Without a network: a router takes minutes to start. And where nothing listens on this computer: nobody may have to. */
+  maxRetriesOffline: 20,
+  maxRetriesAtHome: 3,
   retryBase: 2000,
   retryGrowth: 2,
   /** The most that is added by chance, so that many clients don't come back at once. */
   retryJitter: 0.25,
-  retryMaxWithoutHeaders: 30_000,
+  longestBackOff: 30_000,
   retryMax: 600_000,
   /** Milliseconds after which one who waits looks at the clock again. */
   retryLook: 2000,

@@ -99,6 +99,8 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
     const content = step.flatMap((part): Content<AssistantModelMessage> => {
       if (part.type === "text")
         return part.text.trim() ? [{ type: "text", text: part.text, ...state(part.metadata) }] : []
+      // templates leave out what their models have thought
+      if (part.type === "reasoning" && part.metadata?.inTags) return []
       if (part.type === "reasoning") return own ? [{ type: "reasoning", text: part.text, ...state(part.metadata) }] : []
       if (part.type !== "tool") return []
       const call = { toolCallId: part.callID, toolName: acceptedName(part.tool), input: part.state.input }
@@ -141,7 +143,7 @@ const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   // the answer that follows is this very text
   if (typeof plan === "string") return { type: "text", value: "The plan is the answer that follows." }
   const own = typeof instructions === "string" ? reminder(instructions) : ""
-  const text = [withoutTags(state.output), ...problems, own].filter(Boolean).join("\n\n")
+  const text = [withoutTags(state.sent ?? state.output), ...problems, own].filter(Boolean).join("\n\n")
   const files = traitsOf(model.api.npm).filesInResults ? readable(part, model) : []
   if (!files.length) return { type: "text", value: text }
   return {

@@ -5,7 +5,7 @@ import { STATUS_CODES } from "node:http"
 import { parseJson } from "../../contract/record.ts"
 import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
-import { isContextOverflow } from "../llm/overflow.ts"
+import { exceedsMinute, isContextOverflow } from "../llm/overflow.ts"
 import { asked, isTooLate, resetText } from "../llm/retry.ts"
 import { ModelNotFoundError } from "../llm/provider/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
@@ -110,7 +110,7 @@ export const parseAPICallError = (input: {
   const message = apiErrorMessage(input.error) + (wait && ` The service can be asked again in ${wait}.`)
   const { code } = record(record(parseJson(responseBody)).error)
   // "too many tokens" means too many in this minute then
-  const isOverflow = statusCode !== 429 && isContextOverflow(message)
+  const isOverflow = statusCode === 429 ? exceedsMinute(message) : isContextOverflow(message)
   if (isOverflow || statusCode === 413 || code === "context_length_exceeded")
     return { type: "context_overflow", message, responseBody }
   return {

@@ -74,12 +74,29 @@ export const textOf = (parts: ReadonlyArray<Part>): string =>
     .join("\n")
     .trim()
 
+/** Where the results begin that no request has carried yet; behind the last message when there are none. */
+export const unsentFrom = (messages: ReadonlyArray<WithParts>): number => {
+  const answered = messages.findLastIndex(
+    (message) =>
+      isAssistant(message) && !message.info.summary && message.parts.some(({ type }) => type === "step-start"),
+  )
+  const first = messages.findIndex(
+    ({ parts }, index) =>
+      index >= answered && parts.some((part) => part.type === "tool" && part.state.status === "completed"),
+  )
+  return first < 0 ? messages.length : first
+}
+
 const withTailBehindSummary = (messages: WithParts[]) => {
   const { userIndex: request = -1, assistantIndex: summary = -1 } = completedCompactions(messages).at(-1) ?? {}
   const compaction = messages[request]
   const tail = messages.findIndex(({ info }) => info.id === compactionOf(compaction)?.tail_start_id)
   if (tail < 0 || tail >= request) return messages
-  return [...messages.slice(request, summary + 1), ...messages.slice(tail, request), ...messages.slice(summary + 1)]
+  // an older summary is folded into the new one
+  const kept = messages
+    .slice(tail, request)
+    .filter((message) => !(isAssistant(message) && message.info.summary) && !compactionOf(message))
+  return [...messages.slice(request, summary + 1), ...kept, ...messages.slice(summary + 1)]
 }
 
 export interface Latest {

@@ -26,6 +26,8 @@ export const settings = {
   outputLengthText: "The model stopped because its answer reached the output limit",
   filteredText: "The provider's content filter has stopped the answer",
   silentText: "The model gave no answer",
+  writtenCallText:
+    "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: answerLeftOpen,
@@ -41,11 +43,22 @@ export const settings = {
   newsPause: 2000,
   newsPauseFactor: 20,
 
+  /** Calls in a row, alike in what they ask and bring, after which the user is asked whether the agent should go on. */
+  equalCalls: 3,
+
   /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */
   keptTokens: 20_000,
   bufferTokens: 20_000,
   /** The context of a model that doesn't tell its own, when it has to write a summary. */
   assumedContext: 100_000,
+  /** What the system's text and the tools are taken to cost until an answer was counted. */
+  startTokens: 6000,
+  /** Below this much context the system's text and the tools may not fit. */
+  smallContext: 32_000,
+  /** Of a result that is cut: for the words that say where the rest is. */
+  noticeTokens: 120,
+  /** How much shorter a refused request becomes at least when it is sent again. */
+  refusedShare: 0.75,
   /** What a picture or a PDF is taken to cost. */
   attachmentTokens: 1500,
   /** Characters of each tool output in the conversation that is summarised: the first with which it fits. */

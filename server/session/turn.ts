@@ -8,6 +8,7 @@ import type { Prompt, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
+import type { RepeatedCalls } from "./repeated-calls.ts"
 import type { RunnerBusy } from "./runner.ts"
 import type { StrategyPolicy } from "./strategy/policy.ts"
 
@@ -49,6 +50,8 @@ export interface Turn {
   readonly strategy?: StrategyPolicy | undefined
   readonly branches?: Branches
   readonly extra: Readonly<Record<string, unknown>>
+  /** The run's calls so far. */
+  readonly repeats?: RepeatedCalls
   /** Shows a running call's progress. Metadata is merged, not replaced. */
   readonly report: (
     callID: string,

@@ -1,9 +1,11 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
 import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
+import { sameCalls } from "../../contract/permission.ts"
 import { withoutSecrets } from "../../contract/secrets.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
+import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
@@ -37,7 +39,7 @@ export class ToolRun extends Context.Service<
      */
     readonly modelTool: (
       turn: Turn,
-      tool: Pick<ModelTool, "description" | "inputSchema">,
+      tool: Pick<ModelTool, "description" | "inputSchema"> & { readonly id: string },
       run: (
         args: unknown,
         context: ToolContext & { readonly callID: string },
@@ -114,11 +116,11 @@ const layer = Layer.effect(
         yield* trigger("tool.execute.after", { ...call, args }, result)
         return result
       }),
-      modelTool: Effect.fnUntraced(function* (turn, tool, run) {
+      modelTool: Effect.fnUntraced(function* (turn, { id: tool, ...offered }, run) {
         // the models' library makes the calls: outside of this fiber they have to find the turn's instance
         const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
         return {
-          ...tool,
+          ...offered,
           execute: (given, { toolCallId: callID, abortSignal: abort = new AbortController().signal }) => {
             const args = structuredClone(given) // the conversation keeps what the model said, whatever hooks change
             const call = Effect.gen(function* () {
@@ -128,7 +130,14 @@ const layer = Layer.effect(
                 changed = { ranWith: JSON.parse(JSON.stringify(args, (name, value) => withoutSecrets(name, value))) }
                 return turn.report(callID, { metadata: changed })
               }
-              const { attachments, ...output } = yield* run(args, yield* context(turn, { callID, abort }), onChange)
+              const own = yield* context(turn, { callID, abort })
+              const { repeats } = turn
+              const request = { permission: sameCalls, patterns: [tool], always: [], metadata: { arguments: given } }
+              if (repeats) yield* repeats.check(turn.assistantMessageID, tool, given, own.ask(request))
+              const { attachments, ...output } = yield* run(args, own, onChange).pipe(
+                Effect.tapError((error) => Effect.sync(() => repeats?.note(tool, given, errorMessage(error)))),
+              )
+              repeats?.note(tool, given, output.output)
               const ids = () => ({
                 id: PartID.ascending(),
                 sessionID: turn.session.id,

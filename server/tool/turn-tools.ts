@@ -23,7 +23,7 @@ const layer = Layer.effect(
     const truncate = yield* Truncate
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
-      modelTool(turn, { description, inputSchema }, (args, context, onChange) =>
+      modelTool(turn, { id, description, inputSchema }, (args, context, onChange) =>
         hooked({ tool: id, ...context }, args, (args) => execute(args, context), onChange),
       )
 

@@ -102,7 +102,7 @@ export const callTool = (name: string, args: unknown, options: Options) =>
       report: (_callID, progress) => Effect.sync(() => onLine?.({ progress })),
       complete: (_callID, result) => Effect.sync(() => (afterAbort = result)),
     }
-    const { execute } = yield* modelTool(turn, { description: "", inputSchema: {} }, (args, context) =>
+    const { execute } = yield* modelTool(turn, { id: name, description: "", inputSchema: {} }, (args, context) =>
       hooked({ tool: name, ...context }, args, (args) => definition.execute(args, context)),
     ).pipe(Effect.provideService(Listener, (ask) => onLine?.({ ask })))
     return yield* Effect.promise(() =>

@@ -1,5 +1,6 @@
-// What model services say in ways of their own, and what the user should get of it. A new habit is a new row.
-import type { Answer } from "./model-server.ts"
+// What model services say and small models do in ways of their own, and what the user should get of it. A new habit is
+// a new row.
+import type { Answer, Step } from "./model-server.ts"
 
 interface Habit {
   readonly says: Answer
@@ -47,8 +48,171 @@ export const serviceHabits: Record<string, Habit> = {
     says: { ...refusal(429, "Limit reached"), headers: { "retry-after": "18000" } },
     gets: ["APIError", "can be asked again in 5 hours", false],
   },
+  "a request that is above what the account may send in a minute": {
+    says: refusal(
+      429,
+      "Request too large for m on tokens per min (TPM): Limit 30000, Requested 30589. Make it shorter",
+    ),
+    gets: ["ContextOverflowError", "Request too large", false],
+  },
+  "an account that has sent much in this minute": {
+    says: refusal(429, "Rate limit reached for m on tokens per min (TPM): Limit 30000, Used 28000, Requested 5000"),
+    gets: ["APIError", "Rate limit reached", true],
+  },
+  "a model that was loaded with a small context": {
+    says: refusal(400, "However, the model is loaded with context length of only 4096 tokens, which is not enough"),
+    gets: ["ContextOverflowError", "only 4096 tokens", false],
+  },
+  "a model that is too large for the computer": {
+    says: refusal(500, "model requires more system memory (5.6 GiB) than is available (3.2 GiB)"),
+    gets: ["APIError", "more system memory", false],
+  },
   "too much to do": {
     says: refusal(503, "Overloaded"),
     gets: ["APIError", "Overloaded", true],
+  },
+}
+
+/** A task in a project with four long files, "1.txt" to "4.txt", given to a model of a small kind. */
+interface ModelHabit {
+  readonly limit?: { readonly context: number; readonly output: number }
+  /** Tokens above which its service refuses a request, and how. */
+  readonly refuses?: readonly [above: number, Answer]
+  readonly answers: (request: { readonly messages: ReadonlyArray<any> }) => ReadonlyArray<Step>
+  readonly ends?: Pick<Answer, "finish" | "usage">
+  /** In the turn's last message: a piece of its text, or of its error. */
+  readonly gets: string
+  /** What the user is asked meanwhile, and refuses. */
+  readonly asks?: string
+  /** Requests that this may take at most. */
+  readonly within: number
+}
+
+export const files = [1, 2, 3, 4].map((number) => `${number}.txt`)
+const read = (filePath: string): Step => ({ call: "read", input: { filePath }, id: `call_${++calls}` })
+let calls = 0
+const writtenRead = JSON.stringify({ name: "read", arguments: { filePath: "1.txt" } })
+/** Reads them all, and answers once it has something of each before it: what was summarised is forgotten. */
+const reader: ModelHabit["answers"] = ({ messages }) => {
+  const results = messages.filter(({ role }) => role === "tool").map(({ content }) => JSON.stringify(content))
+  const seen = files.filter((file) => results.some((result) => result.includes(`The beginning of ${file}`)))
+  return seen.length === files.length ? [{ text: "All four read" }] : files.map(read)
+}
+
+export const modelHabits: Record<string, ModelHabit> = {
+  "more read at once than the context holds": {
+    limit: { context: 40_000, output: 8000 },
+    answers: reader,
+    gets: "All four read",
+    within: 2,
+  },
+  "the same where only the service knows the limit": {
+    limit: { context: 0, output: 0 },
+    refuses: [32_768, refusal(400, "This model's maximum context length is 32768 tokens, you requested more")],
+    answers: reader,
+    gets: "All four read",
+    within: 3,
+  },
+  "a service that refuses without saying how much it takes": {
+    limit: { context: 0, output: 0 },
+    refuses: [16_384, refusal(413, "Too long")],
+    answers: reader,
+    gets: "All four read",
+    within: 4,
+  },
+  "a server that cuts requests to its small context, and says nothing": {
+    limit: { context: 0, output: 0 },
+    answers: () => [{ text: "Half a" }],
+    ends: { finish: "length", usage: { input: 4000, output: 96 } },
+    gets: "holds only 4096 tokens",
+    within: 1,
+  },
+  "a context that is known to be too small": {
+    limit: { context: 4096, output: 0 },
+    answers: () => [{ text: "Half a" }],
+    gets: "holds only 4096",
+    within: 0,
+  },
+  "the same call again and again": {
+    answers: () => [read(files[0]!)],
+    asks: "doom_loop",
+    gets: "rejected",
+    within: 4,
+  },
+  "a failing edit again and again, beside a look at the file": {
+    answers: () => [
+      read(files[0]!),
+      { call: "edit", input: { filePath: files[0], oldString: "No such line", newString: "A line" } },
+    ],
+    asks: "doom_loop",
+    gets: "rejected",
+    within: 4,
+  },
+  "the same files again and again, with a summary after each time": {
+    limit: { context: 40_000, output: 8000 },
+    answers: () => files.map(read),
+    asks: "doom_loop",
+    gets: "rejected",
+    within: 8,
+  },
+  "thoughts between tags": {
+    answers: () => [{ text: "<think>\nThe user wants a word.\n</think>\n\nHere it is" }],
+    gets: '"type":"text","text":"Here it is"',
+    within: 1,
+  },
+  "thoughts without the first tag": {
+    answers: () => [{ text: "The user wants a word.\n</think>\n\nHere it is" }],
+    gets: '"type":"text","text":"Here it is"',
+    within: 1,
+  },
+  "thoughts under another name than most, which is the only one that the service takes": {
+    answers: ({ messages }) => {
+      const answer = messages.find(({ role }) => role === "assistant")
+      if (answer) return [{ text: answer.reasoning === "Hm" && !answer.reasoning_content ? "Taken" : "Refused" }]
+      return [{ event: { choices: [{ index: 0, delta: { reasoning: "Hm" } }] } }, read("1.txt")]
+    },
+    gets: "Taken",
+    within: 2,
+  },
+  "thoughts alone": { answers: () => [{ reasoning: "Hm" }], gets: "gave no answer", within: 1 },
+  "a call written as text, and a real one when asked": {
+    answers: ({ messages }) => {
+      if (messages.some(({ role }) => role === "tool")) return [{ text: "Read" }]
+      return JSON.stringify(messages).includes('tool interface."') ? [read("1.txt")] : [{ text: writtenRead }]
+    },
+    gets: "Read",
+    within: 3,
+  },
+  "calls always written as text": { answers: () => [{ text: writtenRead }], gets: "can't call tools", within: 2 },
+  "arguments filled in like a form": {
+    answers: ({ messages }) => {
+      const result = messages.find(({ role }) => role === "tool")
+      if (result) return [{ text: result.content }]
+      return [{ call: "Read", input: { filePath: files[0], limit: "1", offset: null } }]
+    },
+    gets: "1\\tThe beginning of 1.txt\\n\\n(There is more. Go on with offset 2.)",
+    within: 2,
+  },
+  "arguments that mean nothing": {
+    answers: ({ messages }) => {
+      const result = messages.find(({ role }) => role === "tool")
+      return [result ? { text: result.content } : { call: "read", input: { limit: "some" } }]
+    },
+    gets: "The arguments for read are not valid: filePath: ",
+    within: 2,
+  },
+  "a tool that isn't there": {
+    answers: ({ messages }) => {
+      const result = messages.find(({ role }) => role === "tool")
+      return [result ? { text: result.content } : { call: "open_file", input: {} }]
+    },
+    gets: "There is no tool open_file",
+    within: 2,
+  },
+  "one large file in a context of 16,000 tokens": {
+    limit: { context: 16_000, output: 4000 },
+    answers: ({ messages }) => (messages.some(({ role }) => role === "tool") ? [{ text: "Read" }] : [read(files[0]!)]),
+    gets: "Read",
+    within: 2,
   },
 }

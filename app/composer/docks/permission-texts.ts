@@ -1,5 +1,6 @@
 // A permission request in words.
 import { parseGrant } from "../../../contract/outside-grant.ts"
+import { sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
@@ -10,7 +11,7 @@ export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "
 
 /** Whether the answer "always" would allow more than the answer "once". */
 export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
-  permission !== "external_directory" || always.length > 0
+  (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
 
 /** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
 export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {

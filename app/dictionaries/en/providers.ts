@@ -17,6 +17,11 @@ export const dict = {
   "corvane.error.creditLimit": "The limit of credits that Corvane AI's “Connected apps” set for Corvane is reached.",
   "corvane.error.modelNotInPlan": "Your plan doesn't include this model.",
   "corvane.error.answerCut": "The answer was cut short: few credits are left, which limits its length.",
+  "corvane.error.contextFull":
+    "This model's context is too small for the chat. Choose a model with a larger one, or give this one at least 32,000 tokens where it runs.",
+  "corvane.error.silent": "The model gave no answer.",
+  "corvane.error.writtenCall":
+    "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs.",
   "corvane.error.notConnected": "This model's provider is not connected.",
   "corvane.error.enterKey": "Enter the key",
   "corvane.models.accessDenied": "Your plan or your credits don't allow these models.",

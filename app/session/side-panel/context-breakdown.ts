@@ -49,7 +49,11 @@ const lengthOf = (part: Part): number => {
   const { state } = part
   const call = Object.keys(state.input).length * 16
   if (state.status === "running") return call
-  return call + (state.status === "pending" ? state.raw : state.status === "error" ? state.error : state.output).length
+  return (
+    call +
+    (state.status === "pending" ? state.raw : state.status === "error" ? state.error : (state.sent ?? state.output))
+      .length
+  )
 }
 
 export const messagePreview = (parts: readonly Part[], message: Message, locale: string): string => {

@@ -5,7 +5,7 @@ import { isRecord, parseRecord } from "../../../contract/record.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
-  readonly help: "signIn" | "plan" | "key" | "connect"
+  readonly help?: "signIn" | "plan" | "key" | "connect"
   /** In place of the service's own words, which come in one language. */
   readonly text?: TextKey
 }
@@ -16,9 +16,13 @@ const planTexts: Readonly<Record<string, TextKey>> = {
   model_not_in_plan: "corvane.error.modelNotInPlan",
 }
 
+const faults = { silent: "corvane.error.silent", "written call": "corvane.error.writtenCall" } as const
+
 export const remedyOf = (error: MessageError, providerID: string): Remedy | undefined => {
   const isOwn = providerID === CORVANE_PROVIDER_ID
   if (error.name === "OutputLengthError" && error.data.reason) return { help: "plan", text: "corvane.error.answerCut" }
+  if (error.name === "UnknownError" && error.data.reason) return { text: faults[error.data.reason] }
+  if (error.name === "ContextOverflowError") return { text: "corvane.error.contextFull" }
   if (error.name === "ProviderAuthError" && !isOwn) return { help: "key" }
   if (error.name === "ProviderModelNotFoundError") {
     const { problem } = error.data

@@ -139,16 +139,24 @@ export const normalizeMessages = (given: ReadonlyArray<ModelMessage>, model: Pro
     })
 
   const { interleaved } = model.capabilities
-  const field = typeof interleaved === "object" ? interleaved.field : ""
-  if (field && sdkKey !== "openrouter")
+  const known = typeof interleaved === "object" ? interleaved.field : ""
+  if (sdkKey !== "openrouter")
     messages = messages.map((message) => {
       if (message.role !== "assistant" || typeof message.content === "string") return message
       const reasoning = message.content.filter(({ type }) => type === "reasoning")
+      // strict services refuse any other field than the one in which they send thoughts themselves
+      const field = known || reasoning.map(cameAs).find(Boolean)
+      if (!field) return message
       const text = reasoning.map((part) => part.text).join("")
       const providerOptions = mergeDeep(message.providerOptions, { openaiCompatible: { [field]: text } })
       return { ...message, content: message.content.filter(({ type }) => type !== "reasoning"), providerOptions }
     })
   return messages as unknown as ModelMessage[]
+}
+
+const cameAs = ({ providerOptions }: AnyPart) => {
+  const { thoughtsAs } = (providerOptions?.openaiCompatible ?? {}) as Options
+  return typeof thoughtsAs === "string" ? thoughtsAs : undefined
 }
 
 /** Some services refuse messages and blocks that say nothing, also those of line breaks that their own models write. */

@@ -2,7 +2,7 @@
 import { isAbsolute, join, relative, sep } from "node:path"
 import type { Agent } from "../../../contract/agent.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
-import { manyBranches } from "../../../contract/permission.ts"
+import { manyBranches, sameCalls } from "../../../contract/permission.ts"
 import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
 import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
 import { realTarget } from "../../runtime/system/path.ts"
@@ -50,7 +50,7 @@ export const commonRules = (places: Places): PermissionRule[] => [
   ...rules("allow", "*"),
   ...outsideRules(places),
   ...rules("deny", "question", "plan_enter", "plan_exit"),
-  ...rules("ask", `${browserMcpName}_*`, "desktop_control", manyBranches),
+  ...rules("ask", `${browserMcpName}_*`, "desktop_control", manyBranches, sameCalls),
   ...rules("allow", "read"),
   ...secretRules,
 ]

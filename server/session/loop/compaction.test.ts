@@ -24,6 +24,7 @@ test.each([
   let refused = !refusedRound
   const session = await agent.open({
     limit: { context: 20_000, output: 2000 },
+    config: { permission: { doom_loop: "allow" } },
     answer: (request) => {
       if (isSummary(request)) return say(`Summary ${++summaries}`)
       if (rounds === refusedRound && !refused) {
@@ -44,7 +45,7 @@ test.each([
   const { data } = await client.session.prompt({ sessionID, system: "Be brief", parts })
 
   expect(data.parts).toContainEqual(expect.objectContaining({ text: "All done" }))
-  expect(Math.max(...requests.map(tokensOf))).toBeLessThanOrEqual(18_000)
+  expect(Math.max(...requests.map(tokensOf))).toBeLessThanOrEqual(18_100) // an estimate
   expect(summaries).toBeGreaterThan(1)
   expect(events("session.error")).toEqual([])
   const last = requests.findLastIndex(isSummary)

@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
-import type { AssistantMessage, CompactionPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import type { AssistantMessage, CompactionPart, Part, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
@@ -9,6 +9,7 @@ import { maxOutputTokens } from "../../llm/transform/options.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
 import { compactionOf, isUser, textOf } from "../history.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -22,22 +23,44 @@ import {
   splitHistory,
   summaryPrompt,
 } from "./context-size.ts"
+import { cutResult, cutsWithin } from "./cut-results.ts"
 import { makeProcessor } from "./processor.ts"
 import { plan, turnPlan } from "./prune.ts"
-import type { PrunePlan } from "./prune.ts"
+import type { CompletedCall, PrunePlan } from "./prune.ts"
 import { storeMessage, syntheticMessage } from "../records.ts"
 
 type History = ReadonlyArray<WithParts>
+
+/** What a run has learned of its requests to a model. */
+export interface RequestSize {
+  /** Tokens that stand before the conversation. */
+  readonly start?: number | undefined
+  /** The context that a refusal has named. */
+  readonly context?: number | undefined
+}
 
 /** Keeps a conversation within the model's context. */
 export class SessionCompaction extends Context.Service<
   SessionCompaction,
   {
-    /** Before a request: prunes old outputs, and tells whether the rest is still too long. */
+    /**
+     * Before a request: prunes old outputs, cuts new ones that have no room, and tells whether the rest is still too long.
+     */
     readonly prepare: (
       history: History,
       model: ProviderModel,
+      size: RequestSize,
     ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
+    /**
+     * After a service has refused the request: cuts what it was to be sent for the first time, and tells what comes next.
+     * Nothing when the context is too small for any conversation, or a summary `isDone` and has gained too little.
+     */
+    readonly shorten: (
+      history: History,
+      model: ProviderModel,
+      size: RequestSize,
+      isDone: boolean,
+    ) => Effect.Effect<"send" | "summarise" | undefined>
     /** Writes the summary that `user` asks for into `message`. */
     readonly compact: (input: {
       readonly history: History
@@ -45,6 +68,7 @@ export class SessionCompaction extends Context.Service<
       readonly part: CompactionPart
       readonly model: ProviderModel
       readonly message: AssistantMessage
+      readonly size: RequestSize
     }) => Effect.Effect<AssistantMessage>
     /** After `user`, a request for a summary, has come into the turn of `prompt`. */
     readonly goOn: (input: {
@@ -78,48 +102,90 @@ const layer = Layer.effect(
     const llm = yield* LLM
     const config = yield* Config
     const flags = yield* RuntimeFlags
+    const truncate = yield* Truncate
 
     const configured = Effect.map(Effect.orDie(config.get()), ({ compaction }) => compaction ?? {})
-    const limitsOf = (model: ProviderModel, context = model.limit.context) =>
-      Effect.map(configured, ({ preserve_recent_tokens: keep, reserved: buffer }) =>
-        contextLimits(
+    const limitsOf = (model: ProviderModel, named: number | undefined) =>
+      Effect.map(configured, ({ preserve_recent_tokens: keep, reserved: buffer }) => {
+        const known = [model.limit.context, named ?? 0].filter((context) => context > 0)
+        const context = known.length ? Math.min(...known) : 0
+        return contextLimits(
           { ...model.limit, context, output: maxOutputTokens(model, flags.outputTokenMax) ?? 0 },
           { keep, buffer },
-        ),
-      )
-    const surelyLimitsOf = (model: ProviderModel) =>
+        )
+      })
+    const surelyLimitsOf = (model: ProviderModel, named: number | undefined) =>
       Effect.map(
-        limitsOf(model, model.limit.context > 0 ? model.limit.context : settings.assumedContext),
+        limitsOf(model, model.limit.context > 0 ? named : (named ?? settings.assumedContext)),
         (limits) => limits!,
       )
 
-    const prune = Effect.fnUntraced(function* (history: History, { parts }: PrunePlan) {
+    const store = Effect.fnUntraced(function* (history: History, parts: ReadonlyArray<CompletedCall>) {
       if (!parts.length) return history
-      const compacted = Date.now()
-      const marked = yield* Effect.forEach(parts, ({ state, ...part }) =>
-        sessions.updatePart({ ...part, state: { ...state, time: { ...state.time, compacted } } }),
-      )
-      const byID = new Map(marked.map((part) => [part.id, part]))
+      const stored = yield* Effect.forEach(parts, sessions.updatePart)
+      const byID = new Map<string, Part>(stored.map((part) => [part.id, part]))
       return history.map(({ info, parts }): WithParts => ({
         info,
         parts: parts.map((part) => byID.get(part.id) ?? part),
       }))
     })
+    const prune = (history: History, { parts }: PrunePlan) => {
+      const compacted = Date.now()
+      return store(
+        history,
+        parts.map(({ state, ...part }) => ({ ...part, state: { ...state, time: { ...state.time, compacted } } })),
+      )
+    }
+    /** Results that the model hasn't read yet are cut, and not summarised: it would only ask for them again. */
+    const cutNew = Effect.fnUntraced(function* (history: History, start: number, limit: number) {
+      const cuts = cutsWithin(history, { tokens: requestTokens(history, start), start, limit })
+      const shorter = yield* Effect.forEach(cuts, ({ part, room }) =>
+        Effect.gen(function* () {
+          const { outputPath: stored } = part.state.metadata
+          // `read` itself goes on where it was cut
+          const isKept = part.tool === "read" || typeof stored === "string"
+          const path = isKept ? stored : yield* truncate.write(part.state.output)
+          return { ...part, state: { ...part.state, sent: cutResult({ part, room }, path as string | undefined) } }
+        }),
+      )
+      return yield* store(history, shorter)
+    })
 
     return SessionCompaction.of({
-      prepare: Effect.fn("SessionCompaction.prepare")(function* (given, model) {
+      prepare: Effect.fn("SessionCompaction.prepare")(function* (
+        given,
+        model,
+        { context, start = settings.startTokens },
+      ) {
         const { auto = true, prune: wanted = true } = yield* configured
         const prunes = wanted && !Flag.KESTRUNE_DISABLE_PRUNE
         let history = prunes ? yield* prune(given, plan(given, Date.now())) : given
-        const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model) : undefined
-        if (!limits || requestTokens(history) <= limits.request) return { history, isDue: false }
+        const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model, context) : undefined
+        if (!limits || requestTokens(history, start) <= limits.request) return { history, isDue: false }
         if (prunes) history = yield* prune(history, turnPlan(history))
+        history = yield* cutNew(history, start, limits.request)
         return {
           history,
-          isDue: requestTokens(history) > limits.request && splitHistory(history, limits).head.length > 0,
+          isDue: requestTokens(history, start) > limits.request && splitHistory(history, limits).head.length > 0,
         }
       }),
-      compact: Effect.fn("SessionCompaction.compact")(function* ({ history, user, part, model: turnModel, message }) {
+      shorten: Effect.fn("SessionCompaction.shorten")(function* (
+        history,
+        model,
+        { context, start = settings.startTokens },
+        isDone,
+      ) {
+        const refused = requestTokens(history, start)
+        const limits = context === undefined ? undefined : yield* limitsOf(model, context)
+        if (limits && start >= limits.request) return undefined
+        const limit = Math.min(limits?.request ?? refused / 2, refused * settings.refusedShare)
+        const left = requestTokens(yield* cutNew(history, start, limit), start)
+        const isShorter = left <= refused * settings.refusedShare
+        if (isShorter && (isDone || left <= limit)) return "send"
+        return isDone ? undefined : "summarise"
+      }),
+      compact: Effect.fn("SessionCompaction.compact")(function* (input) {
+        const { history, user, part, model: turnModel, message, size } = input
         const { sessionID } = user
         const agent = (yield* agents.get("compaction")) ?? plainAgent
         const model = agent.model
@@ -128,15 +194,16 @@ const layer = Layer.effect(
               () => turnModel,
             )
           : turnModel
-        const limits = yield* surelyLimitsOf(turnModel)
+        const limits = yield* surelyLimitsOf(turnModel, size.context)
         // also when all of it would fit: somebody wants it shorter
         const half = estimateMessages(history) / 2
         const { tail, ...older } = splitHistory(history, {
           request: Math.min(limits.request, half),
           keep: Math.min(limits.keep, half),
         })
-        const room =
-          (yield* surelyLimitsOf(model)).request * (part.overflowed ? 0.5 : 0.9) - estimate(agent.prompt ?? "")
+        const { request: most } = yield* surelyLimitsOf(model, model === turnModel ? size.context : undefined)
+        const refused = part.overflowed ? requestTokens(history, size.start ?? settings.startTokens) : Infinity
+        const room = Math.min(most * 0.9, refused * 0.5) - estimate(agent.prompt ?? "")
         const request = llm.stream({
           sessionID,
           model,
@@ -177,7 +244,16 @@ const layer = Layer.effect(
 export const sessionCompactionNode = makeGlobalNode({
   service: SessionCompaction,
   implementation: layer,
-  dependencies: [sessionNode, sessionStatusNode, agentNode, providerNode, llmNode, configNode, runtimeFlagsNode],
+  dependencies: [
+    sessionNode,
+    sessionStatusNode,
+    agentNode,
+    providerNode,
+    llmNode,
+    configNode,
+    runtimeFlagsNode,
+    truncateNode,
+  ],
 })
 
 /** What the composer has said about the turn, but for what belongs to the texts themselves. */

@@ -1,8 +1,8 @@
 // How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
-import { lastCounted, summaryTime } from "../../../contract/answer.ts"
+import { isCounted, lastCounted, summaryTime } from "../../../contract/answer.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isReminder } from "../../llm/prompts/reminders.ts"
-import { completedCompactions } from "../history.ts"
+import { completedCompactions, unsentFrom } from "../history.ts"
 import { settings } from "../settings.ts"
 
 /** Tokens of a text. By its bytes: other scripts than Latin cost more for each letter. */
@@ -16,7 +16,7 @@ const resultTokens = (part: Part) => {
   const { state } = part
   if (state.status === "error") return estimate(state.error)
   if (state.status !== "completed" || state.time.compacted) return 0
-  return estimate(state.output) + (state.attachments?.length ?? 0) * settings.attachmentTokens
+  return estimate(state.sent ?? state.output) + (state.attachments?.length ?? 0) * settings.attachmentTokens
 }
 
 const partTokens = (part: Part) => {
@@ -50,10 +50,23 @@ export const contextLimits = (
   return { request, keep: Math.floor(keep) }
 }
 
-/** The next request: what the model counted at its last step, and an estimate of what has changed since. */
-export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
+/** What stands before the conversation: the system's text and the tools. Nothing while no answer has been counted. */
+export const startTokens = (history: ReadonlyArray<WithParts>): number | undefined => {
+  const since = summaryTime(history.map(({ info }) => info))
+  const first = history.findIndex(({ info }) => info.time.created > since && isCounted(info))
+  const info = history[first]?.info
+  if (info?.role !== "assistant") return undefined
+  const { input, cache } = info.tokens
+  return Math.max(0, input + cache.read + cache.write - estimateMessages(history.slice(0, first)))
+}
+
+/**
+ * The next request: what the model counted at its last step, and an estimate of what has changed since. `start` is what
+ * stands before the conversation, where nothing was counted.
+ */
+export const requestTokens = (history: ReadonlyArray<WithParts>, start: number): number => {
   const last = lastCounted(history.map(({ info }) => info))
-  if (!last) return estimateMessages(history)
+  if (!last) return start + estimateMessages(history)
   const { input, output, reasoning, cache } = last.tokens
   const at = history.findIndex(({ info }) => info === last)
   const pruned = history
@@ -61,7 +74,7 @@ export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
     .flatMap(({ parts }) => parts)
     .map((part) =>
       part.type === "tool" && part.state.status === "completed" && (part.state.time.compacted ?? 0) > last.time.created
-        ? estimate(part.state.output)
+        ? estimate(part.state.sent ?? part.state.output)
         : 0,
     )
   const counted = input + output + reasoning + cache.read + cache.write
@@ -82,8 +95,9 @@ export const splitHistory = (history: ReadonlyArray<WithParts>, { request, keep 
   const messages = history.filter(({ info, parts }) =>
     info.role === "assistant" ? !info.summary : !parts.some(({ type }) => type === "compaction"),
   )
-  let start = messages.length
-  let tokens = 0
+  // nobody has read these results yet: they stay as they are
+  let start = unsentFrom(messages)
+  let tokens = estimateMessages(messages.slice(start))
   // never across the previous summary, which would come along
   for (; start > 0 && messages[start - 1]!.info.time.created > since; start--) {
     const message = messages[start - 1]!

@@ -526,11 +526,11 @@ test("the request for a title names a picture instead of sending it again", () =
     }),
   ))
 
-test("a session whose first prompt has failed is named with the next one, and once", () =>
+test("a session is named with the first prompt at which a model does it", () =>
   run(
     Effect.gen(function* () {
       const { id } = yield* create
-      const { get, setTitle } = yield* Session
+      const { get } = yield* Session
       const { title } = yield* get(id)
       yield* (yield* SessionPrompt).shell({ sessionID: id, agent: "build", command: "true" }) // that is no answer
       titleFound = Promise.reject(new Error("Wrong key"))
@@ -538,12 +538,11 @@ test("a session whose first prompt has failed is named with the next one, and on
       answers = [() => Stream.fail({ name: "APIError", data: { message: "Wrong key", isRetryable: false } })]
       yield* prompt(id, "one")
       expect((yield* get(id)).title).toBe(title)
-      titleFound = Promise.resolve()
       yield* prompt(id, "two")
-      expect((yield* get(id)).title).toBe("A short title")
-      yield* setTitle({ sessionID: id, title })
-      yield* prompt(id, "three")
       expect((yield* get(id)).title).toBe(title)
+      titleFound = Promise.resolve()
+      yield* prompt(id, "three")
+      expect((yield* get(id)).title).toBe("A short title")
     }),
   ))
 

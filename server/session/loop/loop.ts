@@ -11,9 +11,11 @@ import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { strategyAgent } from "../../../contract/strategy.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
+import { namedLimit } from "../../llm/overflow.ts"
 import { lastRoundReminder, lateServersReminder, studioRestsReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
+import { writtenCall } from "../../llm/written-call.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
@@ -28,7 +30,7 @@ import { closeAnswer } from "../close.ts"
 import { environmentText, subAgentText } from "../agent/environment.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { fromError } from "../error.ts"
-import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
+import { compactionOf, isAssistant, isUser, latest, textOf } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { keepHistory } from "../kept-history.ts"
 import { makeProcessor } from "./processor.ts"
@@ -43,10 +45,14 @@ import { TurnTools } from "../turn.ts"
 import type { PromptOps, Turn } from "../turn.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
+import type { RequestSize } from "./compaction.ts"
+import { estimate, startTokens } from "./context-size.ts"
 import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
 import { transcript } from "./context-size.ts"
 import { closeFrame } from "./step-frames.ts"
+import { makeRepeatedCalls } from "../repeated-calls.ts"
+import type { RepeatedCalls } from "../repeated-calls.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 import { pluginNode } from "../../plugin/plugin.ts"
@@ -62,6 +68,7 @@ import {
   structuredOutputTool,
   withoutStructuredOutput,
 } from "./structured-output.ts"
+import { askForCall } from "./ask-for-call.ts"
 import { sentAlong } from "./user-parts.ts"
 import { makeRunSubtask } from "./subtask.ts"
 import type { SubtaskRequest } from "./subtask.ts"
@@ -90,6 +97,9 @@ interface Run {
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
   current?: MessageID
+  /** By the model's id. */
+  readonly sizes: Map<string, RequestSize>
+  readonly repeats: RepeatedCalls
 }
 
 /** A step of that kind, with the conversation that it was read from and the time of what it writes. */
@@ -232,6 +242,7 @@ const layer = Layer.effect(
       const history = input.history.map((other) => (other.info.id === user.info.id ? user : other))
       const { format } = user.info
       let hasResult = false
+      let offered: ReadonlyArray<string> = []
       const onSuccess = () => (hasResult = true)
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
       const system = (run.system ??= yield* systemText(session, agent))
@@ -262,10 +273,21 @@ const layer = Layer.effect(
           ...(others && { branches: others }),
           strategy: strategyPolicy(session.permission),
           extra: { promptOps: run.promptOps },
+          repeats: run.repeats,
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)
         const available = yield* tools.forTurn(turn)
+        if (!lastWord) offered = Object.keys(available)
+        const { context } = model.limit
+        const start = context > 0 && context < settings.smallContext ? estimate(JSON.stringify([system, available])) : 0
+        if (start > context)
+          return yield* Effect.fail<MessageError>({
+            name: "ContextOverflowError",
+            data: {
+              message: `${start} tokens stand before each conversation, and the model's context holds only ${context}`,
+            },
+          })
         const late = yield* mcp.pending()
         const studioRests = yield* mcpCalls.studioRests({ sessionID: session.id, messages })
         const result = format?.type === "json_schema" && {
@@ -296,11 +318,10 @@ const layer = Layer.effect(
       const answer = yield* processor.answer(Stream.unwrap(request))
       const mustEnd = (lastWord !== undefined || hasResult) && !isAnswer(answer)
       const end = mustEnd ? yield* sessions.updateMessage({ ...answer, finish: "stop" }) : answer
-      if (format?.type !== "json_schema" || hasResult || end.error || !isAnswer(end)) return end
+      if (format?.type !== "json_schema" || hasResult || end.error || !isAnswer(end)) return { end, offered }
       const again = lastWord ? undefined : askAgain(user, yield* sessions.nextTime(run.sessionID))
-      return again
-        ? yield* Effect.as(storeMessage(sessions, again), end)
-        : yield* sessions.updateMessage(withoutStructuredOutput(end))
+      if (again) yield* storeMessage(sessions, again)
+      return { end: again ? end : yield* sessions.updateMessage(withoutStructuredOutput(end)), offered }
     })
 
     /** Asks for a compaction in the place of an answer that would have no room. */
@@ -313,16 +334,51 @@ const layer = Layer.effect(
     })
 
     /**
-     * Behind the last tool call many models say nothing, also where the server has them go on. But a prompt without any
-     * answer leaves the user to wonder.
+     * What an answer may lack that the model has ended. Behind the last tool call many say nothing, also where the server
+     * has them go on, but a prompt without any answer leaves the user to wonder; thoughts are none. A call that was only
+     * written down has done nothing: the model is asked for a real one, once. Nothing when that takes the answer's place.
      */
-    const orSilence = Effect.fnUntraced(function* ({ user, rounds }: Step<"answer">, end: AssistantMessage) {
-      if (rounds || !isPrompt(user) || end.error || !isAnswer(end)) return end
+    const orFault = Effect.fnUntraced(function* (
+      { user, rounds }: Step<"answer">,
+      end: AssistantMessage,
+      tools: ReadonlyArray<string>,
+    ) {
+      if (end.error || !isAnswer(end)) return end
       if (user.info.format?.type === "json_schema") return end // a missing JSON answer is asked for elsewhere
-      const written = yield* sessions.message({ sessionID: end.sessionID, messageID: end.id })
-      if (written?.parts.some((part) => part.type === "tool" || ("text" in part && /\S/.test(part.text)))) return end
-      const error: MessageError = { name: "UnknownError", data: { message: settings.silentText } }
-      return yield* sessions.updateMessage({ ...end, error })
+      const { sessionID, id: messageID } = end
+      const { parts } = (yield* sessions.message({ sessionID, messageID })) ?? { parts: [] }
+      const text = textOf(parts)
+      const fail = (reason: "silent" | "written call", message: string) =>
+        sessions.updateMessage({ ...end, error: { name: "UnknownError", data: { message, reason } } })
+      if (!rounds && isPrompt(user) && !text && !parts.some(({ type }) => type === "tool"))
+        return yield* fail("silent", settings.silentText)
+      if (!writtenCall(text, tools)) return end
+      const again = askForCall(user, text, yield* sessions.nextTime(sessionID))
+      if (!again) return yield* fail("written call", settings.writtenCallText)
+      yield* sessions.removeMessage({ sessionID, messageID })
+      yield* storeMessage(sessions, again)
+      return undefined
+    })
+
+    /** After a service has refused the request as too long. Whether there is something to be sent in its place. */
+    const makeRoom = Effect.fnUntraced(function* (
+      { user, rounds, isCompacted, created }: Step<"answer">,
+      end: AssistantMessage,
+      next: "send" | "summarise" | undefined,
+    ) {
+      const { sessionID, id: messageID } = end
+      const written = yield* sessions.message({ sessionID, messageID })
+      const hasCalls = written?.parts.some(({ type }) => type === "tool")
+      if (!next || (hasCalls && isCompacted)) return false
+      yield* hasCalls
+        ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" })
+        : sessions.removeMessage({ sessionID, messageID })
+      if (!hasCalls && next === "send") return true
+      const asked = hasCalls
+        ? { rounds: rounds + 1, created: yield* sessions.nextTime(sessionID) }
+        : { rounds, created }
+      yield* compactFirst({ user, ...asked }, true)
+      return true
     })
 
     /** Gives the answer when it ends the turn. */
@@ -339,7 +395,10 @@ const layer = Layer.effect(
       )
       if (!found) return undefined
       const [agent, model] = found
-      const { history, isDue } = yield* compactions.prepare(step.history, model)
+      const known = run.sizes.get(model.id)
+      const size = { ...known, start: startTokens(step.history) ?? known?.start }
+      run.sizes.set(model.id, size)
+      const { history, isDue } = yield* compactions.prepare(step.history, model, size)
       if (isDue && !isCompacted) {
         yield* Effect.andThen(withdraw, compactFirst(step, false))
         return undefined
@@ -347,16 +406,14 @@ const layer = Layer.effect(
 
       const isLast = agent.steps !== undefined && rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
-      const end = yield* orSilence(step, yield* round(run, { history, user, agent, model, message, lastWord }))
-      if (end.error?.name === "ContextOverflowError" && !isCompacted) {
-        const written = yield* sessions.message({ sessionID, messageID: end.id })
-        const hasCalls = written?.parts.some(({ type }) => type === "tool")
-        yield* hasCalls ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" }) : withdraw
-        const asked = hasCalls
-          ? { rounds: rounds + 1, created: yield* sessions.nextTime(sessionID) }
-          : { rounds, created }
-        yield* compactFirst({ user, ...asked }, true)
-        return undefined
+      const said = yield* round(run, { history, user, agent, model, message, lastWord })
+      const end = yield* orFault(step, said.end, said.offered)
+      if (!end) return undefined
+      if (end.error?.name === "ContextOverflowError") {
+        const named = { ...size, context: namedLimit(end.error.data.message) ?? size.context }
+        run.sizes.set(model.id, named)
+        const next = yield* compactions.shorten(history, model, named, isCompacted)
+        if (yield* makeRoom(step, end, next)) return undefined
       }
       yield* report(end)
       return isAnswer(end) ? end : undefined
@@ -372,7 +429,9 @@ const layer = Layer.effect(
       const own = part.auto ? undefined : unfinished(run, history)
       const prompt = part.auto ? user : own?.info
       const kept = own ? yield* sessions.updatePart({ ...part, rounds: roundsOf(history, own) }) : part
-      const summary = model && (yield* compactions.compact({ history, user, part: kept, model, message }))
+      const summary =
+        model &&
+        (yield* compactions.compact({ history, user, part: kept, model, message, size: run.sizes.get(model.id) ?? {} }))
       if (summary) yield* report(summary)
       const isSummarised = summary !== undefined && !summary.error
       // the task needs no summary that only the user has asked for
@@ -520,6 +579,8 @@ const layer = Layer.effect(
         promptOps,
         turns: new Set(),
         closing: [],
+        sizes: new Map(),
+        repeats: makeRepeatedCalls(),
         news: yield* Queue.sliding<MessageID>(1),
         over: yield* Deferred.make<void>(),
       }

@@ -19,6 +19,9 @@ import { isRecord } from "../../../contract/record.ts"
 import { tracker } from "../../auth/pelk/credits.ts"
 import type { LLMEvent } from "../../llm/event.ts"
 import { policy, retryable, waitOut } from "../../llm/retry.ts"
+import { maxOutputTokens } from "../../llm/transform/options.ts"
+import { thoughtReader } from "../../llm/thoughts.ts"
+import type { Piece } from "../../llm/thoughts.ts"
 import { closePart } from "../close.ts"
 import { fromError } from "../error.ts"
 import { blockKinds } from "../asking/permission.ts"
@@ -58,6 +61,20 @@ const cappedError: MessageError = {
   data: { message: settings.outputLengthText, reason: "credits" },
 }
 
+/**
+ * Whether not the answer was long, but the context full: nobody has limited the answer, and it ends at no round number, as
+ * one would that the service limits.
+ */
+const endsWithContext = (model: ProviderModel, { output, reasoning, input }: Tokens) =>
+  input > 0 && maxOutputTokens(model) === undefined && (output + reasoning) % 256 !== 0
+const contextError = ({ output, reasoning, input, cache }: Tokens): MessageError => {
+  const size = input + cache.read + cache.write + output + reasoning
+  return {
+    name: "ContextOverflowError",
+    data: { message: `The model's context is full: it holds only ${size} tokens` },
+  }
+}
+
 const argumentsSoFar = (raw: string) => {
   const input: unknown = parse(raw) // goes as far as the text does
   return isRecord(input) ? input : {}
@@ -90,6 +107,7 @@ export const makeProcessor = (input: {
   let message = input.message
   /** Text and reasoning that the model is writing, by block. */
   const blocks = new Map<string, TextPart | ReasoningPart>()
+  const readers = new Map<string, ReturnType<typeof thoughtReader>>()
   const calls = new Map<string, Call>()
   /** What a tool reported before its call was stored. */
   const early = new Map<string, Parameters<Turn["report"]>[1]>()
@@ -126,6 +144,23 @@ export const makeProcessor = (input: {
   })
   const text = (): TextPart => ({ ...ids(), type: "text", text: "", time: { start: Date.now() } })
   const reasoning = (): ReasoningPart => ({ ...ids(), type: "reasoning", text: "", time: { start: Date.now() } })
+  const inTags = (): ReasoningPart => ({ ...reasoning(), metadata: { inTags: true } })
+  const tell = Effect.fnUntraced(function* (id: string, pieces: ReadonlyArray<Piece>, metadata: Metadata) {
+    const thoughts = `${id} thoughts`
+    for (const piece of pieces) {
+      if (piece.type === "reasoning") yield* say(thoughts, inTags, piece.text, undefined)
+      else if (piece.type === "text") {
+        yield* end(thoughts, undefined)
+        yield* say(id, text, piece.text, metadata)
+      } else {
+        const before = blocks.get(id)
+        if (!before) continue
+        blocks.delete(id)
+        yield* sessions.removePart({ sessionID, messageID, partID: before.id })
+        yield* say(thoughts, inTags, before.text, undefined)
+      }
+    }
+  })
 
   const callOf = Effect.fnUntraced(function* (callID: string, tool: string) {
     const found = calls.get(callID)
@@ -185,6 +220,7 @@ export const makeProcessor = (input: {
     for (const partID of attempt.parts) yield* sessions.removePart({ sessionID, messageID, partID })
     attempt = { parts: new Set(), toolRan: false, brokeOff: false }
     blocks.clear()
+    readers.clear()
     calls.clear()
     early.clear()
     stepStart = undefined
@@ -197,14 +233,19 @@ export const makeProcessor = (input: {
       case "step-start":
         stepStart = yield* sessions.updatePart<StepStartPart>({ ...ids(), type: "step-start" })
         return
-      case "text-delta":
-        if (event.text) yield* say(event.id, text, event.text, event.providerMetadata)
-        return
+      case "text-delta": {
+        const reader = readers.get(event.id) ?? thoughtReader()
+        readers.set(event.id, reader)
+        return yield* tell(event.id, reader.take(event.text), event.providerMetadata)
+      }
       case "reasoning-start":
         return yield* say(event.id, reasoning, "", event.providerMetadata)
       case "reasoning-delta":
         return yield* say(event.id, reasoning, event.text, event.providerMetadata)
       case "text-end":
+        yield* tell(event.id, readers.get(event.id)?.end() ?? [], undefined)
+        yield* end(`${event.id} thoughts`, undefined)
+        return yield* end(event.id, event.providerMetadata)
       case "reasoning-end":
         return yield* end(event.id, event.providerMetadata)
       case "tool-input-start": {
@@ -259,8 +300,10 @@ export const makeProcessor = (input: {
         })
         const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
+        const isOfContext = finish === "length" && endsWithContext(model, tokens)
         const isCapped = model.providerID === ProviderID.pelk && tracker.snapshot(sessionID).clamped !== undefined
-        const error = finish === "length" && isCapped ? cappedError : brokenOff[finish]
+        const error =
+          finish === "length" && isCapped ? cappedError : isOfContext ? contextError(tokens) : brokenOff[finish]
         if (error) message = { ...message, error }
         yield* sessions.updateMessage(message)
         yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))
@@ -276,6 +319,7 @@ export const makeProcessor = (input: {
   })
 
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
+    for (const [id, reader] of readers) yield* tell(id, reader.end(), undefined)
     for (const id of blocks.keys()) yield* end(id, undefined)
     yield* Effect.forEach([...calls.values()], ({ done }) => Deferred.await(done), { concurrency: "unbounded" }).pipe(
       Effect.timeoutOption(settings.lastResults),

@@ -15,7 +15,7 @@ export const PRUNE = {
 export const PRUNE_PROTECT = 40_000
 export const PRUNE_MINIMUM = 20_000
 
-type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
+export type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
 export interface PrunePlan {
   /** Newest first. */
   readonly parts: ReadonlyArray<CompletedCall>
@@ -68,7 +68,7 @@ const collect = (
     for (const part of message.parts.toReversed()) {
       if (part.type !== "tool" || part.state.status !== "completed" || !counts(part.tool)) continue
       if (part.state.time.compacted) return { parts, tokens }
-      const size = estimate(part.state.output)
+      const size = estimate(part.state.sent ?? part.state.output)
       seen += size
       if (!isPrunable(index + 1, seen)) continue
       tokens += size

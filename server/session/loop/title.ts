@@ -10,9 +10,9 @@ import { isRecord } from "../../../contract/record.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
+import { withoutThoughts } from "../../llm/thoughts.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import type { Agent } from "../agent/agent.ts"
-import { isAssistant } from "../history.ts"
 import type { Session } from "../session.ts"
 
 interface Services {
@@ -34,20 +34,21 @@ export const titleRequest = "Generate a title for this conversation:\n"
 
 /** The first line that says something, without what the model thought before it. */
 export const titleFrom = (answer: string): string | undefined => {
-  const lines = answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "").split("\n")
+  const lines = withoutThoughts(answer).split("\n")
   const title = lines.map((line) => line.trim()).find(Boolean)
   if (!title || title.length <= longest) return title
   return `${title.slice(0, longest - 3).replace(/[\ud800-\udbff]$/, "")}...` // not through a character
 }
 
-/** A title needs no picture: the turn's own request carries it already. Of a strategy without words it needs the name. */
+/** Of files the names are enough: the turn's own request carries them already. So it is for a strategy without words. */
 const withNames = ({ info, parts }: WithParts): WithParts => ({
   info,
-  parts: parts.map((part): Part => {
-    if (isWordlessStrategy(part)) return { ...part, text: lineOf([part]) } as Part
-    if (part.type !== "file") return part
+  parts: parts.flatMap((part): Part[] => {
+    if (isWordlessStrategy(part)) return [{ ...part, text: lineOf([part]) } as Part]
+    if (part.type === "text" && part.metadata?.isContent) return []
+    if (part.type !== "file") return [part]
     const { id, messageID, sessionID, filename, mime } = part
-    return { id, messageID, sessionID, type: "text", text: `[${filename ?? mime}]` }
+    return [{ id, messageID, sessionID, type: "text", text: `[${filename ?? mime}]` }]
   }),
 })
 
@@ -59,7 +60,7 @@ const isFree = Effect.fnUntraced(function* (sessions: Session["Service"], { id: 
   return !(yield* sessions.message({ sessionID, messageID: own.messageID as MessageID }))
 })
 
-/** Names a session after its first real message, with the first turn that isn't in vain: a key may be wrong at first. */
+/** Names a session after its first real message, with the first turn in which the model does: a key, or a limit, may fail it. */
 export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* (
   { sessions, agents, providers, llm }: Services,
   input: {
@@ -72,10 +73,8 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const { session, history, providerID, modelID } = input
   const real = history.filter(isPrompt).filter(({ parts }) => !isOwnCommand(parts))
   const [user] = real
-  const asked = new Set(real.map(({ info }) => info.id))
-  const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error && asked.has(info.parentID))
   const agent = yield* agents.get("title")
-  if (session.parentID || !user || (real.length > 1 && isAnswered) || !agent) return
+  if (session.parentID || !user || !agent) return
   if (!(yield* isFree(sessions, session))) return
 
   const own = yield* providers.getModel(providerID, modelID)

@@ -9,7 +9,7 @@ import { fromSchema } from "../json-schema.ts"
 import { Image } from "../look/image.ts"
 import { Truncate } from "../output/truncate.ts"
 import { ToolRun } from "../run.ts"
-import { InvalidArgumentsError, ToolError } from "../tool.ts"
+import { decodeArguments, ToolError } from "../tool.ts"
 import { formatMcpResourceContent } from "./result.ts"
 import { studioIsOff } from "./studio.ts"
 
@@ -26,12 +26,6 @@ const ReadParameters = Schema.Struct({
   server: Schema.String.annotate({ description: "The name of the MCP server, as the list of resources gives it" }),
   uri: Schema.String.annotate({ description: "The resource's URI" }),
 })
-
-const parse = <A>(tool: string, parameters: Schema.Codec<A, any>, args: unknown) =>
-  Effect.mapError(
-    Schema.decodeUnknownEffect(parameters)(args ?? {}),
-    (error) => new InvalidArgumentsError({ tool, detail: String(error) }),
-  )
 
 type Item = {
   readonly client: string
@@ -94,10 +88,10 @@ export const makeResourceTools = Effect.gen(function* () {
       const { tool, description, title, field, items, address, format } = listing
       return modelTool(
         turn,
-        { description, inputSchema: fromSchema(ListParameters) },
+        { id: tool, description, inputSchema: fromSchema(ListParameters) },
         Effect.fnUntraced(function* (args, context) {
           // models fill in what they could leave out
-          const server = (yield* parse(tool, ListParameters, args)).server || undefined
+          const server = (yield* decodeArguments(tool, ListParameters)(args)).server || undefined
           const servers = yield* usableServers
           if (server && !servers.includes(server)) return yield* withoutResources(server, servers)
           const asked = server ? [server] : servers
@@ -123,10 +117,14 @@ export const makeResourceTools = Effect.gen(function* () {
 
     const readTool = modelTool(
       turn,
-      { description: "Reads one resource of an MCP server.", inputSchema: fromSchema(ReadParameters) },
+      {
+        id: MCP_RESOURCE_TOOLS.read,
+        description: "Reads one resource of an MCP server.",
+        inputSchema: fromSchema(ReadParameters),
+      },
       Effect.fnUntraced(function* (args, context) {
         const tool = MCP_RESOURCE_TOOLS.read
-        const { server, uri } = yield* parse(tool, ReadParameters, args)
+        const { server, uri } = yield* decodeArguments(tool, ReadParameters)(args)
         if (!(yield* mayUse(server))) return yield* new ToolError({ message: studioIsOff })
         const client = new Map(Object.entries(yield* mcp.clients())).get(server)
         if (!client) return yield* new ToolError({ message: `MCP server "${server}" is not connected` })

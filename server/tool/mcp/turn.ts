@@ -35,7 +35,7 @@ const layer = Layer.effect(
       const { description, inputSchema } = convertTool(tool.def, tool.client, tool.timeout)
       return modelTool(
         turn,
-        { description, inputSchema },
+        { id: tool.key, description, inputSchema },
         Effect.fnUntraced(function* (args, context, onChange) {
           const { content, metadata } = yield* calls.call(tool, args, context, onChange)
           const files = metadata.corvaneStudioFiles

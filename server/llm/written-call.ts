@@ -1,0 +1,32 @@
+// Models that can't call tools, or whose server can't read their calls, write them into the answer.
+import { isRecord } from "../../contract/record.ts"
+
+const closing = /(?:\s*(?:```|<\/[\w:]+>|<\|[\w▁|]+\|>|\[\/\w+\]))+\s*$/
+const opening = /(?:^|[\n>\]`|])\s*(?:json\s*)?(?=[{[])/g
+
+const parsed = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The name of the tool that the end of the text calls, as far as it is one of these. */
+export const writtenCall = (answer: string, tools: ReadonlyArray<string>): string | undefined => {
+  const known = (name: unknown) =>
+    typeof name === "string" ? tools.find((tool) => tool.toLowerCase() === name.toLowerCase()) : undefined
+  const tagged = /<(?:function|invoke)(?: name)?="?([\w-]+)"?>/.exec(answer)
+  if (tagged) return known(tagged[1])
+  const text = answer.replace(closing, "").trimEnd()
+  if (!/[}\]]$/.test(text)) return undefined
+  for (const start of text.matchAll(opening)) {
+    const value = parsed(text.slice(start.index + start[0].length))
+    const call = Array.isArray(value) ? value[0] : value
+    if (!isRecord(call)) continue
+    const { name, tool, arguments: args, parameters, input } = isRecord(call.function) ? call.function : call
+    const hasArguments = [args, parameters, input].some((given) => isRecord(given) || typeof given === "string")
+    return hasArguments ? known(name ?? tool ?? call.function) : undefined
+  }
+  return undefined
+}
