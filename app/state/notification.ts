@@ -150,12 +150,12 @@ export const createServerNotificationState = (
       () => permission.waiting(key),
       (waiting, before = []) => {
         const fresh = waiting.filter(({ id }) => !before.some((other) => other.id === id))
-        const titles = new Map(
-          fresh.map((request) => [
+        const titles = new Map<string, TextKey>()
+        for (const request of fresh)
+          titles.set(
             request.sessionID,
-            "questions" in request ? ("notification.question.title" as const) : "notification.permission.title",
-          ]),
-        )
+            "questions" in request ? "notification.question.title" : "notification.permission.title",
+          )
         for (const [sessionID, title] of titles) void handleWaiting(sessionID, title)
       },
     ),

@@ -174,9 +174,11 @@ export const makeFileAccess = ({
       const path = realTarget(target)
       // the rest of an output that the agent has got is no secret to it
       const isFree = isInProject(place, path) || isSavedOutput(path) || (yield* isOpen(path))
+      const reading = use === "read" ? forFiles("read", [path], { filePath: target }) : undefined
       yield* askAll([
         isFree ? undefined : forOutside([{ path, use }], { filepath: target, parentDir: dirname(path) }),
-        use === "read" ? forFiles("read", [path], { filePath: target }) : undefined,
+        // the call itself says what isn't there
+        reading && (exists(path) || isForbidden(reading)) ? reading : undefined,
       ])
       return path
     }),
@@ -197,25 +199,27 @@ export const makeFileAccess = ({
       yield* assertExternalDirectoryEffect(targets, metadata)
       return (touched, metadata) => askAll(forChanges(touched, metadata))
     }),
-    name: (named, command) => {
+    name: Effect.fnUntraced(function* (named, command) {
       const { metadata } = command
       const paths = named.flatMap(meantBy)
-      const reached = paths
-        .filter(mayBeThere)
-        .map((named) => ({ path: realTarget(named.path), use: outsideUse(named) }))
+      const reached = yield* Effect.filter(
+        paths.filter(mayBeThere).map((named) => ({ path: realTarget(named.path), use: outsideUse(named) })),
+        ({ path, use }) =>
+          use === "read" || use === "search" ? Effect.map(isOpen(path), (isOpen) => !isOpen) : Effect.succeed(true),
+      )
       const used = (use: NamedPath["use"]) =>
         paths
           .filter((named) => named.use === use && isThere(named))
           .map(({ path }) => realTarget(path))
           // of a folder it is what lies in there
           .map((path) => (isFolder(path) && !contains(path, place.directory) ? join(path, "*") : path))
-      return askAll([
+      yield* askAll([
         forOutside(reached, metadata),
         forFiles("edit", used("write"), metadata),
         forFiles("read", used("read"), metadata),
         command,
       ])
-    },
+    }),
     mayRead: (path) => mayAlready("read", namesInRules(place, path)),
   }
 }

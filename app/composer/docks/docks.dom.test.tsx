@@ -123,6 +123,29 @@ test("writing a file that programs run is no shell command", () => {
   expect(textsOf("listitem")).toEqual(["package.json"])
 })
 
+test("a patch says what will become of each file", () => {
+  const file = (type: string, relativePath: string, more = {}) => {
+    return { type, relativePath, filePath: `/p/${relativePath}`, patch: "", ...more }
+  }
+  const files = [
+    file("delete", "old.bin"),
+    file("add", "new.ts"),
+    file("move", "src/b.ts", { filePath: "/p/a.ts", movePath: "/p/src/b.ts" }),
+  ]
+  const { container } = ask("edit", ["old.bin", "new.ts", "a.ts"], { metadata: { files } })
+  expect([...container.querySelectorAll("[data-slot=permission-file]")].map((line) => line.textContent)).toEqual([
+    "old.binWill be deleted",
+    "new.tsNew file",
+    "a.ts → src/b.tsWill be moved",
+  ])
+  expect(textsOf("listitem")).toEqual([])
+})
+
+test("a task is asked for with its work", () => {
+  ask("task", ["general"], { metadata: { description: "Tidy up", prompt: "Delete the old branches" } })
+  expect(textsOf("listitem").slice(1)).toEqual(["Tidy up", "Delete the old branches"])
+})
+
 test("a tool that the dictionaries don't know is named, with all that is sent to it", () => {
   const body = `Hello${"\n".repeat(20)}the end`
   const values = { to: "a\u202eb@example.com", body, options: { urgent: true } }

@@ -5,6 +5,7 @@ import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
+import { corvaneAgentLabel } from "../wiring/labels.ts"
 
 type Translate = Language["t"]
 export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
@@ -36,14 +37,34 @@ export const grantText = (t: Translate, permission: string, pattern: string): st
   })
 }
 
-/** The change that the request is about, as a diff for each file. */
-export const changesOf = ({ metadata }: ShownRequest): ReadonlyArray<{ file: string; patch: string }> => {
+const fates = ["add", "delete", "move"] as const
+interface ShownChange {
+  readonly file: string
+  readonly patch: string
+  /** What will become of the file, unless it only changes. */
+  readonly fate?: (typeof fates)[number] | undefined
+  /** Its name before a move. */
+  readonly from?: string | undefined
+}
+
+/** The change that the request is about, file by file. */
+export const changesOf = ({ metadata }: ShownRequest): ReadonlyArray<ShownChange> => {
   const text = (value: unknown) => (typeof value === "string" ? value : "")
   const files = Array.isArray(metadata.files) ? metadata.files.filter(isRecord) : []
-  const changes = files.length
-    ? files.map((file) => ({ file: text(file.relativePath) || text(file.filePath), patch: text(file.patch) }))
+  const changes = files.map((change) => {
+    const [file, path, target] = [change.relativePath, change.filePath, change.movePath].map(text)
+    const root = target!.endsWith(file!) ? target!.slice(0, -file!.length) : ""
+    return {
+      file: file! || path!,
+      patch: text(change.patch),
+      fate: fates.find((fate) => fate === change.type),
+      from: target && (root && path!.startsWith(root) ? path!.slice(root.length) : path),
+    }
+  })
+  const all: ReadonlyArray<ShownChange> = files.length
+    ? changes
     : [{ file: text(metadata.filepath), patch: text(metadata.diff) }]
-  return changes.filter(({ file, patch }) => file && patch)
+  return all.filter(({ file, patch, fate }) => file && (patch || fate))
 }
 
 const desktopOperations = [
@@ -88,6 +109,8 @@ export const patternText = (t: Translate, request: ShownRequest, pattern: string
     case "desktop_screenshot":
     case "desktop_tree":
       return targetText(t, request, pattern)
+    case "task":
+      return request.patterns.includes(pattern) ? corvaneAgentLabel(pattern, t) : visibleText(pattern)
     case "workflow_tool_approval": {
       const [tool, target] = halves(pattern, ": ")
       const title = toolLabel(t, tool, "title")

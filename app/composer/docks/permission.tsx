@@ -1,5 +1,5 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
-import { For, Show } from "solid-js"
+import { createMemo, For, Show } from "solid-js"
 import { isRecord } from "../../../contract/record.ts"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
@@ -14,6 +14,8 @@ import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type Shown
 import type { PermissionDecision } from "./state.ts"
 import "./permission.css"
 
+const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
+
 export const SessionPermissionDock = (props: {
   request: ShownRequest
   /** How many requests come after this one. */
@@ -25,8 +27,11 @@ export const SessionPermissionDock = (props: {
   const { t } = useLanguage()
   const ui = useI18n()
   const tool = () => props.request.permission
+  const changes = createMemo(() => changesOf(props.request))
+  /** Where the name alone doesn't say it: each file then has its own above its lines. */
+  const hasFates = () => changes().length > 1 || changes().some(({ fate }) => fate)
   /** Writing what programs run is asked for like a command, and still a change of a file. */
-  const kind = () => (tool() === "bash" && changesOf(props.request).length ? "edit" : tool())
+  const kind = () => (tool() === "bash" && changes().length ? "edit" : tool())
   const title = () => toolLabel(t, kind(), "title")
   const isDesktopControl = () => tool() === "desktop_control"
   /** The one that a file or folder is for. A request for commands shows them itself. */
@@ -34,6 +39,8 @@ export const SessionPermissionDock = (props: {
   /** The rules look at each command of a line; who allows it wants to read the whole line. */
   const asked = (): ReadonlyArray<string> => {
     const { patterns, metadata } = props.request
+    // a name alone says nothing of the work
+    if (tool() === "task") return [...patterns, metadata.description, metadata.prompt].filter(isText)
     if (kind() === "edit" && tool() === "bash") return patterns.map((pattern) => pattern.replace(/^write /, ""))
     return tool() === "bash" && typeof metadata.command === "string" ? [metadata.command] : patterns
   }
@@ -118,7 +125,7 @@ export const SessionPermissionDock = (props: {
           </div>
         )}
       </Show>
-      <Show when={!isDesktopControl() && props.request.patterns.length && !(sent() && isUntargeted())}>
+      <Show when={!isDesktopControl() && props.request.patterns.length && !(sent() && isUntargeted()) && !hasFates()}>
         <ul
           data-slot="permission-patterns"
           data-scrollable=""
@@ -148,9 +155,23 @@ export const SessionPermissionDock = (props: {
           </code>
         </p>
       </Show>
-      <Show when={changesOf(props.request).length}>
+      <Show when={changes().length}>
         <div data-slot="permission-changes" data-scrollable="" tabIndex={0}>
-          <For each={changesOf(props.request)}>{(record) => <LazyRecordDiff record={record} />}</For>
+          <For each={changes()}>
+            {(change) => (
+              <>
+                <Show when={hasFates()}>
+                  <p data-slot="permission-file">
+                    <bdi translate="no">{visibleText([change.from, change.file].filter(Boolean).join(" → "))}</bdi>
+                    <Show when={change.fate}>{(fate) => <span>{t(`corvane.permission.file.${fate()}`)}</span>}</Show>
+                  </p>
+                </Show>
+                <Show when={change.patch}>
+                  <LazyRecordDiff record={change} />
+                </Show>
+              </>
+            )}
+          </For>
         </div>
       </Show>
       <Show when={alwaysText(t, props.request)}>{(text) => <p data-slot="permission-hint">{text()}</p>}</Show>

@@ -230,7 +230,7 @@ export const taskTool = define(
           permission: "task",
           patterns: [subagent_type],
           always: ["*"],
-          metadata: { description: title, subagent_type },
+          metadata: { description: title, subagent_type, prompt: args.prompt },
         })
       const agent = yield* agents.get(subagent_type)
       if (!agent) {
