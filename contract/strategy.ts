@@ -2,6 +2,13 @@
 import type { Part } from "./message.ts"
 import { isRecord } from "./record.ts"
 
+/** Why a strategy can't begin where it should: what the server says, and the page in its user's language. */
+export const strategyFaults = {
+  missing: "Выбранный файл или папка не найдены в проекте.",
+  outside: "Область стратегии должна находиться в проекте.",
+  kind: "Укажите путь нужного типа внутри проекта.",
+} as const
+
 /** In the order in which they are shown: main strategies, then checks. */
 export const strategyCategories = {
   build: ["refactor", "modules", "page", "fix", "bug", "performance", "tests"],

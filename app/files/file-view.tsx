@@ -1,6 +1,9 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createEffect, createMemo, Match, on, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, Match, on, Show, Switch, untrack } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { joinPickerPath, nativePickerPath } from "../dialogs/folder/paths.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
 import { useContextComments } from "../review/comments/context-comments.ts"
 import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
 import { createCommentFinder } from "../review/comments/focus.ts"
@@ -14,6 +17,8 @@ import { isInTerminal } from "../settings/command.tsx"
 import { normalizeKey } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
@@ -115,6 +120,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
               path,
               current: { ...entry()?.content },
               onLoad: scroll.queueRestore,
+              instead: () => <RevealFile path={path} />,
               onError: ({ kind }) =>
                 kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") }),
             }}
@@ -123,8 +129,35 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
         <Match when={entry()?.loading}>
           <FileNotice description={t("common.loading") + t("common.loading.ellipsis")} />
         </Match>
-        <Match when={entry()?.error}>{(error) => <FileNotice description={error()} />}</Match>
+        <Match when={entry()?.error}>
+          {(error) => (
+            <FileNotice description={error()}>
+              <RevealFile path={path} />
+            </FileNotice>
+          )}
+        </Match>
       </Switch>
     </ScrollView>
+  )
+}
+
+/** For a file that nothing here can show, where this computer has it. */
+const RevealFile = (props: { path: string }) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const reveal = async () => {
+    const isShown = await platform.revealPath!(nativePickerPath(joinPickerPath(sdk().directory, props.path))).catch(
+      () => false,
+    )
+    if (isShown === false) showToast({ variant: "error", title: t("corvane.files.openFailed") })
+  }
+  return (
+    <Show when={ServerConnection.builtin(serverSDK().server) && platform.revealPath}>
+      <ButtonV2 size="small" icon="folder" onClick={() => void reveal()}>
+        {t("corvane.files.reveal")}
+      </ButtonV2>
+    </Show>
   )
 }

@@ -18,6 +18,11 @@ const path = "/a/kestrune.json"
 
 test.each<[string, unknown, string]>([
   ["no answer", new TypeError("Failed to fetch"), "The server did not answer. Check the connection and try again."],
+  [
+    "a new password",
+    new Error("401", { cause: { status: 401 } }),
+    "The server refuses the password that Corvane has. Enter the new one in the settings, under Servers.",
+  ],
   ["no place", answer("ConfigInvalidError", { path: "config" }), "Config file at config is invalid"],
   [
     "issues",

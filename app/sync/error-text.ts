@@ -3,6 +3,7 @@ import { defaultTitleOf } from "../../contract/default-title.ts"
 import type { ConfigFault } from "../../contract/config.ts"
 import type { ModelProblem } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
+import { strategyFaults } from "../../contract/strategy.ts"
 import { permissionNames } from "../../contract/tools.ts"
 import { dict as english } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
@@ -24,10 +25,16 @@ export const tr = (
 /** A sentence for any failure. */
 export const formatServerError = (error: unknown, translate?: Translate, fallback?: string): string => {
   if (isUnreachable(error)) return tr(translate, "prompt.error.noAnswer")
+  if (error instanceof Error && isRecord(error.cause) && error.cause.status === 401)
+    return tr(translate, "dialog.server.refused")
   const inner = unwrapNamedError(error)
   if (isConfigInvalidErrorLike(inner)) return parseReadableConfigInvalidError(inner, translate)
   if (isProviderModelNotFoundErrorLike(inner)) return parseReadableProviderModelNotFoundError(inner, translate)
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
+  const strategyFault = (["missing", "outside", "kind"] as const).find((fault) =>
+    [text, fallback].includes(strategyFaults[fault]),
+  )
+  if (strategyFault) return tr(translate, `corvane.strategy.fault.${strategyFault}`)
   const [, path] = /^Directory not found: (.+)$/s.exec(text) ?? []
   if (path) return tr(translate, "session.error.folderNotFound", { path })
   if (text === "Git is not installed") return tr(translate, "session.error.noGit")

@@ -1,5 +1,5 @@
 import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
-import type { Component, ParentProps } from "solid-js"
+import type { Component, JSX, ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { ClassProps } from "./class-list.ts"
 import { createSimpleContext } from "./context.tsx"
@@ -35,6 +35,8 @@ export interface FileMediaOptions {
   readFile?: ((path: string) => Promise<unknown>) | undefined
   onLoad?: (() => void) | undefined
   onError?: ((failure: { kind: MediaKind }) => void) | undefined
+  /** What can be done with a file that can't be shown: it stands below the notice. */
+  instead?: (() => JSX.Element) | undefined
 }
 
 export interface FileSearchHandle {

@@ -22,6 +22,8 @@ import { categoryIcons, strategyIcons } from "./catalogue.ts"
 import { StrategyPathField } from "./path-field.tsx"
 import "./dialog.css"
 
+export type PathScope = Exclude<StrategyRequest["scope"], { kind: "project" }>
+
 interface StrategiesProps {
   initial?: StrategyRequest | undefined
   /** Of the file that is open beside the conversation. */
@@ -31,6 +33,8 @@ interface StrategiesProps {
   workspace?: StrategyWorkspace | undefined
   /** Goes on there, or in a folder that the user picks, with what is chosen here. */
   openProject: (directory: string | undefined, request: StrategyRequest | undefined) => void
+  /** Whether the server has the file or folder. */
+  exists?: (scope: PathScope) => Promise<boolean>
   /** Nothing switches strategies off. */
   select: (request: StrategyRequest | undefined) => void
 }
@@ -79,6 +83,13 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   const finish = (chosen: StrategyRequest | undefined) => {
     props.select(chosen)
     dialog.closeSelf()
+  }
+  const [missing, setMissing] = createSignal<string>()
+  const apply = async () => {
+    const chosen = request()!
+    const { scope } = chosen
+    if (scope.kind === "project" || !props.exists || (await props.exists(scope))) return finish(chosen)
+    setMissing(scope.path)
   }
   const openProject = (directory?: string) => {
     dialog.closeSelf()
@@ -131,6 +142,11 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
         <Show when={state.scope !== "project" && state.scope}>
           {(kind) => <StrategyPathField kind={kind()} value={state.path} onChange={(path) => setState({ path })} />}
         </Show>
+        <Show when={state.scope !== "project" && missing() === state.path.trim() && missing()}>
+          <p data-slot="hint" role="alert">
+            {t("corvane.strategy.fault.missing")}
+          </p>
+        </Show>
         <Catalogue ids={ids()} toggle={toggle} />
       </DialogBody>
       <div ref={chosen} data-slot="chosen" aria-live="polite">
@@ -154,7 +170,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
             {t("corvane.strategy.disable")}
           </ButtonV2>
         </Show>
-        <ButtonV2 variant="contrast" disabled={!request() || !mayApply()} onClick={() => finish(request())}>
+        <ButtonV2 variant="contrast" disabled={!request() || !mayApply()} onClick={() => void apply()}>
           {t("corvane.strategy.apply")}
         </ButtonV2>
       </DialogFooter>

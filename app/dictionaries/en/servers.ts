@@ -5,6 +5,8 @@ export const dict = {
   "dialog.server.add.button": "Add server",
   "dialog.server.add.checking": "Checking…",
   "dialog.server.add.error": "Could not connect to the server. Check the address, the user name and the password.",
+  "dialog.server.refused":
+    "The server refuses the password that Corvane has. Enter the new one in the settings, under Servers.",
   "dialog.server.add.name": "Name (optional)",
   "dialog.server.add.namePlaceholder": "Work computer",
   "dialog.server.add.password": "Password",

@@ -5,6 +5,7 @@ export const dict = {
   "dialog.server.add.button": "Добавить сервер",
   "dialog.server.add.checking": "Проверяем…",
   "dialog.server.add.error": "Не удалось подключиться к серверу. Проверь адрес, имя пользователя и пароль.",
+  "dialog.server.refused": "Сервер не принимает сохранённый пароль. Введи новый: «Настройки», «Серверы».",
   "dialog.server.add.name": "Название (необязательно)",
   "dialog.server.add.namePlaceholder": "Рабочий компьютер",
   "dialog.server.add.password": "Пароль",

@@ -44,7 +44,9 @@ export const FileMedia = (props: { media: FileMediaOptions | undefined; fallback
               ? t("ui.fileMedia.binary.description.path", { path: path() })
               : t("ui.fileMedia.binary.description.default")
           }
-        />
+        >
+          {media()?.instead?.()}
+        </FileNotice>
       </Match>
     </Switch>
   )
@@ -111,7 +113,9 @@ const Shown = (props: { media: FileMediaOptions; kind: "image" | "audio" | "svg"
   return (
     <Show
       when={undecodable() !== props.source}
-      fallback={<FileNotice description={t("ui.fileMedia.state.error", { kind: kind() })} />}
+      fallback={
+        <FileNotice description={t("ui.fileMedia.state.error", { kind: kind() })}>{props.media.instead?.()}</FileNotice>
+      }
     >
       <div data-component="file-media">
         <Show

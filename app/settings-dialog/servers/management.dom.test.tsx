@@ -81,16 +81,15 @@ test("only a healthy server is saved, under its address without credentials", as
   expect(servers.key).toBe("sidecar")
 })
 
-test("a half-typed address doesn't get the password", async () => {
+test("what is typed goes to no server before the form is sent", async () => {
   const { form, add, edit, asked } = await open()
   await add("10.0.0.5", "", "secret")
+  const before = asked.length
   edit("http://10.0.0.5")
-  for (const text of ["word", "10.0.0.1"]) form.handleFormChange()(text)
-  await expect.poll(form.formStatus).toBe(true)
-  const sent = (host: string) =>
-    asked.filter(({ url }) => url.includes(host)).map((to) => to.headers.has("authorization"))
-  expect([sent("word"), new Set(sent("10.0.0.1"))]).toEqual([[], new Set([false])])
-  expect(sent("10.0.0.5")).toContain(true)
+  form.handleFormChange()("10.0.0.1")
+  form.handleFormPasswordChange()("sec")
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(asked.slice(before).filter(({ url }) => url.includes("10.0.0.1"))).toEqual([])
 })
 
 test("a server stays the same one at a new address; a removed one's session leaves the screen", async () => {

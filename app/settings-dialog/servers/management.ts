@@ -63,30 +63,11 @@ export const useDefaultServer = () => {
   }
 }
 
-const looksComplete = (url: string) => /localhost|[.:]/.test(url.split("/")[2] ?? "")
-
-export const useServerPreview = () => {
-  const check = useCheckServerHealth()
-  let latest = 0
-  return {
-    previewStatus: async (typed: string, username: string, password: string, setStatus: (is?: boolean) => void) => {
-      const own = ++latest
-      setStatus(undefined)
-      const address = normalizeServerUrl(typed)
-      if (!address || !looksComplete(address)) return
-      const { url } = withoutCredentials({ url: address })
-      const { healthy } = await check({ url, ...(username && { username }), ...(password && { password }) })
-      if (own === latest) setStatus(healthy)
-    },
-  }
-}
-
 type Field = "url" | "name" | "username" | "password"
 interface Form extends Record<Field | "error", string> {
   mode: "list" | "add" | "edit"
   /** The server that is edited. */
   id: ServerKey | undefined
-  status: boolean | undefined
 }
 const closedForm: Form = {
   mode: "list",
@@ -96,7 +77,6 @@ const closedForm: Form = {
   username: "",
   password: "",
   error: "",
-  status: undefined,
 }
 
 /** Nothing for an empty address. */
@@ -124,7 +104,6 @@ export const useServerManagementController = () => {
   const language = useLanguage()
   const check = useCheckServerHealth()
   const defaults = useDefaultServer()
-  const { previewStatus } = useServerPreview()
   const [form, setForm] = createStore({ ...closedForm })
   const [busy, setBusy] = createSignal(false)
   const resetForm = () => setForm(closedForm)
@@ -145,10 +124,6 @@ export const useServerManagementController = () => {
   const setter = (field: Field) => () => (text: string) => {
     if (busy()) return
     setForm({ [field]: text, error: "" })
-    if (field === "name") return
-    // a half-typed address is somebody else's host, which must not learn the password
-    const [username, password] = field === "url" ? ["", ""] : [form.username, form.password]
-    void previewStatus(form.url, username, password, (status) => setForm({ status }))
   }
 
   const remove = async (key: ServerKey) => {
@@ -202,7 +177,6 @@ export const useServerManagementController = () => {
     formUsername: () => form.username,
     formPassword: () => form.password,
     formError: () => form.error,
-    formStatus: () => form.status,
     handleFormChange: setter("url"),
     handleFormNameChange: setter("name"),
     handleFormUsernameChange: setter("username"),
@@ -214,7 +188,6 @@ export const useServerManagementController = () => {
         ...fieldsOf(server),
         mode: "edit",
         id: ServerConnection.key(server),
-        status: healthOf(server),
       }),
     resetForm,
     submitForm,

@@ -1,6 +1,7 @@
 // Where in a project a strategy may act. The errors are for the user.
 import { stat } from "node:fs/promises"
 import { resolve } from "node:path"
+import { strategyFaults } from "../../../contract/strategy.ts"
 import { contains, realPath } from "../../runtime/system/path.ts"
 
 export interface StrategyScope {
@@ -15,10 +16,9 @@ export const strategyRoot = async ({ directory, scope }: StrategyScope): Promise
   if (scope.kind === "project") return project
   const path = resolve(directory, scope.path)
   const info = await stat(path).catch(() => undefined)
-  if (!info) throw new Error("Выбранный файл или папка не найдены в проекте.")
+  if (!info) throw new Error(strategyFaults.missing)
   const root = realPath(path)
-  if (!contains(project, root)) throw new Error("Область стратегии должна находиться в проекте.")
-  if (!(scope.kind === "file" ? info.isFile() : info.isDirectory()))
-    throw new Error("Укажите путь нужного типа внутри проекта.")
+  if (!contains(project, root)) throw new Error(strategyFaults.outside)
+  if (!(scope.kind === "file" ? info.isFile() : info.isDirectory())) throw new Error(strategyFaults.kind)
   return root
 }
