@@ -148,6 +148,8 @@ const Mention = Schema.Struct({ value: Schema.String, start: Schema.Int, end: Sc
 
 export const TextPart = part("text", "TextPart", {
   text: Schema.String,
+  /** What the model is sent in its place, where all of it had no room. */
+  sent: Schema.optional(Schema.String),
   /** Written by the system, not typed by the user. */
   synthetic: Schema.optional(Schema.Boolean),
   /** Not counted among the user's own words. */

@@ -72,8 +72,9 @@ const fromUser = (
 
 /** The instructions of a folder are the user's, the rest of what a file holds is not. */
 const wordsOf = (part: TextPart) => {
-  if (part.metadata?.loaded) return reminder(part.text)
-  return isReminder(part) ? part.text : withoutTags(part.text)
+  const text = part.sent ?? part.text
+  if (part.metadata?.loaded) return reminder(text)
+  return isReminder(part) ? text : withoutTags(text)
 }
 
 const file = ({ mime, url, filename }: FilePart): Content<UserModelMessage>[number] =>

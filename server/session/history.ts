@@ -5,6 +5,7 @@ import type {
   CompactionPart,
   Part,
   SubtaskPart,
+  TextPart,
   UserMessage,
   WithParts,
 } from "../../contract/message.ts"
@@ -74,12 +75,24 @@ export const textOf = (parts: ReadonlyArray<Part>): string =>
     .join("\n")
     .trim()
 
-/** Where the results begin that no request has carried yet; behind the last message when there are none. */
-export const unsentFrom = (messages: ReadonlyArray<WithParts>): number => {
-  const answered = messages.findLastIndex(
+/** The last answer that a model has begun: it has read all that stands before. */
+const lastAnswered = (messages: ReadonlyArray<WithParts>): number =>
+  messages.findLastIndex(
     (message) =>
       isAssistant(message) && !message.info.summary && message.parts.some(({ type }) => type === "step-start"),
   )
+
+/** What the user has written since, or attached. */
+export const unsentTexts = (messages: ReadonlyArray<WithParts>): TextPart[] =>
+  messages
+    .slice(lastAnswered(messages) + 1)
+    .filter(isUser)
+    .flatMap(({ parts }) => parts)
+    .filter((part) => part.type === "text")
+
+/** Where the results begin that no request has carried yet; behind the last message when there are none. */
+export const unsentFrom = (messages: ReadonlyArray<WithParts>): number => {
+  const answered = lastAnswered(messages)
   const first = messages.findIndex(
     ({ parts }, index) =>
       index >= answered && parts.some((part) => part.type === "tool" && part.state.status === "completed"),

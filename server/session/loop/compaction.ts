@@ -1,6 +1,13 @@
 import { Context, Effect, Layer } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
-import type { AssistantMessage, CompactionPart, Part, UserMessage, WithParts } from "../../../contract/message.ts"
+import type {
+  AssistantMessage,
+  CompactionPart,
+  Part,
+  TextPart,
+  UserMessage,
+  WithParts,
+} from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
@@ -23,7 +30,7 @@ import {
   splitHistory,
   summaryPrompt,
 } from "./context-size.ts"
-import { cutResult, cutsWithin } from "./cut-results.ts"
+import { cutResult, cutsWithin, cutText } from "./cut-results.ts"
 import { makeProcessor } from "./processor.ts"
 import { plan, turnPlan } from "./prune.ts"
 import type { CompletedCall, PrunePlan } from "./prune.ts"
@@ -120,7 +127,7 @@ const layer = Layer.effect(
         (limits) => limits!,
       )
 
-    const store = Effect.fnUntraced(function* (history: History, parts: ReadonlyArray<CompletedCall>) {
+    const store = Effect.fnUntraced(function* (history: History, parts: ReadonlyArray<CompletedCall | TextPart>) {
       if (!parts.length) return history
       const stored = yield* Effect.forEach(parts, sessions.updatePart)
       const byID = new Map<string, Part>(stored.map((part) => [part.id, part]))
@@ -136,11 +143,12 @@ const layer = Layer.effect(
         parts.map(({ state, ...part }) => ({ ...part, state: { ...state, time: { ...state.time, compacted } } })),
       )
     }
-    /** Results that the model hasn't read yet are cut, and not summarised: it would only ask for them again. */
+    /** What the model hasn't read yet is cut, and not summarised: it would only ask for results again. */
     const cutNew = Effect.fnUntraced(function* (history: History, start: number, limit: number) {
       const cuts = cutsWithin(history, { tokens: requestTokens(history, start), start, limit })
       const shorter = yield* Effect.forEach(cuts, ({ part, room }) =>
         Effect.gen(function* () {
+          if (part.type === "text") return { ...part, sent: cutText({ part, room }, yield* truncate.write(part.text)) }
           const { outputPath: stored } = part.state.metadata
           // `read` itself goes on where it was cut
           const isKept = part.tool === "read" || typeof stored === "string"

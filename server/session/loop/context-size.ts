@@ -20,7 +20,8 @@ const resultTokens = (part: Part) => {
 }
 
 const partTokens = (part: Part) => {
-  if (part.type === "text" || part.type === "reasoning") return estimate(part.text)
+  if (part.type === "text") return estimate(part.sent ?? part.text)
+  if (part.type === "reasoning") return estimate(part.text)
   if (part.type === "file") return /^image\/|^application\/pdf$/.test(part.mime) ? settings.attachmentTokens : 0
   return part.type === "tool" ? estimate(JSON.stringify(part.state.input)) + resultTokens(part) : 0
 }
@@ -135,7 +136,8 @@ export const transcript = (messages: ReadonlyArray<WithParts>, outputLength: num
   messages
     .flatMap(({ info, parts }) =>
       parts.flatMap((part) => {
-        if (part.type === "text") return part.ignored || isReminder(part) ? [] : `[${info.role}] ${part.text}`
+        if (part.type === "text")
+          return part.ignored || isReminder(part) ? [] : `[${info.role}] ${part.sent ?? part.text}`
         if (part.type === "file") return `[${info.role} attached ${part.filename ?? part.mime}]`
         if (part.type !== "tool") return []
         const { state } = part

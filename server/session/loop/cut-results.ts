@@ -1,21 +1,21 @@
-// Results that don't fit into the next request are cut before the model reads them, and say where the rest is.
-import type { WithParts } from "../../../contract/message.ts"
+// Results and texts that don't fit into the next request are cut before the model reads them, and say where the rest is.
+import type { TextPart, WithParts } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { keepLines } from "../../tool/output/lines.ts"
 import { truncationNotice, withNotice } from "../../tool/output/truncate.ts"
-import { unsentFrom } from "../history.ts"
+import { unsentFrom, unsentTexts } from "../history.ts"
 import { settings } from "../settings.ts"
 import { estimate } from "./context-size.ts"
 import type { CompletedCall } from "./prune.ts"
 
-export interface Cut {
-  readonly part: CompletedCall
+export interface Cut<Part = CompletedCall | TextPart> {
+  readonly part: Part
   /** Tokens that it may have. */
   readonly room: number
 }
 
 /**
- * Which results of `history` have to be shorter, and how long they may be. `tokens` is what the next request has, `start`
+ * Which results and texts of `history` have to be shorter, and how long they may be. `tokens` is what the next request has, `start`
  * what stands before the conversation, and `limit` what a request may have.
  */
 export const cutsWithin = (
@@ -31,20 +31,32 @@ export const cutsWithin = (
         : [],
     )
     .map((part) => ({ part, size: estimate(part.state.sent ?? part.state.output) }))
-    .toSorted((a, b) => a.size - b.size)
-  const results = calls.reduce((sum, { size }) => sum + size, 0)
+  const texts = unsentTexts(history).map((part) => ({ part, size: estimate(part.sent ?? part.text) }))
+  const all = [...calls, ...texts].toSorted((a, b) => a.size - b.size)
+  const results = all.reduce((sum, { size }) => sum + size, 0)
   // what came before can be summarised, but for its half
   let room = Math.max(limit - (tokens - results), (limit - start) / 2, 0)
   if (results <= room) return []
-  return calls.flatMap(({ part, size }, index) => {
-    const share = Math.floor(room / (calls.length - index))
+  return all.flatMap(({ part, size }, index) => {
+    const share = Math.floor(room / (all.length - index))
     room -= Math.min(size, share)
     return size > share ? [{ part, room: share }] : []
   })
 }
 
+/** What the model reads of it: both ends, since the user's question may stand before a long log or behind it. */
+export const cutText = ({ part: { text }, room }: Cut<TextPart>, path: string): string => {
+  const maxBytes = Math.max(0, room - settings.noticeTokens) * 2
+  const lines = text.split("\n")
+  const head = keepLines(lines, { maxLines: lines.length, maxBytes }, "head")
+  const tail = keepLines(lines, { maxLines: lines.length, maxBytes }, "tail")
+  const removed = Buffer.byteLength(text) - head.bytes - tail.bytes
+  const notice = `...${removed} bytes of this text are left out: it is too long for this model. All of it stands in ${path}. Search it with Grep, or read it with Read and offset/limit...`
+  return [head.text, notice, tail.text].join("\n\n")
+}
+
 /** What the model reads of it. `path`: a file that holds the whole output, unless the tool can be called for the rest. */
-export const cutResult = ({ part: { tool, state }, room }: Cut, path: string | undefined): string => {
+export const cutResult = ({ part: { tool, state }, room }: Cut<CompletedCall>, path: string | undefined): string => {
   const maxBytes = Math.max(0, room - settings.noticeTokens) * 4
   const lines = state.output.split("\n")
   const end = toolDoes(tool, "run") ? "tail" : "head"

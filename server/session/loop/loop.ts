@@ -404,9 +404,11 @@ const layer = Layer.effect(
         return undefined
       }
 
+      // its text may have been cut
+      const asked = history.filter(isUser).find(({ info }) => info.id === user.info.id) ?? user
       const isLast = agent.steps !== undefined && rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
-      const said = yield* round(run, { history, user, agent, model, message, lastWord })
+      const said = yield* round(run, { history, user: asked, agent, model, message, lastWord })
       const end = yield* orFault(step, said.end, said.offered)
       if (!end) return undefined
       if (end.error?.name === "ContextOverflowError") {
