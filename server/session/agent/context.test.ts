@@ -146,6 +146,7 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* read(file(url("prices.xlsx")))).toMatch(/"sum":2[^]*\n\["Чай",2\]$/)
       expect(yield* read(file(url("broken.xlsx")))).toContain("damaged")
       expect(yield* read(file(url("missing.txt")))).toContain("could not be read")
+      expect(yield* resolve({ ...file(url("deprecated")), filename: "deprecated" } as PromptPart)).toEqual([])
       if (makePipe(join(root, "parts", "pipe"))) expect(yield* read(file(url("pipe")))).toContain("not a file")
       expect(yield* read(file("data:text/csv;base64,0LAsMQ=="))).toMatch(/:\nа,1$/)
       const long = yield* read(file(`data:text/plain,${"a%0A".repeat(3000)}`))

@@ -76,6 +76,8 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   const { protocol } = URL.parse(start) ?? {}
   const name = part.filename ?? start
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
+  if (protocol === "file:" && isMereWord(part) && !(yield* services.files.existsSafe(fileURLToPath(part.url))))
+    return []
   const read = protocol === "file:" ? readFile(services, part, target) : readData(services, part)
   return yield* Effect.catchCause(read, (cause) =>
     Effect.map(chosenLines(services, part), (lines) => [
@@ -85,6 +87,10 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
     ]),
   )
 })
+
+/** "@deprecated" in a remark on a line comes as a file, too. */
+const isMereWord = ({ source, quote, filename = "." }: FilePart) =>
+  source === undefined && quote === undefined && /^[\w-]+$/.test(filename)
 
 const readResource = (
   services: Services,
