@@ -38,6 +38,10 @@ export const settings = {
   branchesUnasked: 2,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
+  /** Where there are more, a few lines of each file come first. */
+  linesOfEach: 5,
+  /** Files that `grep` may not show are named up to so many. */
+  leftOutNamed: 10,
   /** Matches that a search of the second generation holds in memory: in a large log each line may be one. */
   matchesKept: 20_000,
   /** Paths that a search for files compares closely. */
@@ -55,6 +59,8 @@ export const settings = {
   largestMatch: 16 * 1024 * 1024,
   /** The program that searches, where this computer has none. */
   ripgrep: {
+    /** Milliseconds in which one in the search path has to say what it is. */
+    answerTime: 5000,
     version: "15.1.0",
     address: "https://github.com/BurntSushi/ripgrep/releases/download",
     releases: {

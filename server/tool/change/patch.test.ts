@@ -48,6 +48,14 @@ test.for([
   expect(() => parsePatch(patch(...lines))).not.toThrow()
 })
 
+test("a patch goes on behind a line of a file that only looks like its end", () => {
+  const lines = ["*** Update File: notes.md", "@@", " *** End Patch", "-old", "+new", "*** Delete File: b"]
+  expect(parsePatch(patch(...lines))).toMatchObject([
+    { chunks: [{ old_lines: ["*** End Patch", "old"] }] },
+    { type: "delete" },
+  ])
+})
+
 test("no text of a new file is lost that lacks its sign", () => {
   const lines = ["*** Add File: a", "+one", "", "+two", "", "*** Delete File: b"]
   expect(parsePatch(patch(...lines))[0]).toEqual({ type: "add", path: "a", contents: "one\n\ntwo\n" })

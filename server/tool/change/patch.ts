@@ -44,7 +44,12 @@ const sides = (body: ReadonlyArray<string>) => {
  */
 export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
   const lines = withLineEnd(withoutHeredoc(text.trim()), "\n").split("\n")
-  const marker = (name: string) => lines.findIndex((line) => line.trim() === `*** ${name} Patch`)
+  // an indented one may be a line of a file
+  const marker = (name: string) => {
+    const text = `*** ${name} Patch`
+    const first = lines.findIndex((line) => line.trimEnd() === text)
+    return first < 0 ? lines.findIndex((line) => line.trim() === text) : first
+  }
   const begin = marker("Begin")
   const end = marker("End")
   if (begin < 0 || end < 0 || begin >= end) throw new Error("Invalid patch format: missing Begin/End markers")

@@ -4,6 +4,7 @@ import { relative, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
+import { leftOut, leftOutNotice, placeOf } from "./glob-place.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
@@ -36,15 +37,22 @@ export const globTool = define(
       execute: Effect.fnUntraced(function* ({ pattern, path }: typeof Parameters.Type, context: ToolContext) {
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: { pattern, path } })
         const instance = yield* requireInstance
-        const given = pathFrom(instance.directory, path ?? ".")
-        if (yield* files.isFile(given))
-          return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
+        const asked = pathFrom(instance.directory, path ?? ".")
+        if (yield* files.isFile(asked))
+          return yield* new ToolError({ message: `glob path must be a directory: ${asked}` })
+        const place = placeOf(pattern, asked)
+        const given = place.folder
+        if (given !== asked && !(yield* files.isDir(given)))
+          return yield* new ToolError({ message: `No such directory: ${given}` })
         const cwd = yield* context.files.reach(given, "search")
         const limit = settings.resultsShown
-        const found = yield* search.glob({ cwd, pattern, limit })
+        const found = yield* search.glob({ cwd, pattern: place.pattern, limit })
+        const unseen = found.length ? undefined : yield* leftOut(search, { folder: cwd, pattern: place.pattern })
         const truncated = found.length === limit
         const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
-        const lines = found.length ? found.map((entry) => resolve(given, entry.path)) : ["No files found"]
+        const lines = found.length
+          ? found.map((entry) => resolve(given, entry.path))
+          : [unseen ? leftOutNotice(unseen) : "No files found"]
         return {
           title: relative(namingRoot(instance), given),
           metadata: { count: found.length, truncated },

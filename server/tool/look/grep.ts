@@ -28,8 +28,24 @@ const description = `Finds lines by a regular expression, fast in projects of an
 - Narrow the search with include ("*.ts") or path. What the project's ignore files name is left out.
 - To find files by their names, use Glob.`
 
-export const leftOutText = (files: Iterable<string>) =>
-  `(Left out, to read them needs permission: ${[...files].join(", ")})`
+/** Names the first of them. */
+export const leftOutText = (files: Iterable<string>) => {
+  const [...names] = files
+  const shown = names.slice(0, settings.leftOutNamed)
+  const more = names.length - shown.length
+  return `(Left out, to read them needs permission: ${shown.join(", ")}${more ? ` and ${more} more` : ""})`
+}
+
+/** The lines of other files would tell what "read" asks for, or must not show. Those files are kept. */
+export const guard = (mayRead: (path: string) => boolean) => {
+  const known = new Map<string, boolean>()
+  const isOpen = (path: string) => {
+    const isKnown = known.get(path) ?? mayRead(path)
+    known.set(path, isKnown)
+    return isKnown
+  }
+  return { isOpen, guarded: () => [...known].flatMap(([path, isOpen]) => (isOpen ? [] : path)) }
+}
 
 export const grepTool = define(
   "grep",
@@ -52,13 +68,9 @@ export const grepTool = define(
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown
         const only = isDirectory ? {} : { file: basename(real) }
-        const all = yield* search.grep({ cwd, pattern, limit, ...only, ...(include && { include }) })
-        const truncated = all.length === limit
-        // its lines would tell what "read" asks for, or must not show
-        const guarded = new Set(
-          all.flatMap(({ entry }) => (context.files.mayRead(join(cwd, entry.path)) ? [] : [entry.path])),
-        )
-        const found = all.filter(({ entry }) => !guarded.has(entry.path))
+        const { isOpen, guarded } = guard((path) => context.files.mayRead(join(cwd, path)))
+        const found = yield* search.grep({ cwd, pattern, limit, isOpen, ...only, ...(include && { include }) })
+        const truncated = found.length === limit
         const lines: string[] = []
         let file: string | undefined
         for (const { entry, line, text } of found) {
@@ -69,7 +81,7 @@ export const grepTool = define(
         const head = `Found ${found.length} matches${truncated ? " (more matches available)" : ""}`
         const notice = ["", "(Results truncated. Consider using a more specific path or pattern.)"]
         const output = found.length ? [head, ...lines, ...(truncated ? notice : [])] : ["No files found"]
-        if (guarded.size) output.push("", leftOutText(guarded))
+        if (guarded().length) output.push("", leftOutText(guarded()))
         return { title: pattern, metadata: { matches: found.length, truncated }, output: output.join("\n") }
       }),
     }

@@ -38,6 +38,14 @@ layer(toolLayer)("tools that look", (it) => {
       const names = yield* call("glob", { pattern: "*.txt", path: "linked" })
       assert.deepEqual(permissions(names), ["glob *.txt", external])
       assert.equal(names.result?.output, `${directory}/linked/secret.txt`)
+      for (const pattern of ["../outside/*.txt", `${outside}/**/secret.*`, `${outside}/secret.txt`]) {
+        const elsewhere = yield* call("glob", { pattern })
+        assert.deepEqual(permissions(elsewhere), [`glob ${pattern}`, external])
+        assert.equal(elsewhere.result?.output, `${outside}/secret.txt`)
+      }
+      assert.match((yield* call("glob", { pattern: "../none/*" })).error!.message, /^No such directory: .*none$/)
+      assert.equal((yield* call("glob", { pattern: "/src/*.ts" })).result?.output, join(directory, "src/main.ts"))
+      assert.match((yield* call("glob", { pattern: "linked/*.txt" })).result!.output, /leaves out linked/)
     }),
   )
 
@@ -145,7 +153,7 @@ layer(toolLayer)("tools that look", (it) => {
 
       const names = (pattern: string) => Effect.map(call("glob", { pattern }), ({ result }) => result?.output)
       assert.equal(yield* names("output.txt"), "No files found")
-      assert.equal(yield* names("ignored/**"), "No files found")
+      assert.match((yield* names("ignored/**"))!, /^No files found: the search leaves out ignored, .*give it as "path"/)
       assert.equal(yield* names("src/*.ts"), join(directory, "src/main.ts"))
       assert.equal(yield* names(join(directory, "src/*.ts")), join(directory, "src/main.ts"))
       const ignored = yield* call("grep", { pattern: "ignored", include: "output.txt" })
@@ -189,6 +197,17 @@ layer(toolLayer)("tools that look", (it) => {
       assert.include(found.result?.output, "Line 1: env.TOKEN")
       assert.include(found.result?.output, `permission: ${join("app", ".env.local")})`)
       assert.notInclude(found.result?.output, "planted")
+    }),
+  )
+
+  it.effect("files that may not be read take no place from those that may", () =>
+    Effect.gen(function* () {
+      const secrets = Array.from({ length: 12 }, (_, at) => [`a/.env.${at}`, "SHARED=1\n".repeat(20)])
+      writeFiles(directory, { ...Object.fromEntries(secrets), "b/use.ts": "env.SHARED" })
+      const { output } = (yield* call("grep", { pattern: "SHARED" })).result!
+      assert.include(output, "Found 1 matches")
+      assert.include(output, "env.SHARED")
+      assert.match(output, /permission: (?:a.\.env\.\d+, ){9}a.\.env\.\d+ and 2 more\)$/)
     }),
   )
 

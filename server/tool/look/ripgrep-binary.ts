@@ -5,6 +5,7 @@ import { Global, globalNode } from "../../runtime/global.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { installArchive, installOnce } from "../../runtime/packages/archive.ts"
+import { Process } from "../../runtime/system/process.ts"
 import { which } from "../../runtime/system/which.ts"
 import { settings } from "../settings.ts"
 
@@ -39,14 +40,24 @@ export const ripgrepBinaryNode = makeGlobalNode({
       const { bin } = yield* Global
       const name = process.platform === "win32" ? "rg.exe" : "rg"
       const filepath = Effect.gen(function* () {
-        for (const candidate of [process.env.CORVANE_RIPGREP_PATH, which(name), yield* Effect.promise(shipped)])
-          if (candidate && isAbsolute(candidate) && (yield* files.isFile(candidate))) return candidate
+        const given = process.env.CORVANE_RIPGREP_PATH
+        for (const candidate of [given, which(name), yield* Effect.promise(shipped)])
+          if (candidate && isAbsolute(candidate) && (yield* files.isFile(candidate)))
+            if (candidate === given || (yield* Effect.promise((signal) => isRipgrep(candidate, signal))))
+              return candidate
         return yield* download({ ...settings.ripgrep, bin, name, key: `${process.arch}-${process.platform}` })
       })
       return { filepath: yield* Effect.cached(filepath) }
     }),
   ),
 })
+
+/** Another program may have the name, and a version manager leave one that no longer runs. */
+const isRipgrep = async (program: string, signal: AbortSignal) => {
+  const abort = AbortSignal.any([signal, AbortSignal.timeout(settings.ripgrep.answerTime)])
+  const { code, stdout } = await Process.run([program, "--version"], { abort, nothrow: true })
+  return code === 0 && Buffer.from(stdout).toString().startsWith("ripgrep ")
+}
 
 /** The one that is installed with the server. */
 const shipped = () =>

@@ -16,7 +16,17 @@ const run = <A, E>(task: (search: Search["Service"]) => Effect.Effect<A, E>) =>
   Effect.runPromise(Effect.flatMap(Search, task).pipe(Effect.provide(Layer.fresh(compile(searchNode)))))
 
 test("globs mean what people write, and never bring ignored files back", async () => {
-  const names = ["a.ts", "b.js", "src/c.ts", "src/(group)/[id]/d.ts", ".hidden/e.ts", "node_modules/f.ts", "g.log"]
+  const routes = ["app/[...slug]/page.tsx", "app/[[lang]]/[user-id].tsx"]
+  const names = [
+    "a.ts",
+    "b.js",
+    "src/c.ts",
+    "src/(group)/[id]/d.ts",
+    ...routes,
+    ".hidden/e.ts",
+    "node_modules/f.ts",
+    "g.log",
+  ]
   writeFiles(cwd, { ...Object.fromEntries(names.map((name) => [name, "x"])), ".gitignore": "node_modules\n*.log\n" })
   const cases: Record<string, string[]> = {
     "*.ts": [".hidden/e.ts", "a.ts", "src/(group)/[id]/d.ts", "src/c.ts"],
@@ -24,7 +34,12 @@ test("globs mean what people write, and never bring ignored files back", async (
     "/a.ts": ["a.ts"],
     "src/**": ["src/(group)/[id]/d.ts", "src/c.ts"],
     "src/(group)/**/*.{js,ts}": ["src/(group)/[id]/d.ts"],
-    "!*.ts": [".gitignore", "b.js"],
+    "!*.ts": [".gitignore", "app/[...slug]/page.tsx", "app/[[lang]]/[user-id].tsx", "b.js"],
+    "app/[...slug]/page.tsx": ["app/[...slug]/page.tsx"],
+    "app/[[lang]]/*.tsx": ["app/[[lang]]/[user-id].tsx"],
+    "[user-id].tsx": ["app/[[lang]]/[user-id].tsx"],
+    "[ab].{js,ts}": ["a.ts", "b.js"],
+    "a.ts, b.*": ["a.ts", "b.js"],
     "*.log": [],
     "node_modules/**": [],
   }
@@ -38,6 +53,22 @@ test("globs mean what people write, and never bring ignored files back", async (
       }
     }),
   )
+})
+
+test("where a limit cuts, one file with many matches doesn't hide the others", async () => {
+  const cwd = mkdtempSync(join(tmpdir(), "search-"))
+  writeFiles(cwd, { "a.log": "x\n".repeat(50), "b.ts": "x\n", "c.ts": "x\n".repeat(7) })
+  const { matchesOrdered } = settings
+  await run((search) =>
+    Effect.gen(function* () {
+      for (const most of [100, 10]) {
+        Object.assign(settings, { matchesOrdered: most })
+        const found = yield* search.grep({ cwd, pattern: "x", limit: 12 })
+        const counts = ["a.log", "b.ts", "c.ts"].map((name) => found.filter(({ entry }) => entry.path === name).length)
+        expect(counts).toEqual([6, 1, 5])
+      }
+    }),
+  ).finally(() => Object.assign(settings, { matchesOrdered }))
 })
 
 test("a search that doesn't end fails", async () => {

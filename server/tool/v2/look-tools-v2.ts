@@ -6,6 +6,7 @@ import { FileEntry, FileMatch } from "../../../contract/file-search.ts"
 import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { pathFrom } from "../../runtime/system/path.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { fitImage, imageLimits } from "../look/image.ts"
@@ -15,7 +16,8 @@ import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { askWith, filesWith } from "./permission-source.ts"
 import type { FileAccess } from "../file-access.ts"
-import { leftOutText } from "../look/grep.ts"
+import { placeOf } from "../look/glob-place.ts"
+import { guard, leftOutText } from "../look/grep.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { Search, searchNode } from "../look/search.ts"
@@ -156,8 +158,10 @@ const register = Effect.gen(function* () {
         const metadata = { root: path ?? ".", path, limit }
         const files = yield* filesWith(permission, { directory }, context)
         yield* askWith(permission, context)({ permission: "glob", patterns: [pattern], always: ["*"], metadata })
-        const { canonical: cwd } = yield* locate(files, "search", path)
-        const found = yield* search.glob({ cwd, pattern, limit: limit ?? Number.MAX_SAFE_INTEGER })
+        const asked = pathFrom(directory, path ?? ".")
+        const place = placeOf(pattern, asked)
+        const { canonical: cwd } = yield* locate(files, "search", place.folder === asked ? path : place.folder)
+        const found = yield* search.glob({ cwd, pattern: place.pattern, limit: limit ?? Number.MAX_SAFE_INTEGER })
         return found.map((entry) => fromLocation(cwd, entry))
       }).pipe(Effect.mapError(() => fail(`Unable to find files matching ${pattern}`))),
   })
@@ -181,7 +185,7 @@ const register = Effect.gen(function* () {
         {
           type: "text",
           text: [
-            output.length === settings.matchesKept && `(There are more than these ${output.length} matches.)`,
+            lines.length === settings.matchesKept && `(There are more than these ${lines.length} matches.)`,
             lines.join("\n") || "No matches found",
             guarded.size > 0 && leftOutText(guarded),
           ]
@@ -198,18 +202,19 @@ const register = Effect.gen(function* () {
         const { canonical, isDirectory } = yield* locate(files, "search", path)
         const isFile = statSync(canonical, { throwIfNoEntry: false })?.isFile()
         const cwd = isDirectory ? canonical : dirname(canonical)
+        const { isOpen, guarded } = guard((path) => files.mayRead(resolvePath(cwd, path)))
         const found = yield* search.grep({
-          ...{ cwd, pattern, limit: Math.min(limit ?? Infinity, settings.matchesKept) },
+          ...{ cwd, pattern, isOpen, limit: Math.min(limit ?? Infinity, settings.matchesKept) },
           ...(isFile && { file: basename(canonical) }),
           ...(include && { include }),
         })
-        // its lines would tell what "read" asks for, or must not show
-        return found.map((match) => {
-          const entry = fromLocation(cwd, match.entry)
-          return files.mayRead(resolvePath(cwd, match.entry.path))
-            ? { ...match, entry }
-            : { entry, guarded: true as const }
-        })
+        return [
+          ...found.map((match) => ({ ...match, entry: fromLocation(cwd, match.entry) })),
+          ...guarded().map((path) => ({
+            entry: fromLocation(cwd, { path, type: "file" as const }),
+            guarded: true as const,
+          })),
+        ]
       }).pipe(Effect.mapError(() => fail(`Unable to grep for ${pattern}`))),
   })
 

@@ -76,19 +76,19 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
       return isChallenge(answer) ? get(url, "kestrune") : answer
     })
     if ("hops" in answer) return answer
-    const { headers, body } = answer
+    const { headers, body, address } = answer
     const contentType = headers["content-type"] ?? ""
     const media = contentType.split(";")[0]!.trim().toLowerCase()
     const isHtml = media === "text/html" || media === "application/xhtml+xml"
     const text = isTextual(media) ? textOf(body, contentType) : isUntyped(media) ? decodeText(body)?.text : undefined
     if (text === undefined)
       throw new Error(`Unsupported fetched ${media.startsWith("image/") ? "image" : "file"} content type: ${media}`)
-    return {
-      url,
-      contentType,
-      format,
-      output: isHtml && format !== "html" ? await convertHtml(text, format, signal) : text,
-    }
+    const shown = isHtml && format !== "html" ? await convertHtml(text, format, address.href, signal) : text
+    const notes = [
+      address.href !== webAddress(url)!.href && `(This is ${address.href}, to which the address redirects.)`,
+      isHtml && isDrawn(text, shown) && "(The page has no text of its own: scripts draw it, and none run here.)",
+    ]
+    return { url, contentType, format, output: [...notes, shown].filter(Boolean).join("\n\n") }
   }
   const readFrom = (step: Step) =>
     Effect.tryPromise({
@@ -119,12 +119,12 @@ const follow = async (
   start: Step,
   isAlike: (a: URL, b: URL) => boolean,
   get: (url: URL) => Promise<GetResult>,
-): Promise<GetResult | Step> => {
+): Promise<(GetResult & { readonly address: URL }) | Step> => {
   let { url } = start
   for (let { hops } = start; hops <= redirects; hops++) {
     const answer = await get(url)
     const { status, headers } = answer
-    if (status >= 200 && status < 300) return answer
+    if (status >= 200 && status < 300) return { ...answer, address: url }
     if (![301, 302, 303, 307, 308].includes(status) || !headers.location)
       throw new Error(`Request failed with status code: ${status}`)
     const next = webAddress(headers.location, url)
@@ -133,6 +133,12 @@ const follow = async (
     url = next
   }
   throw new Error(`The page redirects more than ${redirects} times`)
+}
+
+/** Whether scripts alone put something below the page's title. */
+const isDrawn = (html: string, shown: string) => {
+  const [, title = ""] = /<title[^>]*>([^<]*)/i.exec(html) ?? []
+  return /<script\b/i.test(html) && shown.trim().length <= title.trim().length
 }
 
 /** Cloudflare's bot protection often lets a client pass that says plainly what it is. */

@@ -5,7 +5,7 @@ import { Worker } from "node:worker_threads"
 
 // A text, so that it is the same from the sources and from the bundle.
 const program = String.raw`
-const { parentPort, workerData: { library, html, plain } } = require("node:worker_threads")
+const { parentPort, workerData: { library, html, plain, address } } = require("node:worker_threads")
 const Turndown = require(library)
 const converter = new Turndown({ headingStyle: "atx", hr: "---", bulletListMarker: "-", codeBlockStyle: "fenced" })
 if (plain) {
@@ -15,6 +15,16 @@ if (plain) {
     replacement: (text, node) => (node.isBlock ? "\n\n" + text + "\n\n" : node.nodeName === "BR" ? "\n" : text),
   })
 }
+/* On its way to the rule for links and pictures, each gets its whole address: who reads of it may want to follow it. */
+converter.addRule("address", {
+  filter: (node) => {
+    const name = { A: "href", IMG: "src" }[node.nodeName]
+    const given = name && node.getAttribute(name)
+    const whole = given && URL.parse(given, address)
+    if (whole) node.setAttribute(name, whole.href)
+    return false
+  },
+})
 converter.addRule("unseen", {
   filter: (node) => /^(script|style|noscript|template|svg|iframe|object|embed|meta|link)$/i.test(node.nodeName),
   replacement: () => "",
@@ -68,12 +78,20 @@ converter.addRule("embedded picture", {
 parentPort.postMessage(converter.turndown(html))
 `
 
-export const convertHtml = async (html: string, format: "markdown" | "text", signal: AbortSignal): Promise<string> => {
+/** `url` is where the page lies, unless it says something else. */
+export const convertHtml = async (
+  html: string,
+  format: "markdown" | "text",
+  url: string,
+  signal: AbortSignal,
+): Promise<string> => {
+  const [, base = ""] = /<base\s[^>]*\bhref\s*=\s*["']?([^"'\s>]+)/i.exec(html) ?? []
+  const address = URL.parse(base, url)?.href ?? url
   const library = createRequire(import.meta.url).resolve("turndown")
   const worker = new Worker(program, {
     eval: true,
     execArgv: [],
-    workerData: { library, html, plain: format === "text" },
+    workerData: { library, html, plain: format === "text", address },
   })
   try {
     const [text] = await once(worker, "message", { signal })

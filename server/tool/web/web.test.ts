@@ -28,6 +28,7 @@ const site = createServer(async (request, response) => {
   })
   const routes: Record<string, () => void> = {
     "/page": () => send(200, html, "<style>p{}</style><h1>Title</h1><script>run()</script><p>Some <b>text</b></p>"),
+    "/drawn": () => send(200, html, "<title>Shop</title><div id=root></div><script src=app.js></script>"),
     "/russian": () => send(200, { "content-type": "text/plain; charset=windows-1251" }, Uint8Array.of(0xc4, 0xe0)),
     "/old.txt": () => send(200, { "content-type": "text/plain" }, Buffer.from("cff0e8e2e5f220ece8f0", "hex")),
     "/old.xml": () =>
@@ -101,16 +102,16 @@ const documentation = `
   <pre>os_path(*args)</pre>
   <table><thead><tr><th>Option</th><th>Default</th><th>Since</th></tr></thead>
   <tbody><tr><td>timeout</td><td></td><td><p>2</p><p>or | 3</p></td></tr></tbody></table>
-  <img src="data:image/png;base64,AAAA"><p>The end</p>`
+  <img src="data:image/png;base64,AAAA"><p>The <a href="../end#x">end</a></p>`
 
 test("code and tables of a documentation page stay what they are", async () => {
-  const text = await convertHtml(documentation, "markdown", AbortSignal.timeout(20_000))
+  const text = await convertHtml(documentation, "markdown", "https://a.example/b/", AbortSignal.timeout(20_000))
   expect(text.split("\n\n")).toEqual([
     "```\ndef run(x):\n    return 1\n```",
     "```bash\nnpm install\nnpm start\n```",
     "```\nos_path(*args)\n```",
     "| Option | Default | Since |\n| --- | --- | --- |\n| timeout |  | 2 or \\| 3 |",
-    "The end",
+    "The [end](https://a.example/end#x)",
   ])
 })
 
@@ -153,7 +154,12 @@ test("a proxy resolves names by itself, and a redirect through it is checked too
 
 test.each([
   ["/page", {}, "# Title\n\nSome **text**"],
-  ["/to?url=/page", { format: "text" }, "Title\n\nSome text"],
+  [
+    "/to?url=/page",
+    { format: "text" },
+    `(This is ${origin}/page, to which the address redirects.)\n\nTitle\n\nSome text`,
+  ],
+  ["/drawn", {}, "(The page has no text of its own: scripts draw it, and none run here.)\n\nShop"],
   ["/guarded", {}, "let in"],
   ["/old.txt", {}, "Привет мир"],
   ["/old.xml", {}, '<?xml version="1.0" encoding="koi8-r"?>Да'],
