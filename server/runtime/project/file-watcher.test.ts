@@ -140,10 +140,17 @@ it.live.each(["directory", "worktree"] as const)(
         git(directory, "commit", "--quiet", "--allow-empty", "--message", "more")
         yield* Effect.sleep(200)
         assert.deepEqual(seen().slice(2), [moved])
+        if (checkout === "directory") {
+          rmSync(gitDirectory, { recursive: true })
+          git(directory, "init", "--quiet", "--initial-branch", "fresh")
+          yield* waitFor("vcs.branch.updated", ({ branch }) => branch === "fresh")
+          yield* Effect.sleep(200)
+        }
+        const count = seen().length
         yield* store.disposeDirectory(directory)
-        git(directory, "switch", "--quiet", "-")
+        git(directory, "symbolic-ref", "HEAD", "refs/heads/unseen")
         yield* Effect.sleep(200)
-        assert.lengthOf(seen(), 3)
+        assert.lengthOf(seen(), count)
         assert.isAtMost(readdirSync("/proc/self/fd").length, before)
       }).pipe(Effect.scoped, Effect.provide(AppLayer), Effect.ensuring(Effect.sync(remove)))
     }),

@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import { realpath } from "node:fs/promises"
-import { relative } from "node:path"
+import { basename, dirname, join, relative } from "node:path"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { Config, configNode } from "../config/config.ts"
 import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
@@ -72,8 +72,16 @@ export const fileWatcherNode = makeGlobalNode({
         if (repository) {
           const { gitDirectory } = repository
           const real = yield* Effect.promise(() => realpath(gitDirectory).catch(() => gitDirectory))
-          if (![".git", gitDirectory, real].some((path) => configured.includes(path)))
-            yield* subscribe(gitDirectory, (path) => !movesOfHead.includes(path.replaceAll("\\", "/")))
+          if (![".git", gitDirectory, real].some((path) => configured.includes(path))) {
+            // Linux watches a folder, not its name: only from above is one seen that takes its place, as after "git init"
+            const isFromAbove = process.platform === "linux"
+            const name = basename(gitDirectory)
+            const paths = isFromAbove ? [name, ...movesOfHead.map((path) => join(name, path))] : movesOfHead
+            yield* subscribe(
+              isFromAbove ? dirname(gitDirectory) : gitDirectory,
+              (path) => !paths.includes(path.replaceAll("\\", "/")),
+            )
+          }
         }
         if (!Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) return ignore
         // packages within packages have folders of their own: watching these would use up the system's watches
