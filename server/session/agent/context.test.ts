@@ -73,8 +73,12 @@ test("instructions of the folders on the way to a file come once for each messag
       expect(yield* names(file)).toEqual([])
       yield* clear(message)
       const talk = conversation(SessionID.descending())
-      talk.user({ ...text("outer"), metadata: { loaded: [join(root, "nested/a/AGENTS.md")] } })
+      const outer = join(root, "nested/a/AGENTS.md")
+      talk.user({ ...text(`Instructions from: ${outer}\nouter`), metadata: { loaded: [outer] } })
       expect(yield* names(file, talk.messages)).toEqual(["inner"])
+      yield* clear(message)
+      writeFiles(join(root, "nested"), { "a/AGENTS.md": "out" })
+      expect(yield* names(file, talk.messages)).toEqual(["inner", "out"])
       expect(yield* names(join(root, "nested-other/a/x.ts"))).toEqual([])
     }),
   )

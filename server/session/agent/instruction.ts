@@ -46,19 +46,25 @@ export class Instruction extends Context.Service<
 >()("@kestrune/Instruction") {}
 
 const isRemote = (entry: string) => /^https?:\/\//.test(entry)
-const section = (source: string, content: string) => `Instructions from: ${source}\n${content}`
+const heading = "Instructions from: "
+const section = (source: string, content: string) => `${heading}${source}\n${content}`
 
-/** The instruction files that the model has in front of it already. */
-const loadedFiles = (messages: ReadonlyArray<WithParts>): ReadonlySet<unknown> =>
-  new Set(
-    messages
-      .flatMap(({ parts }) => parts)
-      .flatMap((part) => {
-        if (part.type === "text") return part.metadata?.loaded ?? []
-        if (part.type !== "tool" || part.state.status !== "completed" || part.state.time.compacted) return []
-        return part.state.metadata.loaded ?? []
-      }),
-  )
+/** The instructions of single folders that the model has in front of it already, oldest first. */
+const loadedTexts = (messages: ReadonlyArray<WithParts>): string[] =>
+  messages
+    .flatMap(({ parts }) => parts)
+    .flatMap((part) => {
+      if (part.type === "text") return part.metadata?.loaded ? [part.text] : []
+      if (part.type !== "tool" || part.state.status !== "completed" || part.state.time.compacted) return []
+      const { loaded, instructions = part.state.output } = part.state.metadata
+      return loaded ? [String(instructions)] : []
+    })
+
+/** A file that has changed since is told anew. */
+const isKnown = (texts: ReadonlyArray<string>, path: string, own: string) => {
+  const last = texts.findLast((text) => text.includes(section(path, ""))) ?? ""
+  return last.endsWith(own) || last.includes(`${own}\n\n${heading}`)
+}
 
 const layer = Layer.effect(
   Instruction,
@@ -154,7 +160,8 @@ const layer = Layer.effect(
       resolve: Effect.fn("Instruction.resolve")(function* (messages, filepath, messageID) {
         const target = yield* files.resolve(filepath)
         const root = yield* files.resolve((yield* requireInstance).directory)
-        const known = new Set([...(yield* systemPaths()), ...loadedFiles(messages), target])
+        const known = new Set([...(yield* systemPaths()), target])
+        const loaded = loadedTexts(messages)
         const claimed = yield* claims.get
         const own = claimed.get(messageID) ?? new Set()
         claimed.set(messageID, own)
@@ -167,8 +174,9 @@ const layer = Layer.effect(
           const path = yield* find(directory)
           if (path === undefined || known.has(path) || own.has(path)) continue
           own.add(path)
-          const content = yield* read(path)
-          if (content) found.push({ filepath: path, content: section(path, content) })
+          const text = yield* read(path)
+          const content = section(path, text)
+          if (text && !isKnown(loaded, path, content)) found.push({ filepath: path, content })
         }
         return found
       }),

@@ -495,6 +495,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)
       assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)
+      writeFileSync(join(directory, "blank"), "")
+      assert.isUndefined(yield* edit("blank", ""))
       const empty = yield* tryTool(
         "apply_patch",
         { patchText: patchText("*** Update File: i.tsx", "first line") },

@@ -55,7 +55,7 @@ export const editTool = define(
           context,
           (found, path) => {
             if (!oldString) {
-              if (found) throw new ToolError({ message: emptyText })
+              if (found?.bytes.length) throw new ToolError({ message: emptyText })
               return newString
             }
             if (!found) throw new ToolError({ message: `File ${path} not found` })

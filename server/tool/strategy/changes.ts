@@ -74,6 +74,10 @@ export const readStrategyDiff = async (
     )
     return stdout
   }
+  const isRepository = await git("rev-parse", "--git-dir").then(Boolean, () => false)
+  signal?.throwIfAborted()
+  if (!isRepository)
+    throw new Error("The project has no Git repository, so nobody knows what has changed. Review the files themselves.")
   const changed: Changed[] = []
   const diff = async (state: Changed["state"], ...args: string[]) => {
     const plain = ["diff", "--no-ext-diff", "--no-textconv", "--no-renames", "--relative", ...args]

@@ -102,6 +102,12 @@ test.each([
   await expect(readStrategyDiff(project({}).within(scope))).rejects.toThrow(reason)
 })
 
+test("without a repository nobody knows what has changed", async () => {
+  const { outside } = project({})
+  const place = { directory: outside, scope: { kind: "project" } } as const
+  await expect(readStrategyDiff(place)).rejects.toThrow("no Git repository")
+})
+
 test("the changes of the scope, and nothing that a link leads to outside it", async () => {
   const { directory, outside, within } = project({ "a*/staged": "one\n", "a*/edited": "old\n", "ab/другое": "old\n" })
   git(directory, "add", "--all")

@@ -202,7 +202,8 @@ test("a preview is offered for a page that answers and for a file of the project
   const { directory, prompt, calls } = await agent.open()
   writeFiles(directory, { "site/index.HTML": "<p>", "empty.html": "", "../outside.html": "<p>" })
   symlinkSync(join(directory, "../outside.html"), join(directory, "link.html"))
-  const good = [{ url: `${origin}/page` }, { file: "./site/index.HTML" }]
+  const whole = { file: join(directory, "site/index.HTML") }
+  const good = [{ url: `${origin}/page` }, { file: "./site/index.HTML" }, whole]
   const bad = [
     { url: `${origin}/to?url=/page` },
     { url: `${origin}/picture` },
@@ -213,6 +214,7 @@ test("a preview is offered for a page that answers and for a file of the project
   await prompt("go", { steps: [...good, ...bad].map((input) => ({ call: "preview_open", input })) }, say("Done"))
   expect((await calls()).map(({ state }) => state.status === "completed" && state.metadata.preview)).toEqual([
     { url: `${origin}/page`, verified: true },
+    { file: "site/index.HTML", verified: true },
     { file: "site/index.HTML", verified: true },
     ...bad.map(() => undefined),
   ])
