@@ -433,10 +433,29 @@ export const ConfigFault = Schema.Struct({
 }).annotate({ identifier: "ConfigFault" })
 export type ConfigFault = typeof ConfigFault.Type
 
+/** Something in a project's own configuration that acts on the user's computer or on his keys. */
+export const ConfigClaim = Schema.Struct({
+  kind: Schema.Literals(["program", "address", "rule", "outside", "environment"]),
+  /** Of what it belongs to, when that has one. */
+  name: Schema.String,
+  detail: Schema.String,
+}).annotate({ identifier: "ConfigClaim" })
+export type ConfigClaim = typeof ConfigClaim.Type
+
 /** What configures a directory, with what was found beside the documents. */
 export const DirectoryConfig = Schema.Struct({
   ...Config.fields,
   plugin_origins: Schema.optional(Schema.Array(PluginOrigin)),
   faults: Schema.optional(Schema.Array(ConfigFault)),
+  /** What is left out until the user trusts it. */
+  untrusted: Schema.optional(
+    Schema.Struct({
+      /** He hasn't said anything to some of it. */
+      asks: Schema.Boolean,
+      /** He has never trusted the project: nothing else that it configures counts either. */
+      whole: Schema.Boolean,
+      claims: Schema.Array(ConfigClaim),
+    }),
+  ),
 }).annotate({ identifier: "DirectoryConfig" })
 export type DirectoryConfig = typeof DirectoryConfig.Type

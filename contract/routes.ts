@@ -96,6 +96,7 @@ export const instanceRoutes = {
   "question.reject": { method: "POST", path: "/question/:requestID/reject" },
   "config.get": { method: "GET", path: "/config", project: "renewed" },
   "config.update": { method: "PATCH", path: "/config", body: "config" },
+  "config.trust": { method: "POST", path: "/config/trust" },
   "config.providers": { method: "GET", path: "/config/providers" },
   "project.list": { method: "GET", path: "/project" },
   "project.current": { method: "GET", path: "/project/current" },

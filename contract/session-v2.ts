@@ -109,7 +109,8 @@ export const SessionEvent = {
   CompactionFailed: stored("session.compaction.failed", { ...compaction, error: Failure }),
 
   RevertStaged: stored("session.revert.staged", { revert: SessionRevert }),
-  RevertCleared: stored("session.revert.cleared", {}),
+  /** `kept`: the user has changed these since, so they stay as they are. */
+  RevertCleared: stored("session.revert.cleared", { kept: Schema.optional(Schema.Array(Schema.String)) }),
   RevertCommitted: stored("session.revert.committed", { messageID: MessageID }),
 
   /** A message that a fork has taken over. */

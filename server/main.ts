@@ -8,7 +8,8 @@ import { directories } from "./runtime/directories.ts"
 enableCompileCache(join(directories.cache, "compiled"))
 const files = compiledFiles(import.meta.dirname, join(getCompileCacheDir() ?? directories.cache, "functions"))
 const start = files.load("start.cjs") as typeof import("./start.ts")
-export const { Server, AppRuntime, GlobalBus, databaseFolder, holdDatabase, keepHeapSmall, useSystemNetwork } = start
+export const { Server, AppRuntime, GlobalBus, askForTrust, databaseFolder, holdDatabase, keepHeapSmall } = start
+export const { openedFolders, useSystemNetwork } = start
 export default start.serve
 
 start.afterFirstRequest(() => files.keep("request")) // before the heap gets flags, which the next start won't have

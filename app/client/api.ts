@@ -9,7 +9,7 @@ import {
   type Fields as RequestFields,
 } from "../../contract/client.ts"
 import type { Agent } from "../../contract/agent.ts"
-import type { Config, DirectoryConfig } from "../../contract/config.ts"
+import type { Config, ConfigClaim, DirectoryConfig } from "../../contract/config.ts"
 import type { FileContent, FileNode } from "../../contract/file.ts"
 import type { ModelRef, PromptPart, WithParts } from "../../contract/message.ts"
 import type { Paths, VcsInfo } from "../../contract/operations/instance.ts"
@@ -399,6 +399,8 @@ export interface PageApi extends Omit<Api, "session"> {
     todos(input: { sessionID: string }): Promise<Answer<"session.todo">>
     /** What taking the message back would change. */
     revertFiles(input: { sessionID: string; messageID: string }): Promise<ReadonlyArray<string>>
+    /** Brings back all that was taken back. Gives the files that the user has changed since: they stay as they are. */
+    redo(input: { sessionID: string }): Promise<ReadonlyArray<string>>
   }
   readonly provider: Api["provider"] & {
     /** With `reload` its models are gone at once. */
@@ -438,6 +440,8 @@ export interface PageApi extends Omit<Api, "session"> {
     get(input?: At): Promise<DirectoryConfig | undefined>
     /** The server's own. */
     update(input: { config: Config }): Promise<Config>
+    /** The user's answer to what the directory's project brings along. */
+    trust(input: At & { trusted: boolean; claims: ReadonlyArray<ConfigClaim> }): Promise<DirectoryConfig>
   }
   readonly path: { get(input?: At): Promise<Paths | undefined> }
 }

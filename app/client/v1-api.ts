@@ -93,6 +93,7 @@ export const createV1Api = (
       get: async ({ location } = {}) =>
         (await (location ? at(location).config.get() : here().global.config.get())).data,
       update: async ({ config }) => (await here().global.config.update({ config })).data,
+      trust: async ({ location, trusted, claims }) => (await at(location).config.trust({ trusted, claims })).data,
     },
     path: { get: async ({ location } = {}) => (await at(location).path.get()).data },
     agent: {
@@ -155,6 +156,7 @@ export const createV1Api = (
       },
       diff: async (input) => (await here().session.diff(named(input))).data,
       todos: async ({ sessionID }) => (await here().session.todo({ sessionID: id(sessionID) })).data,
+      redo: async ({ sessionID }) => (await here().session.unrevert({ sessionID: id(sessionID) })).data.kept ?? [],
       revertFiles: async (input) => (await here().session.revertFiles(named(input))).data,
       list: async (value = {}, options) => {
         const { directory, search, limit } = value

@@ -48,7 +48,7 @@ export const Page = () => {
   const scroll = createSessionScroll({ page, composer })
   const review = createSessionReview({ page })
   const followups = createFollowups({ page, composer, scroll })
-  const revert = createRevert({ page, followups })
+  const revert = createRevert({ page, followups, review })
   const openPreview = createPreviewOpener(page)
   const goOn = createGoOn(followups)
   const actions = {

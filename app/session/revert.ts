@@ -22,22 +22,32 @@ import {
   type PromptStateValue,
 } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { useConfirmFiles } from "./confirm-files.tsx"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { returnNotes } from "./returned-notes.ts"
+import type { SessionReview } from "./review.tsx"
 import { inputOf, isToolPart, textOf } from "./timeline/rows/tool-call.ts"
 
-export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
+export const createRevert = ({
+  page,
+  followups,
+  review,
+}: {
+  page: SessionPageState
+  followups: Followups
+  review: Pick<SessionReview, "openResultDiff">
+}) => {
   const sdk = useSDK()
   const sync = useSync()
   const prompt = usePrompt()
   const local = useLocal()
   const history = usePromptHistory()
   const comments = useComments()
-  const { t } = useLanguage()
+  const { t, plural } = useLanguage()
   const confirmFiles = useConfirmFiles()
   const [reverting, setReverting] = createSignal(false)
   const [restoring, setRestoring] = createSignal<string>()
@@ -140,11 +150,26 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     }
   }
   /** Without a message everything is back. */
-  const request = (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
-    const { revert } = sdk().api.session
-    return messageID
-      ? revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) })
-      : revert.clear({ sessionID })
+  const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
+    const { revert, redo } = sdk().api.session
+    if (messageID) return void (await revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) }))
+    const files = await redo({ sessionID })
+    if (files.length) tellKept(files)
+  }
+  /** The conversation says of these files what isn't true of them: the difference is still in their turn. */
+  const tellKept = (files: ReadonlyArray<string>) => {
+    const turn = prompts().findLast(({ summary }) => summary?.diffs?.some(({ file }) => files.includes(file)))
+    const diffs = turn?.summary?.diffs ?? []
+    const first = diffs.find(({ file }) => files.includes(file))
+    showToast({
+      title: plural("session.redo.kept", files.length),
+      description: files.join(", "),
+      persistent: true,
+      actions: turn &&
+        first && [
+          { label: t("corvane.files.reviewTurn"), onClick: () => review.openResultDiff(turn.id, diffs, first.file) },
+        ],
+    })
   }
 
   /** Tells the user why when it doesn't. */

@@ -1,12 +1,12 @@
 import { pathKey } from "../../contract/path-key.ts"
-import { draftStorage, safeName, storageName } from "../../contract/storage-names.ts"
+import { draftStorage, safeName, storageName, windowStore } from "../../contract/storage-names.ts"
 import { earlierNames } from "./renamed-folders.ts"
 
 export { draftStorage } from "../../contract/storage-names.ts"
 
 /** Plain keys, and everything that older versions kept. */
 export const LEGACY_STORAGE = "default.dat"
-export const GLOBAL_STORAGE = "kestrune.global.dat"
+export const GLOBAL_STORAGE = windowStore
 export const WINDOW_STORAGE = "kestrune.window"
 
 /** Where one record of the page is kept: one JSON text under `key` of the file `storage`. */

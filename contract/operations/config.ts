@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { Config, DirectoryConfig } from "../config.ts"
+import { Config, ConfigClaim, DirectoryConfig } from "../config.ts"
 import { Metadata } from "../message.ts"
 import { done, type Descriptions } from "../operation.ts"
 import { DefaultModelIDs, ProviderInfo } from "../provider.ts"
@@ -29,6 +29,13 @@ export const configOperations = {
     success: "Successfully updated config",
     summary: "Update configuration",
     description: "Update Kestrune configuration settings and preferences.",
+  },
+  "config.trust": {
+    request: { trusted: Schema.Boolean, claims: Schema.Array(ConfigClaim) },
+    answer: DirectoryConfig,
+    success: "What configures the directory now",
+    summary: "Trust a project",
+    description: "Answer whether what the project's own configuration brings along may act on this computer.",
   },
   "config.providers": {
     answer: Schema.Struct({ providers: Schema.Array(ProviderInfo), default: DefaultModelIDs }),

@@ -155,7 +155,11 @@ export const sessionOperations = {
   },
   "session.unrevert": {
     request: session,
-    answer: Session,
+    answer: Schema.Struct({
+      ...Session.fields,
+      /** What the user has changed since: these files stay without the changes that come back elsewhere. */
+      kept: Schema.optional(Schema.Array(Schema.String)),
+    }),
     errors: [SessionBusyError, FileInUseError],
     summary: "Undo revert",
   },

@@ -13,7 +13,7 @@ test("the server starts from a folder with any name: on Windows all have a colon
   writeFileSync(
     join(folder, "desktop/host/server.js"),
     `export const Server = { listen: async () => ({}) }, GlobalBus = { on() {} }, holdDatabase = async () => ({ announce() {} })
-    export const useSystemNetwork = () => {}, keepHeapSmall = () => {}`,
+    export const useSystemNetwork = () => {}, keepHeapSmall = () => {}, askForTrust = () => {}`,
   )
   const host = fork(join(folder, "desktop/host/sidecar.ts"), { stdio: ["ignore", "ignore", "inherit", "ipc"] })
   host.send({ type: "start", hostname: "127.0.0.1", port: 1, password: "x", userDataPath: folder })

@@ -59,6 +59,8 @@ export const largestSnapshotFile = 2 * 1024 * 1024
 export const snapshotLimit = 120_000
 /** Objects that may lie in a store of snapshots as files of their own, each taking the disk a block. */
 export const looseObjects = 7000
+/** As many objects are taken over one by one; more come in one pack. */
+export const fewObjects = 100
 /** Stores that git looks into at once: their paths stand in one variable, which may hold 32,767 characters on Windows. */
 export const storesAtOnce = 100
 /** Milliseconds after which two texts count as wholly different. */

@@ -11,6 +11,7 @@ import { SessionQuestionDock } from "./question.tsx"
 import type { SessionComposerRegionController } from "./region-controller.ts"
 import { SessionRevertDock } from "./revert.tsx"
 import { SessionTodoDock } from "./todo.tsx"
+import { ProjectTrust } from "./trust.tsx"
 import "./region.css"
 
 export const SessionComposerRegion = (props: {
@@ -72,6 +73,9 @@ export const SessionComposerRegion = (props: {
             </Show>
             <Show when={filled(region.revert())}>{(dock) => <SessionRevertDock {...dock()} />}</Show>
             <Show when={filled(region.followup())}>{(dock) => <SessionFollowupDock {...dock()} />}</Show>
+            <Show when={!region.child()}>
+              <ProjectTrust />
+            </Show>
             <div data-slot="composer-place">
               <Switch fallback={props.promptInput}>
                 <Match when={region.child()}>

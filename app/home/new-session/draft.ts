@@ -9,7 +9,7 @@ import { useSessionKey } from "../../session-layout/session-layout.ts"
 import { useLocal } from "../../state/local.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useTabs } from "../../state/tabs.ts"
-import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
 
 /** The composer of the route's draft, and the controls of its project. */
 export const createNewSessionDraftController = (workspace: { worktree: () => string; resetWorktree: () => void }) => {
@@ -18,7 +18,8 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const prompt = usePrompt()
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
-  const { home, organization } = useCorvaneNavigation()
+  const sdk = useSDK()
+  const { home, organization, projects } = useCorvaneNavigation()
   // another draft has another page; this one may still be making its session when the user has gone there
   const draftID = untrack(() => search.draftId)
   const draft = () => tabs.findDraft(draftID)
@@ -86,6 +87,12 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
     prompt: { ready: () => prompt.ready() },
     project: {
       controls: createPromptProjectControls({ unassigned: () => draft()?.withoutProject === true, setUnassigned }),
+      /** The user doesn't want it after all. */
+      close() {
+        const { directory } = sdk()
+        setUnassigned(true)
+        projects.project.close(serverSDK().server, directory)
+      },
     },
   }
 }

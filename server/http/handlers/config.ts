@@ -7,6 +7,12 @@ import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Skill } from "../../tool/skill/skill.ts"
 import type { Handlers } from "../handler.ts"
 
+/** Everything that was made from the configuration is made anew. */
+const renew = Effect.gen(function* () {
+  yield* (yield* Provider).invalidateCatalog()
+  yield* (yield* InstanceStore).markInstanceForDisposal(yield* requireInstance)
+})
+
 const current = Effect.gen(function* () {
   const document = yield* (yield* Config).get()
   const faults = [...document.faults, ...(yield* (yield* Plugin).faults()), ...(yield* (yield* Skill).faults())]
@@ -24,10 +30,12 @@ export const configHandlers = {
   "config.get": Effect.fn("ConfigHttpApi.get")(() => current),
   "config.update": Effect.fn("ConfigHttpApi.update")(function* ({ config }) {
     const { changed } = yield* (yield* Config).update(config)
-    if (changed) {
-      yield* (yield* Provider).invalidateCatalog()
-      yield* (yield* InstanceStore).markInstanceForDisposal(yield* requireInstance)
-    }
+    if (changed) yield* renew
+    return yield* current
+  }),
+  "config.trust": Effect.fn("ConfigHttpApi.trust")(function* (answer) {
+    yield* (yield* Config).trust(answer)
+    yield* renew
     return yield* current
   }),
   "config.providers": Effect.fn("ConfigHttpApi.providers")(function* () {

@@ -6,12 +6,12 @@ import { Location, locationNode, placeOf } from "../project/instance.ts"
 import { makeLocationNode } from "../node.ts"
 import { appProcessNode } from "../system/process.ts"
 import type { AppProcess } from "../system/process.ts"
-import { readDocument, readText, readValue } from "./config.ts"
 import { DocumentV2 } from "./document-v2.ts"
 import type { ConfigError } from "./errors.ts"
 import { isV1, migrate } from "./migrate.ts"
+import { instanceSources } from "./instance-sources.ts"
 import { schema } from "./parse.ts"
-import { instanceSources } from "./sources.ts"
+import { readDocument, readText, readValue } from "./read-document.ts"
 
 export type ConfigEntry =
   | { readonly type: "document"; readonly path?: string; readonly info: DocumentV2 }
@@ -38,9 +38,12 @@ const layer = Layer.effect(
     const place = placeOf(yield* Location)
     const services = yield* Effect.context<FSUtil | AppProcess>()
     const entries = Effect.gen(function* () {
-      const sources = yield* instanceSources(place)
+      const { sources } = yield* instanceSources(place)
       const read = yield* Effect.forEach(sources, (source) =>
-        source.type === "directory" ? Effect.succeed<ConfigEntry[]>([source]) : readEntry(source),
+        source.type === "directory"
+          ? // each reads its own kind of files there: until the user has agreed, none
+            Effect.succeed<ConfigEntry[]>(source.leftOut ? [] : [{ type: "directory", path: source.path }])
+          : readEntry(source),
       )
       return read.flat()
     }).pipe(Effect.provide(services))

@@ -1,6 +1,8 @@
 /** Where macOS keeps what an administrator has set, and the name under which ours stands. */
 export const managedFolder = "/Library/Managed Preferences"
 export const managedDomain = "ai.corvane.desktop"
+/** Plug-ins in a folder of the configuration. */
+export const pluginFiles = "{plugin,plugins}/*.{ts,js}"
 /** In a project. */
 export const projectFolder = ".kestrune"
 /** How long a changed document waits for what plug-ins do to it. In milliseconds. */

@@ -571,9 +571,13 @@ const layer = Layer.effect(
       // a repository inside this one ends with a slash: its files aren't ours
       const untracked = new Set(others.filter((file) => !file.endsWith("/")))
       const candidates = [...new Set([...changed, ...untracked])]
+      // git compares each path with the whole index first, to find out that a tracked file is never ignored
+      const tracked = new Set(names)
+      const unknown = candidates.filter((file) => !tracked.has(file))
+      const asking = ["check-ignore", ...(names.length ? ["--no-index"] : []), "--stdin", "-z"]
       const ignored = new Set(
-        project && candidates.length
-          ? yield* run(project, ["check-ignore", "--stdin", "-z"], { operation, stdin: list(candidates) }).pipe(
+        project && unknown.length
+          ? yield* run(project, asking, { operation, stdin: list(unknown) }).pipe(
               Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? items(stdout) : [])),
               Effect.orElseSucceed(() => []),
             )

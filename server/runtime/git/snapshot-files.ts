@@ -9,7 +9,7 @@ import { executableMode, makeObjectWriter, plainMode, readEntry, readState } fro
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import { OperationError } from "./git.ts"
 import type { ParsedDiff } from "./git-diff.ts"
-import { lookUp } from "./snapshot-restore.ts"
+import { lookUp, unlessInUse } from "./snapshot-restore.ts"
 
 /** Where the states of a work tree's files are kept, and what tells them apart. */
 export interface StateStore extends ReturnType<typeof openFiles> {
@@ -110,7 +110,9 @@ export const openFiles = ({
         for (const file of files) {
           states.set(
             file,
-            foldersOf(file).some(isLink) ? undefined : await readState(join(worktree, file), await format()),
+            foldersOf(file).some(isLink)
+              ? undefined
+              : await unlessInUse(file, readState(join(worktree, file), await format())),
           )
           await pause()
         }

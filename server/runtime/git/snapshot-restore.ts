@@ -48,7 +48,7 @@ export class FileInUse extends Error {
     this.file = file
   }
 }
-const unlessInUse = async <T>(file: string, work: Promise<T>): Promise<T> => {
+export const unlessInUse = async <T>(file: string, work: Promise<T>): Promise<T> => {
   try {
     return await work
   } catch (error) {

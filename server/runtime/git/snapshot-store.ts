@@ -4,7 +4,7 @@ import { existsSync, readFileSync, statSync } from "node:fs"
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
 import { delimiter, dirname, join, relative, sep } from "node:path"
 import { fastHash } from "../hash.ts"
-import { largestDiff, largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
+import { fewObjects, largestDiff, largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
 import type { Repository } from "./git-repository.ts"
 import { OperationError, shareObjects } from "./git.ts"
@@ -41,6 +41,9 @@ const endless = new Set<string>()
 
 /** Stores with an object that nobody can read, as a power failure leaves one. */
 const unpackable = new Set<string>()
+
+/** What this server has taken over into each store's packs. */
+const packed = new Map<string, ReadonlySet<string>>()
 
 /** The tree of each store's index, as long as that is the same file. */
 const written = new Map<string, { readonly signature: string; readonly hash: string }>()
@@ -160,8 +163,9 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     ids: ReadonlyArray<string>,
     to: { readonly gitDirectory: string },
     env: Record<string, string> = {},
+    options: ReadonlyArray<string> = [],
   ) =>
-    run(["pack-objects", "--quiet", "--threads=1", join(to.gitDirectory, "objects/pack/pack")], {
+    run(["pack-objects", "--quiet", "--threads=1", ...options, join(to.gitDirectory, "objects/pack/pack")], {
       stdin: `${ids.join("\n")}\n`,
       env,
     })
@@ -278,8 +282,19 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     /** The project may drop what only its own history holds, as after a rewritten commit. */
     keepStates: Effect.fnUntraced(function* (states: ReadonlyArray<FileState>) {
       const isKept = (id: string) => existsSync(objectFile(gitDirectory, id))
-      const ids = [...new Set(states.flatMap((state) => (state ? [objectOf(state)] : [])))].filter((id) => !isKept(id))
+      const own = packed.get(gitDirectory) ?? new Set()
+      const ids = [...new Set(states.flatMap((state) => (state ? [objectOf(state)] : [])))].filter(
+        (id) => !own.has(id) && !isKept(id),
+      )
       if (!ids.length) return
+      if (ids.length > fewObjects) {
+        // one that is missing would keep all others out of the pack
+        const listed = yield* run(["cat-file", "--batch-check"], { stdin: `${ids.join("\n")}\n` })
+        const found = listed.split("\n").flatMap((line) => (line.includes(" blob ") ? [line.split(" ")[0]!] : []))
+        if (found.length) yield* copyObjects(found, { gitDirectory }, {}, ["--window=0"])
+        packed.set(gitDirectory, own.union(new Set(found)))
+        return
+      }
       const found = yield* git.readObjects(repository, ids)
       yield* attempt(async () => {
         const { writeBlob } = makeObjectWriter(gitDirectory, await format())

@@ -17,7 +17,7 @@ import type { Change, LoggedChange } from "./change-log.ts"
 import { mayHaveMoved, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
-import { Git, gitNode } from "./git.ts"
+import { Git, gitNode, OperationError } from "./git.ts"
 import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
 import { openPlainStore } from "./plain-store.ts"
@@ -74,10 +74,12 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
 export const lostText =
   "The files could not be restored: what they held is no longer stored. Once more restores only the messages."
 
-const failure = (cause: unknown) =>
-  cause instanceof FileInUse
+const failure = (error: unknown) => {
+  const cause = error instanceof OperationError ? error.cause : error
+  return cause instanceof FileInUse
     ? new SnapshotError({ message: `The files could not be restored: ${cause.message}`, inUse: cause.file })
-    : new SnapshotError({ message: `The files could not be restored: ${explained(cause)}` })
+    : new SnapshotError({ message: `The files could not be restored: ${explained(error)}` })
+}
 
 /**
  * Knows what each session has changed in the files of the instance's work tree, and takes that back, without touching

@@ -45,8 +45,10 @@ export class SessionRevert extends Context.Service<
     readonly revert: (input: RevertInput) => Effect.Effect<Info, Refusal>
     /** What `revert` would change now, by the names that a turn's changes give them. */
     readonly files: (input: RevertInput) => Effect.Effect<ReadonlyArray<string>, Refusal>
-    /** A file that the user has changed since the revert keeps that change. */
-    readonly unrevert: (input: { readonly sessionID: SessionID }) => Effect.Effect<Info, Refusal>
+    /** A file that the user has changed since the revert keeps that change, and is named: nobody could redo it later. */
+    readonly unrevert: (input: {
+      readonly sessionID: SessionID
+    }) => Effect.Effect<Info & { readonly kept?: ReadonlyArray<string> }, Refusal>
     /** Removes for good what a pending revert has taken back. */
     readonly cleanup: (session: Info) => Effect.Effect<void>
     /**
@@ -286,9 +288,10 @@ const layer = Layer.effect(
       yield* events.publish(SessionDiff, { sessionID, diff })
     })
 
+    /** Gives the files that stay without what comes back. */
     const unrevert = Effect.fnUntraced(function* (session: Info) {
       const { revert } = session
-      if (!revert) return
+      if (!revert) return []
       const undone = undoneBy(session)
       const undo = yield* snapshots.planUndo({ patches: [], undone })
       if (undo ? undo.isLost : undone) {
@@ -296,13 +299,17 @@ const layer = Layer.effect(
         yield* sessions.setRevert({ sessionID: session.id, revert: { messageID, ...(partID && { partID }) } })
         return yield* new SnapshotError({ message: lostText })
       }
-      if (!undo) return yield* sessions.clearRevert(session.id)
-      const { way } = undo
+      if (!undo) {
+        yield* sessions.clearRevert(session.id)
+        return []
+      }
+      const { way, kept } = undo
       yield* carryOut(session, {
         during: { ...revert, unsettled: { from: way.to, to: way.from } },
         way,
         since: revert.time ?? 0,
       })
+      return kept
     }, whileStale)
 
     /** What a server has left on its way. */
@@ -394,7 +401,11 @@ const layer = Layer.effect(
       }),
       unrevert: Effect.fn("SessionRevert.unrevert")(function* ({ sessionID }) {
         yield* Effect.logInfo("unreverting", { sessionID })
-        return yield* whileIdle(sessionID, unrevert)
+        let kept: ReadonlyArray<string> = []
+        const session = yield* whileIdle(sessionID, (session) =>
+          Effect.map(unrevert(session), (files) => void (kept = files)),
+        )
+        return { ...session, ...(kept.length > 0 && { kept }) }
       }),
       cleanup,
       goOn: (sessionID, store) => afterRevert(sessionID, cleanUpAnd(sessionID, store)),

@@ -442,7 +442,7 @@ test("the user's edits outlast a second revert and the way back", async () => {
   await client.session.revert({ sessionID, messageID: first.parentID })
   expect(existsSync(join(directory, "one.txt"))).toBe(false)
   writeFiles(directory, { "i.tsx": "mine\n" })
-  await client.session.unrevert({ sessionID })
+  expect((await client.session.unrevert({ sessionID })).data.kept).toEqual(["i.tsx"])
   const texts = ["src/main.ts", "notes.txt", "i.tsx", "one.txt", "two.txt"].map((name) => read(directory, name))
   expect(texts).toEqual(["mine\n", "mine\n", "mine\n", "1\n", "2\n"])
   expect(existsSync(join(directory, "picture.png"))).toBe(false)

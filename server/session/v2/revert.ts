@@ -129,7 +129,7 @@ export const SessionRevert = {
       const during = { ...session.revert, unsettled: { from: way.to, to: way.from } }
       yield* carryOut(session, during, way, session.revert.time ?? 0)
     }
-    yield* tell(session.id, SessionEvent.RevertCleared, {})
+    yield* tell(session.id, SessionEvent.RevertCleared, undo?.kept.length ? { kept: undo.kept } : {})
   }, whileStale),
   commit: Effect.fn("SessionRevert.commit")(function* (session: Info) {
     if (!session.revert) return

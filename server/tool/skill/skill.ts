@@ -3,7 +3,8 @@ import type { ConfigFault } from "../../../contract/config.ts"
 import { builtInLocation } from "../../../contract/skill.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
-import { instanceSources, otherAgents, skillFolders } from "../../runtime/config/sources.ts"
+import { instanceSources } from "../../runtime/config/instance-sources.ts"
+import { otherAgents, skillFolders } from "../../runtime/config/sources.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -64,7 +65,8 @@ const layer = Layer.effect(
         })
         const pulling = yield* Effect.forkScoped(Effect.forEach(urls, pull, { concurrency: "unbounded" }))
         const builtIn = (yield* builtInSkills).map((skill) => ({ ...skill, location: builtInLocation }))
-        const local = yield* read(skillFolders(instance, yield* instanceSources(instance), paths, agents))
+        const { sources } = yield* instanceSources(instance)
+        const local = yield* read(skillFolders(instance, sources, paths, agents))
         const arrival = yield* Effect.forkScoped(
           Effect.timeoutOption(Fiber.await(pulling), settings.skillDownload.wait),
         )

@@ -1,0 +1,112 @@
+// Asks about what a project brings along. Nothing waits for the answer: until then the project opens without it.
+import { createMemo, createSignal, For, Show } from "solid-js"
+import { reconcile } from "solid-js/store"
+import type { ConfigClaim } from "../../../contract/config.ts"
+import { useLanguage, type TextKey } from "../../i18n/language.tsx"
+import { useCommand } from "../../settings/command.tsx"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import { useRequestFailed } from "../../sync/request-failed.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
+import { DockPrompt } from "./frame.tsx"
+import "./permission.css"
+import "./trust.css"
+
+const kinds: Record<ConfigClaim["kind"], TextKey> = {
+  program: "corvane.trust.program",
+  address: "corvane.trust.address",
+  rule: "corvane.trust.rule",
+  outside: "corvane.trust.outside",
+  environment: "corvane.trust.environment",
+}
+
+/** With `onClose` the user can also do without the project. */
+export const ProjectTrust = (props: { onClose?: () => void }) => {
+  const { t } = useLanguage()
+  const ui = useI18n()
+  const sdk = useSDK()
+  const sync = useSync()
+  const requestFailed = useRequestFailed()
+  const [isAnswering, setAnswering] = createSignal(false)
+  /** The folder about which the user wants to be asked again. */
+  const [asked, setAsked] = createSignal<string>()
+  const untrusted = createMemo(() => sync().data.config.untrusted)
+  const shown = () => (untrusted()?.asks || asked() === sdk().directory ? untrusted() : undefined)
+  useCommand().register("project-trust", () => [
+    {
+      id: "project.trust",
+      title: t("corvane.trust.command"),
+      category: t("command.category.project"),
+      hidden: !untrusted(),
+      disabled: !untrusted() || shown() !== undefined,
+      onSelect: () => setAsked(sdk().directory),
+    },
+  ])
+  const answer = async (trusted: boolean) => {
+    setAnswering(true)
+    setAsked(undefined)
+    const { api, directory } = sdk()
+    const { set } = sync()
+    const { claims } = untrusted()!
+    try {
+      set("config", reconcile(await api.config.trust({ location: { directory }, trusted, claims })))
+    } catch (error) {
+      requestFailed(error)
+    }
+    setAnswering(false)
+  }
+  return (
+    <Show when={shown()}>
+      {(question) => (
+        <div class="project-trust">
+          <DockPrompt
+            kind="permission"
+            label={t("corvane.trust.title")}
+            header={
+              <>
+                <FirstIcon name="shield" />
+                <h2>{t(question().whole ? "corvane.trust.title" : "corvane.trust.newTitle")}</h2>
+              </>
+            }
+            footer={
+              <div data-slot="permission-footer-actions" aria-busy={isAnswering()}>
+                <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={() => void answer(true)}>
+                  {t("corvane.trust.trust")}
+                </ButtonV2>
+                <ButtonV2 variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
+                  {t(question().whole ? "corvane.trust.without" : "corvane.trust.leaveOut")}
+                </ButtonV2>
+                <Show when={question().whole && props.onClose}>
+                  <ButtonV2 variant="ghost" data-response="reject" onClick={() => props.onClose!()}>
+                    {t("corvane.trust.close")}
+                  </ButtonV2>
+                </Show>
+              </div>
+            }
+          >
+            <p data-slot="permission-hint">{t(question().whole ? "corvane.trust.hint" : "corvane.trust.newHint")}</p>
+            <ul
+              data-slot="permission-patterns"
+              data-scrollable=""
+              tabIndex={0}
+              aria-label={ui.t("ui.scrollView.ariaLabel")}
+            >
+              <For each={question().claims}>
+                {({ kind, name, detail }) => (
+                  <li>
+                    <span>{t(kinds[kind])}</span>
+                    <code dir="ltr" translate="no">
+                      {visibleText(name ? `${name}: ${detail}` : detail)}
+                    </code>
+                  </li>
+                )}
+              </For>
+            </ul>
+          </DockPrompt>
+        </div>
+      )}
+    </Show>
+  )
+}
