@@ -171,6 +171,8 @@ export const FilePart = part("file", "FilePart", {
   url: Schema.String,
   /** What the lines that the address names held when the user chose them. */
   quote: Schema.optional(Schema.String),
+  /** By the server or a plug-in, which does so again when the user sends the same prompt once more. */
+  added: Schema.optional(Schema.Boolean),
   filename: Schema.optional(Schema.String),
   source: Schema.optional(
     Schema.Union([

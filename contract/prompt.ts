@@ -13,6 +13,10 @@ export const isOwnCommand = (parts: ReadonlyArray<Part>): boolean =>
 export const isWordlessStrategy = (part: Part): boolean =>
   part.type === "text" && !part.text && part.metadata?.corvaneStrategy !== undefined
 
+/** Its agent was chosen for this prompt alone, as "/audit" does: it says nothing of the mode in which the user works. */
+export const hasWorkflowAgent = (parts: ReadonlyArray<Part>): boolean =>
+  parts.some((part) => part.type === "text" && part.metadata?.corvaneWorkflowAgent === true)
+
 /** What the user's line reads where his words aren't the message's: a command as he typed it, or a strategy's name. */
 export const lineOf = (parts: ReadonlyArray<Part>): string => {
   const lines = parts.map((part) => (part.type === "text" || part.type === "subtask") && part.metadata?.corvaneLine)

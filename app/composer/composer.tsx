@@ -73,9 +73,20 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
     {
       id: "corvane.strategies.open",
       title: t("corvane.strategy.title"),
-      slash: t("corvane.strategy.shortcut"),
+      slash: "strategies",
       disabled: !isNormal() || !controller.strategyAvailable(),
       onSelect: actions.openStrategies,
+    },
+  ])
+  command.register("corvane-models", () => [
+    {
+      id: "model.choose",
+      title: t("command.model.choose"),
+      description: t("command.model.choose.description"),
+      category: t("command.category.model"),
+      keybind: "mod+'",
+      slash: "model",
+      onSelect: () => actions.chooseModel(),
     },
   ])
   command.register("corvane-skills", () => [
@@ -166,7 +177,11 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
         <Show when={!props.welcome && controller.sessionID}>
           {(id) => <CorvaneChatProject sessionID={id()} onDone={() => controller.restoreFocus()} />}
         </Show>
-        <CorvaneExecutionControls control={controller.permissions} agents={controller.agents} />
+        <CorvaneExecutionControls
+          control={controller.permissions}
+          agents={controller.agents}
+          onDone={() => controller.restoreFocus()}
+        />
         <Show when={pages()}>
           <StudioChips controller={controller} actions={actions} />
         </Show>

@@ -46,10 +46,12 @@ export const createPromptInputController = (input: {
       available: sync().data.agent,
       options: options(),
       faults: faults(),
-      current: local.agent.current()?.name ?? "",
+      current: local.agent.current()?.name ?? local.agent.away() ?? "",
+      away: local.agent.away(),
       loading: areAgentsLoading(),
       visible: local.agent.visible(),
       select: local.agent.set,
+      togglePlan: local.agent.togglePlan,
     },
     model: {
       selection: input.model ?? local.model,

@@ -9,6 +9,7 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import type { ComposerControls } from "./controls.ts"
+import { createMenuActions, type MenuActions } from "./menu-search.ts"
 import { corvaneAgentLabel } from "./wiring/labels.ts"
 import {
   permissionLabel,
@@ -20,7 +21,9 @@ import "./execution-controls.css"
 
 interface ExecutionProps {
   control: PermissionControl
-  agents: Pick<ComposerControls["agents"], "available" | "options" | "faults" | "current" | "select">
+  agents: Pick<ComposerControls["agents"], "available" | "options" | "faults" | "current" | "away" | "select">
+  /** When something is chosen: who has done that writes on. */
+  onDone: () => void
 }
 
 const agentDescriptions: Readonly<Record<string, TextKey>> = {
@@ -30,13 +33,18 @@ const agentDescriptions: Readonly<Record<string, TextKey>> = {
 
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
+  const menu = createMenuActions()
+  const agent = () => {
+    const { away, current } = props.agents
+    return away === undefined ? corvaneAgentLabel(current, t) : t("corvane.agents.away", { agent: away })
+  }
   const summary = () => {
     const access = [t(permissionLabel(props.control.mode()))]
     if (props.control.desktop()) access.push(t("settings.permissions.tool.desktop_control.title"))
-    return [corvaneAgentLabel(props.agents.current, t), ...access].filter(Boolean).join(" · ")
+    return [agent(), ...access].filter(Boolean).join(" · ")
   }
   return (
-    <MenuV2 placement="top-start" gutter={6}>
+    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <TooltipV2 placement="top" class="corvane-execution" value={t("corvane.execution.title")}>
         <MenuV2.Trigger
           as={ButtonV2}
@@ -44,6 +52,7 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
           size="small"
           class="corvane-execution-trigger"
           data-automatic={props.control.mode() === "auto"}
+          data-away={props.agents.away === undefined ? undefined : ""}
           aria-label={`${t("corvane.execution.title")}: ${summary()}`}
         >
           <FirstIcon name="shield" size="small" />
@@ -52,8 +61,8 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
         </MenuV2.Trigger>
       </TooltipV2>
       <MenuV2.Portal>
-        <MenuV2.Content class="corvane-execution-menu">
-          <CorvaneExecutionOptions {...props} />
+        <MenuV2.Content<"div"> class="corvane-execution-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+          <CorvaneExecutionOptions {...props} run={menu.run} />
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>
@@ -61,9 +70,10 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
 }
 
 /** The content of that menu; the composer's own menu has it as a submenu. */
-export const CorvaneExecutionOptions = (props: ExecutionProps) => {
+export const CorvaneExecutionOptions = (props: ExecutionProps & { run: MenuActions["run"] }) => {
   const { t } = useLanguage()
   const confirmFullAccess = useFullAccess()
+  const onDone = () => props.onDone()
   const describe = (name: string) => {
     const key = Object.hasOwn(agentDescriptions, name) ? agentDescriptions[name] : undefined
     return key ? t(key) : props.agents.available.find((agent) => agent.name === name)?.description
@@ -76,16 +86,19 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
     const { control } = props
     const mode = permissionModes.find((offered) => offered === value)
     if (!mode || mode === control.mode()) return
-    if (mode !== "auto") return control.set(mode)
-    queueMicrotask(() => confirmFullAccess(() => control.set("auto")))
+    const open = () => confirmFullAccess(() => control.set("auto"), "session", onDone)
+    if (mode === "auto") return props.run(open)
+    control.set(mode)
+    props.run(onDone)
+  }
+  const selectAgent = (name: string) => {
+    if (name !== props.agents.current) props.agents.select(name)
+    props.run(onDone)
   }
   return (
     <>
       <Show when={props.agents.options.length + props.agents.faults.length > 1}>
-        <MenuV2.RadioGroup
-          value={props.agents.current}
-          onChange={(name) => name !== props.agents.current && props.agents.select(name)}
-        >
+        <MenuV2.RadioGroup value={props.agents.current} onChange={selectAgent}>
           <MenuV2.GroupLabel>{t("corvane.chat.workMode")}</MenuV2.GroupLabel>
           <For each={props.agents.options}>
             {(name) => <Option value={name} label={corvaneAgentLabel(name, t)} hint={describe(name)} />}
@@ -133,8 +146,8 @@ const Option = (props: { value: string; label: string; hint: string | undefined;
 /** Asks before the page answers the agent's requests by itself. Wherever that can be switched on, it goes this way. */
 export const useFullAccess = () => {
   const dialog = useDialog()
-  return (enable: () => void, where: "session" | "project" = "session") =>
-    void dialog.push(() => <DialogFullAccess enable={enable} where={where} />)
+  return (enable: () => void, where: "session" | "project" = "session", onClose?: () => void) =>
+    void dialog.push(() => <DialogFullAccess enable={enable} where={where} />, onClose)
 }
 
 const DialogFullAccess = (props: { enable: () => void; where: "session" | "project" }) => {

@@ -123,3 +123,4 @@ export const createMenuActions = () => {
     },
   }
 }
+export type MenuActions = ReturnType<typeof createMenuActions>

@@ -20,9 +20,10 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
     props.controller.restoreFocus()
     action()
   }
-  const togglePlan = () => {
-    const { current, options, select } = props.controller.agents
-    select(current === "plan" && options.includes("build") ? "build" : "plan")
+  const finish = () => {
+    const instruction = t("corvane.workflow.finishPrompt")
+    if (props.controller.value().includes(instruction)) props.controller.restoreFocus()
+    else props.actions.append(instruction)
   }
   const additions = (): QuickItem[] => {
     const { controller, actions } = props
@@ -50,14 +51,14 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         title: t("corvane.workflow.finish"),
         hint: t("corvane.workflow.finishDescription"),
         shortcut: t("corvane.quick.finishShortcut"),
-        select: () => actions.append(t("corvane.workflow.finishPrompt")),
+        select: finish,
       },
       ...when(controller.agents.options.includes("plan"), {
         icon: "glasses",
         title: t("corvane.agents.plan"),
         hint: t("corvane.quick.planHint"),
         checked: controller.agents.current === "plan",
-        select: inEditor(togglePlan),
+        select: inEditor(controller.agents.togglePlan),
       }),
       { icon: "brain", title: t("corvane.skills.title"), select: actions.openSkills },
       { icon: "speech-bubble", title: t("corvane.quick.feedback"), select: actions.openFeedback },
@@ -79,8 +80,13 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
     {
       icon: "shield",
       title: t("corvane.settings.permissions"),
-      submenu: () => (
-        <CorvaneExecutionOptions control={props.controller.permissions} agents={props.controller.agents} />
+      submenu: (run) => (
+        <CorvaneExecutionOptions
+          control={props.controller.permissions}
+          agents={props.controller.agents}
+          run={run}
+          onDone={() => props.controller.restoreFocus()}
+        />
       ),
     },
     { icon: "models", title: t("command.model.choose"), shortcut: "/model", select: () => props.actions.chooseModel() },

@@ -5,7 +5,7 @@ import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { Icon, FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { Hint } from "./editor/controls.tsx"
-import { createMenuActions } from "./menu-search.ts"
+import { createMenuActions, type MenuActions } from "./menu-search.ts"
 import "./quick-menu.css"
 
 export interface QuickItem {
@@ -16,7 +16,7 @@ export interface QuickItem {
   /** A switch that is on. */
   checked?: boolean
   select?: () => void
-  submenu?: () => JSX.Element
+  submenu?: (run: MenuActions["run"]) => JSX.Element
 }
 
 export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: QuickItem[] }) => {
@@ -46,7 +46,7 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
 }
 
 // By position: the lists are made anew whenever something changes, and an open submenu must outlast that.
-const Group = (props: { label: string; items: QuickItem[]; run: (action: () => void) => void }) => (
+const Group = (props: { label: string; items: QuickItem[]; run: MenuActions["run"] }) => (
   <MenuV2.Group>
     <MenuV2.GroupLabel>{props.label}</MenuV2.GroupLabel>
     <Index each={props.items}>
@@ -69,7 +69,7 @@ const Group = (props: { label: string; items: QuickItem[]; run: (action: () => v
               <Entry item={item()} />
             </MenuV2.SubTrigger>
             <MenuV2.Portal>
-              <MenuV2.SubContent class="corvane-execution-menu">{untrack(item).submenu?.()}</MenuV2.SubContent>
+              <MenuV2.SubContent class="corvane-execution-menu">{untrack(item).submenu?.(props.run)}</MenuV2.SubContent>
             </MenuV2.Portal>
           </MenuV2.Sub>
         </Show>

@@ -7,6 +7,9 @@ export const settings = {
   /** How long it waits then for what may never come: the commands, or agents that couldn't be loaded. */
   PROMPT_PATIENCE_MS: 5000,
   DOUBLE_CLICK_MS,
+  /** So long after one of the page's own commands another Enter still means that one, and in a dialog that it has opened. */
+  SECOND_ENTER_MS: 1000,
+  FRESH_DIALOG_MS: 500,
   /** Asking whether a message has arrived whose answer was lost, and the pause before asking once more. */
   LOOKUP_TIMEOUT_MS: 5000,
   LOOKUP_AGAIN_MS: 500,

@@ -1,7 +1,7 @@
-import { promptHistoryOf } from "../composer/history.ts"
+import { normalizePromptHistoryEntry, promptHistoryOf } from "../composer/history.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { promptContent } from "../state/prompt-state.ts"
+import { isImagePart, promptContent } from "../state/prompt-state.ts"
 import { useDraftPrompts } from "../state/prompt.ts"
 import { tabKey, type Tab } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
@@ -23,5 +23,22 @@ export const useCloseTab = () => {
       tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)),
       text,
     )
+  }
+}
+
+/** The files of a draft come back out of the history, where they lie with its text. */
+export const useReopenTab = () => {
+  const { reopenClosedTab } = useTabs()
+  const promptOf = useDraftPrompts()
+  const platform = usePlatform()
+  return async (): Promise<void> => {
+    const draft = await reopenClosedTab()
+    if (!draft) return
+    const prompt = promptOf(draft.draftID)
+    await prompt.ready.promise
+    const text = promptContent(prompt.current())
+    const entries = promptHistoryOf(platform).entries("normal").map(normalizePromptHistoryEntry)
+    const entry = text && entries.find((entry) => promptContent(entry.prompt) === text)
+    if (entry) prompt.set([...prompt.current(), ...entry.prompt.filter(isImagePart)])
   }
 }

@@ -1,6 +1,6 @@
 // The commands of the session page. The terminal and the side panel register their own.
 import { createComponent, type JSX } from "solid-js"
-import { withCategory } from "../composer/commands.ts"
+import { inCategory } from "../composer/commands.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption, type CommandSource } from "../settings/command.tsx"
@@ -8,7 +8,7 @@ import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/local.ts"
 import { useFullAccess } from "../composer/execution-controls.tsx"
 import { usePermission } from "../state/permission.ts"
-import { useSDK } from "../sync/contexts.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -40,6 +40,7 @@ export const useSessionCommands = (input: {
   const local = useLocal()
   const permission = usePermission()
   const sdk = useSDK()
+  const sync = useSync()
   const { t } = useLanguage()
   const exportSession = useSessionExport()
   const { archive } = useSessionArchive()
@@ -52,6 +53,14 @@ export const useSessionCommands = (input: {
     await view.run(() => dialog.show(() => show(module)))
   }
 
+  /** Nothing has been said since the conversation was summarised, or is being so: that would only lose some of it. */
+  const isJustCompacted = () => {
+    const { part } = sync().data
+    const last = page.timeline.lastUserMessage()
+    if (!last || !part[last.id]?.some(({ type }) => type === "compaction")) return false
+    const answers = page.timeline.messages().filter((one) => one.role === "assistant" && one.parentID === last.id)
+    return answers.every((answer) => answer.role === "assistant" && !answer.error)
+  }
   const compact = (sessionID: string) => {
     const chosen = local.model.current()
     if (!chosen)
@@ -109,7 +118,7 @@ export const useSessionCommands = (input: {
     return { disabled: !sessionID || !isPossible, onSelect: (source) => void (sessionID && action(sessionID, source)) }
   }
   const group = (name: "session" | "file" | "view" | "mcp" | "permissions", options: CommandOption[]) =>
-    options.map(withCategory(t(`command.category.${name}`)))
+    inCategory(t(`command.category.${name}`), options)
 
   command.register("session", () => {
     const hasMessages = page.timeline.visibleUserMessages().length > 0
@@ -130,7 +139,7 @@ export const useSessionCommands = (input: {
           slash: "redo",
           ...acting(() => revert.redo(scroll.setActiveMessage), isReverted),
         },
-        { ...described("session.compact"), slash: "compact", ...acting(compact, hasMessages) },
+        { ...described("session.compact"), slash: "compact", ...acting(compact, hasMessages && !isJustCompacted()) },
         { ...described("session.fork"), slash: "fork", ...acting(chooseFork, hasMessages) },
         { ...described("session.export"), slash: "export", ...acting(exportSession) },
         {

@@ -35,6 +35,7 @@ export const SessionComposerDock = (props: {
     followup: followups.dock,
     revert: revert.dock,
     onResponseSubmit: scroll.resumeScroll,
+    onStop: followups.stop,
     openParent: page.openParent,
   })
   return (
@@ -51,7 +52,7 @@ export const SessionComposerDock = (props: {
           }}
           shouldQueue={props.followups.shouldQueue}
           onQueue={props.followups.onQueue}
-          onAbort={() => void props.followups.pause()}
+          onAbort={props.followups.stop}
           edit={props.followups.edit()}
           onEditLoaded={props.followups.onEditLoaded}
         />

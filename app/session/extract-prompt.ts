@@ -2,11 +2,11 @@
 import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
 import { isOwnCommand, isWordlessStrategy, lineOf } from "../../contract/prompt.ts"
+import { sentContext } from "../composer/send/sent-with.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../state/prompt-parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
 import type { ImagePart, Prompt } from "../state/prompt-state.ts"
 import { createLegacyBlobReference } from "../storage/drafts.ts"
-import { MessageComment } from "./timeline/rows/comment.ts"
 
 const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored
 
@@ -50,7 +50,7 @@ export const extractPromptFromParts = (
     cursor = at + content.length
   }
   const images = parts.flatMap((part): ImagePart[] => {
-    if (part.type !== "file" || part.source?.text || !part.url.startsWith("data:")) return []
+    if (part.type !== "file" || part.source?.text || part.added || !part.url.startsWith("data:")) return []
     const { id, filename = attachmentName, mime, url } = part
     // a file from the disk was sent under its whole path
     const name = /^(?:[\\/]|[a-z]:[\\/])/i.test(filename)
@@ -66,7 +66,7 @@ export const promptLine = (...[parts, options]: Parameters<typeof extractPromptF
   const pieces = extractPromptFromParts(parts, options).map((part) =>
     part.type === "image" ? `[image:${part.filename}]` : part.content,
   )
-  const comments = parts.flatMap((part) => MessageComment.fromPart(part)?.comment ?? [])
+  const comments = sentContext(parts).flatMap(({ comment }) => comment ?? [])
   const text = lineOf(parts) || pieces.join("").trim() || comments.join(" ")
   return text.replace(/\s+/g, " ")
 }

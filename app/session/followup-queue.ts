@@ -21,7 +21,9 @@ interface FollowupRecord {
   /** False: the user lets the queue go on, even behind an answer that was cut off. That holds for one delivery. */
   paused: BySession<boolean>
   priority: BySession<string>
-  /** Taken out of the queue, and still to be loaded by the composer. */
+  /** The item that is being changed in the composer. It keeps its place, and what stands behind it waits. */
+  editing: BySession<string>
+  /** The same, as long as the composer hasn't loaded it. */
   edit: BySession<FollowupEdit>
 }
 
@@ -43,7 +45,15 @@ export const followupQueueOf = (platform: Platform, scope: ServerScope, director
 const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: string) => {
   const [record, setRecord, , ready, { flush, refresh }] = persisted(
     Persist.prompt(Persist.serverWorkspace(scope, directory, "followup", ["followup.v1"])),
-    createStore<FollowupRecord>({ items: {}, failed: {}, attempted: {}, paused: {}, priority: {}, edit: {} }),
+    createStore<FollowupRecord>({
+      items: {},
+      failed: {},
+      attempted: {},
+      paused: {},
+      priority: {},
+      editing: {},
+      edit: {},
+    }),
     platform,
   )
   const name = JSON.stringify(["followup", scope, directory])
@@ -62,7 +72,9 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
     // an empty list stays one: what another window adds meanwhile is merged into it
     record.items[sessionID] = record.items[sessionID]?.filter((item) => item.id !== id)
     record.attempted[sessionID] = record.attempted[sessionID]?.filter((other) => other !== id)
-    for (const marks of [record.failed, record.priority]) if (marks[sessionID] === id) marks[sessionID] = undefined
+    for (const marks of [record.failed, record.priority, record.editing])
+      if (marks[sessionID] === id) marks[sessionID] = undefined
+    if (record.edit[sessionID]?.id === id) record.edit[sessionID] = undefined
     if (record.paused[sessionID] === false) record.paused[sessionID] = undefined
   }
   const items = (sessionID: string): ReadonlyArray<FollowupItem> => record.items[sessionID] ?? []
@@ -81,14 +93,19 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
     },
     /**
      * `isWorking`: the item waits for the end of a turn that the user hasn't stopped, and not only for the items before
-     * it. What the user adds after he has stopped the agent goes before all that waits.
+     * it. What the user adds after he has stopped the agent goes before all that waits; an item that he has changed takes
+     * its own place again.
      */
     add: (item: FollowupItem, isWorking: boolean) =>
       change((record) => {
         const { sessionID, id } = item
         const waiting = record.items[sessionID] ?? []
-        const isNext = record.paused[sessionID] === true && waiting.length > 0
-        record.items[sessionID] = isNext ? [item, ...waiting] : [...waiting, item]
+        const changed = waiting.findIndex((other) => other.id === record.editing[sessionID])
+        const isNext = changed < 0 && record.paused[sessionID] === true && waiting.length > 0
+        if (changed >= 0) {
+          without(record, sessionID, waiting[changed]!.id)
+          record.items[sessionID] = waiting.toSpliced(changed, 1, item)
+        } else record.items[sessionID] = isNext ? [item, ...waiting] : [...waiting, item]
         if (isNext) record.priority[sessionID] = id
         record.paused[sessionID] = isWorking && record.paused[sessionID] === undefined ? undefined : false
       }),
@@ -117,21 +134,24 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
     setPaused: (sessionID: string, paused: boolean | undefined) =>
       change((record) => void (record.paused[sessionID] = paused)),
-    takeForEdit: (item: FollowupItem) =>
+    beginEdit: (item: FollowupItem) =>
       change((record) => {
-        without(record, item.sessionID, item.id)
+        record.editing[item.sessionID] = item.id
         record.edit[item.sessionID] = item
       }),
     clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
     /** Takes over what waits for the session in the queue of another directory. */
     async adopt(sessionID: string, from: { readonly record: FollowupRecord; drop(sessionID: string): Promise<void> }) {
-      const { items, failed, attempted, paused, edit }: FollowupRecord = JSON.parse(JSON.stringify(from.record))
+      const { items, failed, attempted, paused, editing, edit }: FollowupRecord = JSON.parse(
+        JSON.stringify(from.record),
+      )
       await change((record) => {
         const moved = items[sessionID]?.map((item) => ({ ...item, sessionDirectory: directory })) ?? []
         record.items[sessionID] = [...moved, ...(record.items[sessionID] ?? [])]
         record.failed[sessionID] ??= failed[sessionID]
         record.attempted[sessionID] = [...(attempted[sessionID] ?? []), ...(record.attempted[sessionID] ?? [])]
         record.paused[sessionID] ??= paused[sessionID]
+        record.editing[sessionID] ??= editing[sessionID]
         record.edit[sessionID] ??= edit[sessionID]
       })
       await from.drop(sessionID)

@@ -1,12 +1,15 @@
 // Sends what waits in the queues of one directory's sessions, whichever is shown.
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
+import { isAnswer } from "../../contract/answer.ts"
 import { pathKey } from "../../contract/path-key.ts"
+import { isOwnCommand } from "../../contract/prompt.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { commandOf, departures, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { dispatchFollowupDelivery } from "../composer/send/followup-delivery.ts"
+import { slashed } from "../composer/send/workflows.ts"
 import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
 import { until } from "../composer/send/until.ts"
 import { settings } from "../composer/settings.ts"
@@ -77,13 +80,28 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
         ids: items.map(({ id }) => id),
         paused: queue.record.paused[sessionID],
         failed: queue.record.failed[sessionID],
+        editing: queue.record.editing[sessionID],
       },
       { ...around, mayLeave: isKnown && mayLeave(sessionID) },
     )
   }
-  /** A strategy and a command begin a turn of their own. */
+  /** Only a command line of the user's own runs: no turn of the agent's goes on beside it. */
+  const runsCommandAlone = (sessionID: string): boolean => {
+    const { message, part } = sync().data
+    const messages = message[sessionID] ?? []
+    const isOwn = (id: string) => isOwnCommand(part[id] ?? [])
+    const answers = messages.filter((one) => one.role === "assistant")
+    const prompt = messages.findLast(({ role, id }) => role === "user" && !isOwn(id))
+    const last = answers.findLast(({ parentID }) => parentID === prompt?.id)
+    const isOver = !prompt || (last?.time.completed !== undefined && isAnswer(last))
+    return isOver && answers.some(({ parentID, time }) => time.completed === undefined && isOwn(parentID))
+  }
+  /** A strategy and a command begin a turn of their own, and a command line reads no prompt. */
   const canJoin = (item: FollowupItem) =>
-    serverSDK().canSteer() && !item.strategy && commandOf(item, sync().data.command) === undefined
+    serverSDK().canSteer() &&
+    !item.strategy &&
+    commandOf(item, sync().data.command) === undefined &&
+    !runsCommandAlone(item.sessionID)
 
   /** False when its strategy can't run where the session works. */
   const mayRun = ({ strategy, sessionID, sessionDirectory: directory, id }: FollowupItem): boolean => {
@@ -177,7 +195,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     setSending(sessionID, id)
     try {
       // after a reload the queue is there first: a command would leave as mere text
-      const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
+      const isRead = () => sync().data.command_ready || !slashed(promptContent(item.prompt))
       if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
       await Promise.all([sync().session.sync(sessionID), notes.ready.promise])
       await queue.exclusively(sessionID, async () => {

@@ -13,6 +13,8 @@ test.each([
   [{ paused: true, failed: "a" }, {}, "paused"],
   [{ failed: "a" }, { isWorking: true }, "failed"],
   [{ paused: true }, { isSending: true }, "sending"],
+  [{ editing: "a" }, {}, "editing"],
+  [{ editing: "b" }, {}, "ready"],
 ])("a queue with %o and around it %o is %s", (own, around, state) =>
   expect(queueState({ ...queue, ...own }, { ...free, ...around })).toBe(state),
 )

@@ -1,15 +1,20 @@
 // What the user sends during a turn waits in the session's queue, and leaves when the session is at rest again.
-import { createMemo, onCleanup } from "solid-js"
+import { createEffect, createMemo, onCleanup } from "solid-js"
 import { Identifier } from "../../contract/new-identifier.ts"
 import type { SessionComposerController } from "../composer/docks/state.ts"
-import type { PromptDraft } from "../composer/send/draft.ts"
+import { usePromptHistory } from "../composer/history.ts"
+import { stopTurn, type PromptDraft } from "../composer/send/draft.ts"
+import { keepInHistory } from "../composer/wiring/comments.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { useComments } from "../state/comments.ts"
 import type { Prompt } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
+import { useSDK, useServerSync } from "../sync/contexts.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createFollowupSender } from "./followup-sender.ts"
 import type { SessionPageState } from "./page-state.ts"
 import type { SessionScroll } from "./scroll.ts"
+import { EMPTIED_PROMPT_MS } from "./settings.ts"
 import { setShownPlace } from "./waiting-places.ts"
 
 /** The first line that says something; empty when there is none. */
@@ -27,7 +32,11 @@ export const createFollowups = (input: {
   scroll: SessionScroll
 }) => {
   const { page, composer, scroll } = input
+  const sdk = useSDK()
+  const serverSync = useServerSync()
   const prompt = usePrompt()
+  const history = usePromptHistory()
+  const comments = useComments()
   const { t } = useLanguage()
 
   const shown = () => page.sessionID() ?? ""
@@ -42,14 +51,30 @@ export const createFollowups = (input: {
     if (await sender.send(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
   }
 
+  const isOccupied = () =>
+    prompt.skill.current() !== undefined ||
+    prompt.context.items().length > 0 ||
+    prompt.current().some((part) => part.type !== "text" || part.content)
+  /** What is written there now can be called back from the history. */
+  const dropEdited = (id: string) => {
+    const item = find(shown(), id)
+    const target = prompt.capture()
+    keepInHistory(history, target, comments)
+    for (const { key } of target.context.items()) target.context.remove(key)
+    target.reset()
+    if (item) void remove(item)
+  }
+  createEffect(() => {
+    const id = queue.record.editing[shown()]
+    if (id === undefined || queue.record.edit[shown()] || !prompt.ready() || isOccupied()) return
+    const timer = setTimeout(dropEdited, EMPTIED_PROMPT_MS, id)
+    onCleanup(() => clearTimeout(timer))
+  })
+
   const editFollowup = (id: string) => {
     const item = find(shown(), id)
     if (!item || sending[shown()] || !prompt.ready() || queue.record.edit[shown()]) return
-    const isOccupied =
-      prompt.skill.current() ||
-      prompt.context.items().length > 0 ||
-      prompt.current().some((part) => part.type !== "text" || part.content)
-    if (!isOccupied) return void queue.takeForEdit(withNotes(item))
+    if (!isOccupied()) return void queue.beginEdit(withNotes(item))
     showToast({
       title: t("corvane.queue.draftOccupied.title"),
       description: t("corvane.queue.draftOccupied.description"),
@@ -62,6 +87,7 @@ export const createFollowups = (input: {
       text: followupText(item.prompt) || `[${t("common.attachment")}]`,
       stops: isWorking(shown()) && !canJoin(item),
       failed: queue.record.failed[shown()] === item.id,
+      editing: queue.record.editing[shown()] === item.id,
       priority: queue.record.priority[shown()] === item.id,
     })),
   )
@@ -69,11 +95,14 @@ export const createFollowups = (input: {
   return {
     shouldQueue: () =>
       isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
-    onQueue: (draft: PromptDraft) =>
+    onQueue(draft: PromptDraft) {
+      const { sessionID } = draft
+      if (!isWorking(sessionID)) scroll.resumeScroll() // it leaves at once, or what waits before it does
       void queue.add(
-        { id: Identifier.ascending("message"), ...draft },
-        isWorking(draft.sessionID) && !isSeenCutOff(draft.sessionID),
-      ),
+        { ...draft, id: Identifier.ascending("message") },
+        isWorking(sessionID) && !isSeenCutOff(sessionID),
+      )
+    },
     /**
      * What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. A line of the
      * shell can be sent during a turn too, and begins none then.
@@ -81,6 +110,14 @@ export const createFollowups = (input: {
     onSend: () => {
       if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length && !isWorking(shown()))
         void queue.setPaused(shown(), undefined)
+    },
+    /** Ends the turn, and with it what would leave by itself. */
+    stop() {
+      const sessionID = shown()
+      if (!sessionID) return
+      serverSync().session.set("todo", sessionID, [])
+      void queue.setPaused(sessionID, true)
+      void stopTurn(sdk().api.session, sessionID)
     },
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
     pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
@@ -100,12 +137,17 @@ export const createFollowups = (input: {
             items: followupDock(),
             sending: sending[shown()],
             paused: queue.record.paused[shown()] === true,
+            onGoOn() {
+              scroll.resumeScroll()
+              void queue.setPaused(shown(), false)
+            },
             onSend: (id: string) => void sendNow(id),
             onEdit: editFollowup,
             onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
             onRemove(id: string) {
               const item = sending[shown()] ? undefined : find(shown(), id)
-              if (item) void remove(item)
+              if (item && queue.record.editing[shown()] === id) dropEdited(id)
+              else if (item) void remove(item)
             },
           }
         : undefined,

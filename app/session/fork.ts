@@ -74,7 +74,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     target.set(draft, promptLength(draft))
     if (isOwnCommand(parts)) target.mode.set("shell")
     choose(sent, target, local, id)
-    returnNotes(parts, target, comments.capture(id))
+    returnNotes(parts, target, comments.capture(id), directory)
     tabs.select(tab, typed)
     return true
   }

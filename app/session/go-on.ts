@@ -22,7 +22,7 @@ export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
     const prompt = {
       sessionID,
       text: t("corvane.retry.goOn"),
-      agent: agent.current()?.name,
+      agent: agent.current()?.name ?? agent.away(), // which the server refuses
       model: { providerID: chosen.provider.id, modelID: chosen.id },
       variant: model.variant.current(),
       system: languageInstruction(),

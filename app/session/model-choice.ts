@@ -1,14 +1,17 @@
 // The prompt's model and the session's stay in step.
 import { createEffect, on, untrack } from "solid-js"
-import type { UserMessage } from "../../contract/message.ts"
+import type { Part, UserMessage } from "../../contract/message.ts"
+import { hasWorkflowAgent } from "../../contract/prompt.ts"
 import { useLocal, type Local } from "../state/local.ts"
 import { usePrompt } from "../state/prompt.ts"
+import { useSync } from "../sync/contexts.ts"
 import type { SessionPageState } from "./page-state.ts"
 
 type Prompt = Pick<ReturnType<typeof usePrompt>, "model">
 
 /** A session without a choice of its own takes that of the message. */
-export const syncSessionModel = (local: Local, message: UserMessage): void => void local.session.restore(message)
+export const syncSessionModel = (local: Local, message: UserMessage, parts: ReadonlyArray<Part> = []): void =>
+  void local.session.restore(message, hasWorkflowAgent(parts))
 
 export const syncPromptModel = (local: Local, prompt: Prompt): void => {
   const model = local.model.reference()
@@ -35,8 +38,15 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
 export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void => {
   const local = useLocal()
   const prompt = usePrompt()
+  const sync = useSync()
+  const partsOf = ({ id }: UserMessage) => untrack(() => sync().data.part[id])
   const lastMessage = () => (timeline.history.loaded() ? timeline.lastUserMessage() : undefined)
-  createEffect(on([lastMessage, local.session.ready], ([message]) => message && syncSessionModel(local, message)))
+  createEffect(
+    on(
+      [lastMessage, local.session.ready],
+      ([message]) => message && syncSessionModel(local, message, partsOf(message)),
+    ),
+  )
 
   let restored: string | undefined
   createEffect(() => {

@@ -1,18 +1,21 @@
-// The line notes of a message that is taken back: like its text they lie in the composer again, and on their lines.
+// The lines and the notes on files of a message that is taken back: like its text they lie in the composer again, and the
+// notes on their lines.
 import { batch } from "solid-js"
 import type { Part } from "../../contract/message.ts"
-import { linesFromSelection, readCommentMetadata } from "../state/comment-note.ts"
+import { sentContext } from "../composer/send/sent-with.ts"
+import { linesFromSelection } from "../state/comment-note.ts"
 import type { useComments } from "../state/comments.ts"
 import type { PromptStateValue } from "../state/prompt-state.ts"
 
 /** A note that has come back keeps the identifier of its message's part. */
 const isReturned = (id: string | undefined): id is string => id?.startsWith("prt_") === true
 
-/** The notes of another message, which came back earlier, go. What the user has noted himself since stays. */
+/** Those of another message, which came back earlier, go. What the user has added himself since stays. */
 export const returnNotes = (
   parts: ReadonlyArray<Part>,
   { context }: Pick<PromptStateValue, "context">,
   comments: Pick<ReturnType<ReturnType<typeof useComments>["capture"]>, "add" | "remove" | "clearFocus">,
+  directory: string,
 ): void =>
   batch(() => {
     for (const { path, commentID } of [...context.items()]) {
@@ -20,18 +23,10 @@ export const returnNotes = (
       context.removeComment(path, commentID)
       comments.remove(path, commentID)
     }
-    for (const part of parts) {
-      const note = part.type === "text" ? readCommentMetadata(part.metadata) : undefined
-      if (!note) continue
-      const { path, selection, comment, preview, origin, diffLines } = note
-      const { id } = part
-      context.add({
-        ...{ type: "file", path, comment, commentID: id, preview, diffLines },
-        ...(selection && { selection }),
-        ...(origin && { commentOrigin: origin }),
-      })
-      if (!selection) continue
-      comments.add({ id, file: path, comment, selection: linesFromSelection(selection, diffLines) })
+    for (const item of sentContext(parts, directory)) {
+      context.add(item)
+      const { commentID: id, path: file, comment, selection, diffLines } = item
+      if (selection && comment) comments.add({ id, file, comment, selection: linesFromSelection(selection, diffLines) })
     }
     comments.clearFocus()
   })

@@ -197,7 +197,7 @@ export const createRevert = ({
       setReverting(true)
       roll(messageID && { messageID })
       if (keep || isPutBack(target, before?.messageID)) replacement(target, sessionID, messageID, next || undefined)()
-      returnNotes(partsOf(messageID), target, notes)
+      returnNotes(partsOf(messageID), target, notes, sdk().directory)
     })
     try {
       await halt(sessionID)
@@ -205,7 +205,7 @@ export const createRevert = ({
     } catch (error) {
       batch(() => {
         roll(before)
-        returnNotes(partsOf(before?.messageID), target, notes)
+        returnNotes(partsOf(before?.messageID), target, notes, sdk().directory)
         if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
         target.set(typed, promptLength(typed))
         target.mode.set(mode)
@@ -295,7 +295,7 @@ export const createRevert = ({
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
         if (!keepsWords) replace()
-        returnNotes(parts, target, notes)
+        returnNotes(parts, target, notes, sdk().directory)
       }
       view.run(() => activate(earlier))
     },
@@ -311,7 +311,7 @@ export const createRevert = ({
       if (!(await succeeds(request(sessionID, next?.id)))) return
       if (!next) {
         if (isPutBack(target, message.id)) empty()
-        returnNotes([], target, notes)
+        returnNotes([], target, notes, sdk().directory)
       }
       view.run(() => activate(message))
     },

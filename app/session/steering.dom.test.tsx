@@ -603,6 +603,55 @@ it("sends one of the paused prompts alone, into the turn that runs where that is
   expect([sent, stopped.mock.calls]).toEqual([["Three"], []])
 })
 
+it("goes on with all that wait at one press", async () => {
+  const { server, sent, rest } = working()
+  rest()
+  await openPaused(["One", "Two"], { server })
+  screen.getByRole("button", { name: "Go on" }).click()
+  await vi.waitFor(() => expect(sent).toEqual(["One"]))
+  rest()
+  await vi.waitFor(() => expect(sent).toEqual(["One", "Two"]))
+})
+
+it("keeps the place of a prompt that is changed: what stands behind it waits until it is sent again or dropped", async () => {
+  queued("One", "Two", "Three")
+  const { server, sent, rest } = working()
+  await open(server)
+  await see("3 messages queued")
+  const { write } = await editor()
+  const edit = (at: number) => screen.getAllByRole("button", { name: "Edit" })[at]!.click()
+  edit(0)
+  const written = () => document.querySelector("[data-component=prompt-input]")?.textContent
+  await vi.waitFor(() => expect(written()).toBe("One"))
+  await see("Being edited")
+  rest()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(sent).toEqual([])
+  write("First")
+  await vi.waitFor(() => expect(sent).toEqual(["First"]))
+  edit(0)
+  await vi.waitFor(() => expect(written()).toBe("Two"))
+  screen.getAllByRole("button", { name: "Remove from the queue" })[0]!.click()
+  await vi.waitFor(() => expect(written()).toBe(""))
+  rest()
+  await vi.waitFor(() => expect(sent).toEqual(["First", "Three"]))
+})
+
+it.each([
+  ["Stop and send", "a command of the user's own runs alone", []],
+  ["Send now", "the agent's turn goes on beside the user's command", [text("Asked.")]],
+])("offers to %j where %s", async (label, _, asked) => {
+  queued("Next")
+  const talk = conversation(info.id as SessionID)
+  const running = { finish: undefined, time: { created: Date.now() } }
+  if (asked.length) talk.answer(talk.user(...asked), running, text("Let me see."))
+  talk.answer(talk.user({ ...text(calledByUser), synthetic: true }), running, tool("bash", { status: "running" }))
+  const { server } = working()
+  server.memory.store({ messages: talk.messages })
+  await open(server)
+  await vi.waitFor(() => screen.getByRole("button", { name: label }))
+})
+
 it.each([
   ["a refused call", tool("bash", { status: "error", error: `${callRejected}.` } as object)],
   ["a question without an answer", tool("question", { status: "error", error: "The user dismissed it" } as object)],
@@ -634,18 +683,29 @@ it("sends a prompt that was taken back as it was sent first: in its mode, with i
   let body = {}
   server.intercept = async (request, operation) => {
     if (operation === "app.agents") return Response.json(agents)
-    if (operation === "session.revert") return Response.json({ ...info, revert: await request.json() })
+    if (operation === "session.revert") {
+      const taken = { ...info, revert: await request.json() }
+      server.publish({ type: "session.updated", properties: { sessionID: info.id, info: taken } }, info.directory)
+      return Response.json(taken)
+    }
     if (operation === "session.promptAsync") body = await request.clone().json()
     return intercept(request, operation)
   }
   rest()
   const { command } = await open(server)
   await see("A plan.")
-  const { press } = await editor()
+  const { press, write } = await editor()
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
-  command.trigger("session.undo")
-  await vi.waitFor(() => expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Plan it"))
-  press("Enter")
+  write("/undo")
+  const written = () => document.querySelector("[data-component=prompt-input]")?.textContent
+  await vi.waitFor(() => expect(written()).toBe("Plan it"))
+  press("Enter") // pressed twice for the command
+  // nothing is left to be undone: as a prompt the word would make final what was
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && disabled))
+  write("/undo more")
+  await see("/undo isn’t available right now")
+  expect([written(), sent]).toEqual(["/undo more", []])
+  write("Plan it")
   await vi.waitUntil(() => sent.length)
   expect(body).toMatchObject({ agent: "plan" })
   expect(JSON.stringify(body)).toContain('"corvaneSkill":"tidy"')
@@ -885,6 +945,7 @@ it("goes on with the agent that carries a plan out once that is accepted, also w
   screen.getByRole("radio", { name: "Yes" }).click()
   const chosen = () => /"ses_a":{"agent":"(\w+)"/.exec(Object.values(localStorage).join())?.[1]
   await vi.waitFor(() => expect(chosen()).toBe("plan"))
+  await vi.waitUntil(() => !document.querySelector("[data-fresh]"))
   screen.getByRole("button", { name: "Submit" }).click()
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_b" }))
   await vi.waitUntil(() => !screen.queryByText("Carry it out?"))

@@ -27,6 +27,23 @@ export const EDITABLE_KEYBIND_IDS: ReadonlyArray<string> = [TOGGLE_TERMINAL_ID, 
 
 export type CommandSource = "palette" | "keybind" | "slash"
 
+/** The composer knows them also where their commands aren't at hand: none of them leaves as a prompt. */
+export const slashWords = [
+  "agent",
+  "compact",
+  "export",
+  "fork",
+  "mcp",
+  "model",
+  "new",
+  "open",
+  "redo",
+  "strategies",
+  "terminal",
+  "undo",
+] as const
+export type SlashWord = (typeof slashWords)[number]
+
 export interface CommandOption {
   id: string
   title?: string
@@ -35,7 +52,7 @@ export interface CommandOption {
   /** The default: the user's own choice wins. */
   keybind?: string
   /** The word under which the composer offers it. */
-  slash?: string
+  slash?: SlashWord
   /** Also listed in front of all others. */
   suggested?: boolean
   disabled?: boolean

@@ -9,6 +9,7 @@ export interface CommentMetadata {
   selection?: FileSelection | undefined
   comment: string
   preview?: string | undefined
+  quote?: string | undefined
   origin?: "review" | "file" | undefined
   diffLines?: DiffLines | undefined
 }
@@ -46,12 +47,21 @@ export const selectionFromFileUrl = (url: string): FileSelection | undefined => 
   return selection({ startLine: query.get("start"), startChar: 0, endLine: query.get("end"), endChar: 0 })
 }
 
-export const createCommentMetadata = ({ path, selection, comment, preview, origin, diffLines }: CommentMetadata) => ({
+export const createCommentMetadata = ({
+  path,
+  selection,
+  comment,
+  preview,
+  quote,
+  origin,
+  diffLines,
+}: CommentMetadata) => ({
   kestruneComment: {
     path,
     ...(selection && { selection: { ...selection } }),
     comment,
     ...(preview !== undefined && { preview }),
+    ...(quote !== undefined && { quote }),
     ...(origin && { origin }),
     ...(diffLines && { diffLines }),
   },
@@ -60,13 +70,14 @@ export const createCommentMetadata = ({ path, selection, comment, preview, origi
 export const readCommentMetadata = (metadata: unknown): CommentMetadata | undefined => {
   const stored = isRecord(metadata) ? metadata.kestruneComment : undefined
   if (!isRecord(stored)) return undefined
-  const { path, comment, preview, origin } = stored
+  const { path, comment, preview, quote, origin } = stored
   if (typeof path !== "string" || typeof comment !== "string") return undefined
   return {
     path,
     selection: selection(stored.selection),
     comment,
     preview: typeof preview === "string" ? preview : undefined,
+    quote: typeof quote === "string" ? quote : undefined,
     origin: origin === "review" || origin === "file" ? origin : undefined,
     diffLines: diffLinesOf(stored.diffLines),
   }
@@ -86,6 +97,15 @@ const diffLinesOf = (value: unknown): DiffLines | undefined => {
     ...(removed && typeof removed.text === "string" && { removed: { ...removed, text: removed.text } }),
   }
 }
+
+/** A path with a blank stands in quotes. */
+export const commentMention = (path: string): string => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
+
+export const parseCommentMentions = (comment: string): string[] =>
+  Array.from(
+    comment.matchAll(/(?<=^|[\s([{"'])@(?:"([^"\n]+)"|(\S+))/g),
+    ([, quoted, path]) => quoted ?? path!.replace(/[.,!?;:)\]}"']+$/, ""),
+  ).filter(Boolean)
 
 export const formatCommentNote = ({ path, selection, comment }: CommentNote): string =>
   `${commentOpening}${rangeOf(selection)} of ${path}: ${comment}`

@@ -80,13 +80,15 @@ const createLocal = () => {
   const agents = createMemo(() => sync().data.agent.filter(({ mode, hidden }) => mode !== "subagent" && !hidden))
   const agentsVisible = createMemo(() => hasCustomAgent(agents()))
   const agent = createMemo(() => {
-    const name = selection()?.agent ?? agents()[0]?.name
-    return resolveAgent(agents(), agentsVisible() || name === "plan" ? name : "build")
+    const [first] = agents()
+    const standard = agentsVisible() || first?.name === "plan" ? first?.name : undefined
+    return resolveAgent(agents(), selection()?.agent ?? standard)
   })
   const setAgent = (name: string | undefined, sessionID = params.id) => {
     const chosen = resolveAgent(agents(), name)
     if (!chosen) return
-    write({ agent: chosen.name }, sessionID)
+    const beforePlan = chosen.name === "plan" ? agent()?.name : undefined
+    write({ agent: chosen.name, beforePlan }, sessionID)
   }
 
   /** A choice of model as it is kept: for the agent where that has a model of its own, else for the chat. */
@@ -128,8 +130,15 @@ const createLocal = () => {
       /** Whether the user sees that there are agents to choose from. */
       visible: agentsVisible,
       current: agent,
+      /** The name of one that was chosen and isn't there any more. */
+      away: () => (agents().length && !agent() ? selection()?.agent : undefined),
       /** For the session on the screen, unless another one is named. */
       set: setAgent,
+      togglePlan() {
+        const before = selection()?.beforePlan
+        const isThere = agents().some(({ name }) => name === before)
+        setAgent(agent()?.name === "plan" ? (isThere ? before : undefined) : "plan")
+      },
       move(direction: 1 | -1) {
         const list = agents()
         const index = list.findIndex(({ name }) => name === agent()?.name)
@@ -159,7 +168,8 @@ const createLocal = () => {
           variant: model.variant.selected(),
           studio: studio(),
         }
-        const chat = { model: selection()?.model, variant: selection()?.variant }
+        const { model: own, variant: ownVariant, beforePlan } = selection() ?? {}
+        const chat = { model: own, variant: ownVariant, beforePlan }
         const copy = clone({
           ...chat,
           agent: name,
@@ -171,13 +181,17 @@ const createLocal = () => {
       },
       choose: (sessionID: string, change: ModelSelection) => write(change, sessionID),
       /** A session without a choice of its own goes on as its last message was sent. */
-      async restore(message: { sessionID: string; agent: string; model: ModelRef & { variant?: string } }) {
+      async restore(
+        message: { sessionID: string; agent: string; model: ModelRef & { variant?: string } },
+        isOwnAgent = false,
+      ) {
         await ready.promise
         if (!isRead()) return
         const { id } = params
         if (!id || message.sessionID !== id || stored.session[id] || handoff.has(handoffKey(id))) return
         const { providerID, modelID, variant = null } = message.model
-        store(id, { agent: message.agent, ...ofAgent(message.agent, { model: { providerID, modelID }, variant }) })
+        const mode = isOwnAgent ? {} : { agent: message.agent }
+        store(id, { ...mode, ...ofAgent(message.agent, { model: { providerID, modelID }, variant }) })
       },
     },
   }

@@ -25,6 +25,8 @@ export interface ModelChoice {
 }
 export interface ModelSelection extends ModelChoice {
   readonly agent?: string
+  /** The one from which the user has gone over to "plan". */
+  readonly beforePlan?: string | undefined
   readonly studio?: StudioChoice
   /** By agent, for those that are configured with a model of their own: the others share the chat's. */
   readonly ofAgent?: Readonly<Record<string, ModelChoice>>
@@ -102,8 +104,11 @@ interface AgentEntry {
   readonly model?: ModelRef
   readonly variant?: string
 }
+/** One that has dropped out has no substitute: it may have been chosen for what it mustn't do. */
 export const resolveAgent = <A extends AgentEntry>(agents: ReadonlyArray<A>, name: string | undefined): A | undefined =>
-  agents.find((agent) => agent.name === name) ?? agents.find((agent) => agent.name === "build") ?? agents[0]
+  name === undefined
+    ? (agents.find((agent) => agent.name === "build") ?? agents[0])
+    : agents.find((agent) => agent.name === name)
 export const hasCustomAgent = (agents: ReadonlyArray<AgentEntry>) => agents.some(({ native }) => native === false)
 
 /** The variant that the agent is configured for, if this is its model and the model has it. */

@@ -140,7 +140,7 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
       list: variants,
       set: setVariant,
       cycle() {
-        if (variants().length) setVariant(cycleModelVariant(variantChoice()))
+        if (variants().length) setVariant(cycleModelVariant({ ...variantChoice(), selected: variant() ?? null }))
       },
     },
   }

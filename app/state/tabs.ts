@@ -222,16 +222,17 @@ export const createTabs = (window: TabsWindow) => {
       closed.change((closed) => pushClosedTab(closed, tab, index, text))
       void removeTab(index)
     },
-    async reopenClosedTab(): Promise<void> {
+    /** Gives a draft, which has its text again. */
+    async reopenClosedTab(): Promise<DraftTab | undefined> {
       await closed.ready.promise
       // those of a server that is away can't be shown now
       const candidates = closed.list.filter(({ tab }) => open.isListed(tab.server))
       const { entry, rest } = takeClosedTab(candidates, newest())
       closed.change((closed) => closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
-      if (!entry) return
+      if (!entry) return undefined
       if (entry.tab.type === "draft") {
         const { type: _type, draftID: _draftID, ...fields } = entry.tab
-        return void (await tabs.newDraft(fields, entry.text))
+        return tabs.newDraft(fields, entry.text)
       }
       const tab = { ...entry.tab }
       await startTransition(() => {
@@ -242,6 +243,7 @@ export const createTabs = (window: TabsWindow) => {
         })
         select(tab)
       })
+      return undefined
     },
     removeSessionTab(session: SessionFields) {
       closed.change((closed) => removeClosedTabs(closed, session.server, [session.sessionId]))

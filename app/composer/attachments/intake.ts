@@ -5,6 +5,7 @@ import { attachmentBytes } from "../../../contract/attachment.ts"
 import { uuid } from "../../../contract/encode.ts"
 import { fileRowType } from "../../file-tree/drag.ts"
 import type { PickedFile, Platform } from "../../platform/platform.ts"
+import { textPart } from "../../state/prompt-parts.ts"
 import { attachmentMime } from "../../state/mime.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt-state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
@@ -87,7 +88,12 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
       if (files.length && !isTaken) input.warn()
       return isTaken
     })
-  const addAttachments = (files: ReadonlyArray<File>, target = input.capture()) => addAll(files, target)
+  const addAttachments = async (files: ReadonlyArray<File>, target = input.capture()) => {
+    const paths = files.map((file) => input.getPathForFile?.(file) ?? "")
+    // a line of the shell takes no files along: there, as in a terminal, they are what it is about
+    if (target?.state.mode !== "shell" || !paths.every(Boolean)) return addAll(files, target)
+    return input.addPart(textPart(`${paths.map(shellWord).join(" ")} `))
+  }
 
   /** For a paste with files, or without a text. */
   const handlePaste = async (event: ClipboardEvent) => {
@@ -96,7 +102,7 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     event.preventDefault()
     event.stopPropagation()
     const files = [...event.clipboardData.items].flatMap((item) => item.getAsFile() ?? [])
-    if (files.length) return void (await addAll(files, target))
+    if (files.length) return void (await addAttachments(files, target))
     const text = event.clipboardData.getData("text/plain")
     if (text) return void input.addPart({ type: "text", content: text, start: 0, end: text.length })
     await holdingBack(async () => {
@@ -154,6 +160,11 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
         .catch((error: unknown) => input.onError(error))
     },
   }
+}
+
+const shellWord = (path: string): string => {
+  if (/^[\p{L}\p{N}_@%+=:,./\\-]+$/u.test(path)) return path
+  return /^[a-z]:|^\\\\/i.test(path) ? `"${path}"` : `'${path.replaceAll("'", String.raw`'\''`)}'`
 }
 
 const isText = (types: ReadonlyArray<string>) =>

@@ -19,6 +19,6 @@ export const inline = ({ source }: Pick<FilePart, "source">): boolean =>
   source?.text?.start !== undefined && source.text.end !== undefined
 
 export const attached = (part: Pick<FilePart, "url" | "source">): boolean =>
-  part.url.startsWith("data:") && !inline(part)
+  /^(?:data|blob):/.test(part.url) && !inline(part)
 
 export const kind = ({ mime }: { mime: string }): "image" | "file" => (mime.startsWith("image/") ? "image" : "file")

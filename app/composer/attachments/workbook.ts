@@ -37,8 +37,9 @@ export const useWorkbookAttachment = (startWorker: () => Worker) => {
         reason: "invalid",
       }))
       if (result.ok) return new File([result.text], file.name, { type: "text/plain" })
-      const description = t(result.reason === "limit" ? "corvane.workbook.limit" : "corvane.workbook.invalid")
-      showToast({ variant: "error", title: t("corvane.workbook.error"), description })
+      const isLarge = file.size > workbookLimits.bytes
+      const reason = result.reason === "limit" && !isLarge ? "long" : result.reason
+      showToast({ variant: "error", title: t("corvane.workbook.error"), description: t(`corvane.workbook.${reason}`) })
       return undefined
     },
   }

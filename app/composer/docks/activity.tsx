@@ -5,14 +5,17 @@ import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useSync } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Hint } from "../editor/controls.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
 import { latestTurn } from "./plan.ts"
 import { useStandingMessages } from "./standing-messages.ts"
 
 /** What the agent is doing, and since when; or that its server doesn't answer. A screen reader hears the words, never the clock. */
-export const SessionActivity = (props: { waiting: Waiting }) => {
+export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) | undefined }) => {
   const params = useParams<{ id?: string }>()
   const sync = useSync()
   const sdk = useServerSDK()
@@ -55,6 +58,17 @@ export const SessionActivity = (props: { waiting: Waiting }) => {
         <time dir="ltr" datetime={`PT${seconds()}S`}>
           {clockText(seconds(), intl())}
         </time>
+      </Show>
+      <Show when={props.onStop}>
+        <Hint title={t("corvane.activity.stop")} keybind={["Esc"]}>
+          <IconButtonV2
+            icon={<FirstIcon name="stop" size="small" />}
+            variant="ghost-muted"
+            size="small"
+            aria-label={t("corvane.activity.stop")}
+            onClick={(event: MouseEvent) => event.detail <= 1 && props.onStop?.()}
+          />
+        </Hint>
       </Show>
     </div>
   )

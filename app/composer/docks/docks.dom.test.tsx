@@ -241,8 +241,10 @@ test("the clock has no leading zero", () => {
 })
 
 test("a queued prompt says that it is on its way, has failed, or is next, in that order", () => {
-  const item = (id: string, failed: boolean) => ({ id, text: id, failed, priority: true, stops: id === "c" })
-  const actions = { onSend() {}, onEdit() {}, onMove() {}, onRemove() {} }
+  const item = (id: string, failed: boolean) => {
+    return { id, text: id, failed, priority: true, editing: false, stops: id === "c" }
+  }
+  const actions = { onGoOn() {}, onSend() {}, onEdit() {}, onMove() {}, onRemove() {} }
   const items = [item("a", true), item("b", true), item("c", false)]
   const { container } = show(() => <SessionFollowupDock items={items} sending="a" paused {...actions} />)
   expect([...container.querySelectorAll("[role=status]")].map(({ textContent }) => textContent)).toEqual([

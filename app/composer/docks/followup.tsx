@@ -10,6 +10,8 @@ interface FollowupDockItem {
   readonly text: string
   readonly failed: boolean
   readonly priority: boolean
+  /** It stands in the composer, to be changed. */
+  readonly editing: boolean
   /** To send it now ends the turn that runs. */
   readonly stops: boolean
 }
@@ -18,6 +20,8 @@ export interface FollowupDockProps {
   /** The item that is on its way. */
   sending: string | undefined
   paused: boolean
+  /** For all that wait in a paused queue. */
+  onGoOn: () => void
   onSend: (id: string) => void
   onEdit: (id: string) => void
   onMove: (id: string, delta: -1 | 1) => void
@@ -34,6 +38,13 @@ export const SessionFollowupDock = (props: FollowupDockProps) => {
       icon={<FirstIcon name="bullet-list" />}
       title={plural("session.followupDock.summary", props.items.length)}
       status={props.paused && t("session.followupDock.paused")}
+      action={
+        props.paused && (
+          <ButtonV2 variant="ghost" size="small" onClick={() => props.onGoOn()}>
+            {t("session.followupDock.goOn")}
+          </ButtonV2>
+        )
+      }
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}
@@ -52,6 +63,7 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
   const isBusy = () => props.dock.sending !== undefined
   const status = () => {
     if (props.dock.sending === props.item.id) return t("session.followupDock.sending")
+    if (props.item.editing) return t("session.followupDock.editing")
     if (props.item.failed) return t("session.followupDock.failed")
     return props.item.priority && t("session.followupDock.next")
   }
@@ -99,12 +111,14 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
       <span data-slot="dock-status" data-failed={props.item.failed && !isBusy() ? "" : undefined} role="status">
         {status()}
       </span>
-      <ButtonV2 variant="ghost" size="small" disabled={isBusy()} onClick={once(props.dock.onSend)}>
-        {t(sendLabel())}
-      </ButtonV2>
-      <ButtonV2 variant="ghost-muted" size="small" disabled={isBusy()} onClick={once(props.dock.onEdit)}>
-        {t("session.followupDock.edit")}
-      </ButtonV2>
+      <Show when={!props.item.editing}>
+        <ButtonV2 variant="ghost" size="small" disabled={isBusy()} onClick={once(props.dock.onSend)}>
+          {t(sendLabel())}
+        </ButtonV2>
+        <ButtonV2 variant="ghost-muted" size="small" disabled={isBusy()} onClick={once(props.dock.onEdit)}>
+          {t("session.followupDock.edit")}
+        </ButtonV2>
+      </Show>
       <Show when={props.dock.items.length > 1}>
         <Action icon="arrow-up" label="session.followupDock.moveUp" moves isAtEnd={!props.index} onClick={move(-1)} />
         <Action

@@ -116,6 +116,8 @@ interface FoldingDockProps {
   icon: JSX.Element
   title: JSX.Element
   status?: string | false
+  /** For the whole list, beside the status. */
+  action?: JSX.Element
   /** Stands for the list while that is folded. */
   preview: JSX.Element
   collapsed: boolean
@@ -134,6 +136,9 @@ export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
         <span data-slot="dock-status" role="status">
           {props.status}
         </span>
+      </Show>
+      <Show when={props.action}>
+        {(action) => <span onClick={(event) => event.stopPropagation()}>{action()}</span>}
       </Show>
       <span data-slot="dock-preview" translate="no">
         {props.preview}

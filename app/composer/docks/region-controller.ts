@@ -23,6 +23,8 @@ interface RegionInput {
   readonly revert: Accessor<RevertDockProps | undefined>
   /** The user answers a question or a permission request. */
   readonly onResponseSubmit: () => void
+  /** The user stops the agent. */
+  readonly onStop: () => void
   readonly openParent: () => void
 }
 

@@ -28,7 +28,7 @@ export const SessionComposerRegion = (props: {
     <div data-component="session-prompt-dock" class="corvane-composer-dock">
       <Show when={state.live()}>
         <Column>
-          <SessionActivity waiting={waiting()} />
+          <SessionActivity waiting={waiting()} onStop={region.child() ? undefined : region.onStop} />
         </Column>
       </Show>
       <div data-slot="bench" data-waiting={state.blocked() ? "" : undefined}>

@@ -1,5 +1,5 @@
 // The one object through which the editor's view reads and changes the composer.
-import { batch, createComputed, createEffect, on, untrack } from "solid-js"
+import { batch, createComputed, createEffect, createSignal, on, untrack } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { normalizeKey } from "../../settings/keybind.ts"
 import {
@@ -189,7 +189,10 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     waiting = undefined
     if (type !== "closed" && choose) untrack(choose)
   })
-  const beginAnew = () => setState(reconcile(createPromptInputV2InteractionState()))
+  const beginAnew = () => {
+    setState(reconcile(createPromptInputV2InteractionState()))
+    setSendsWhenRead(false)
+  }
   if (input.identity) createComputed(on(input.identity, beginAnew, { defer: true }))
   // whoever opens another session may begin to write
   createEffect(
@@ -203,7 +206,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   // ---- history ----
 
   const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
-  const besideWords = () => [...attachments().map(({ id }) => id), ...comments().map(({ key }) => key)].join()
+  const besideWords = () => [...attachments().map(({ id }) => id), ...context().map(({ key }) => key)].join()
   /** What stood beside the earlier words when they were called back. */
   let calledBack = ""
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
@@ -260,6 +263,13 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     })
   const attach = () => (intake ? intake.pick(() => fileInput?.click()) : view.add?.onAttach())
   const isBlocked = () => Boolean(intake?.pending() || view.submit.blocked?.())
+  /** An Enter that came while a file was being read. Who writes on takes it back. */
+  const [sendsWhenRead, setSendsWhenRead] = createSignal(false)
+  createEffect(() => {
+    if (!sendsWhenRead() || intake?.pending()) return
+    setSendsWhenRead(false)
+    untrack(submitByKey)
+  })
 
   // ---- keys ----
 
@@ -296,6 +306,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   }
 
   const send = (byKey: boolean) => {
+    if (intake?.pending()) return void setSendsWhenRead(true)
     if (isBlocked()) return
     view.submit.onSubmit(byKey)
     dispatch({ type: "popover.close" })
@@ -351,6 +362,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     },
     setFileInput: (element: HTMLInputElement) => void (fileInput = element),
     onInput(value: string, parts?: Prompt, cursor?: number) {
+      setSendsWhenRead(false)
       if (parts) draft.setPrompt(parts, cursor)
       if (state.historyIndex >= 0) resetHistory() // who writes on in earlier words must not lose that to an arrow key
       dispatch({ type: "input.changed", value, persist: !parts })

@@ -128,7 +128,7 @@ test("mentions, a line comment, a picture and a skill are stored as parts, and t
     { filename: odd, source: { path: join(directory, odd), text: { start: 4, end: 16 } } },
     { filename: "ten.txt", url: expect.stringMatching(/\?start=3&end=7$/) },
     { filename: "other.txt" },
-    { filename: "dot.png", mime: "image/png" },
+    { filename: expect.stringMatching(/dot\.png$/), mime: "image/png" },
   ])
   await expect.poll(() => requests.length).toBe(1)
   const read = JSON.stringify(requests[0]!.body)

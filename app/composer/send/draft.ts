@@ -18,6 +18,7 @@ import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ServerSync } from "../../sync/server-sync.ts"
 import { settings } from "../settings.ts"
 import { buildRequestParts, note, toOptimisticPart, type RequestPart } from "./request-parts.ts"
+import { slashed } from "./workflows.ts"
 
 export interface PromptDraft {
   sessionID: SessionID
@@ -32,7 +33,7 @@ export interface PromptDraft {
   variant?: string | undefined
   /** The project's other sessions, when the text speaks to them. */
   projectPeers?: ReadonlyArray<string> | undefined
-  studio?: { active: boolean; model?: { id: string; kind: string } } | undefined
+  studio?: { active: boolean; model?: { id: string; kind: string; name?: string; icon?: string } } | undefined
   strategy?: StrategyRequest | undefined
   /** What the user's line reads when he sends it without a word. */
   strategyName?: string | undefined
@@ -71,8 +72,10 @@ export const commandOf = (
   { prompt }: Pick<PromptDraft, "prompt">,
   commands: ReadonlyArray<{ readonly name: string }>,
 ): { command: string; arguments: string } | undefined => {
-  const [, command, rest = ""] = /^\/([^ ]*)(?: (.*))?$/s.exec(promptContent(prompt)) ?? []
-  return command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
+  const { word, rest = "" } = slashed(promptContent(prompt)) ?? {}
+  return word !== undefined && commands.some(({ name }) => name === word)
+    ? { command: word, arguments: rest }
+    : undefined
 }
 
 interface Departure {
@@ -85,6 +88,15 @@ const onTheirWay = new Map<string, Departure>()
 export const departures = (): ReadonlyArray<Departure> => [...onTheirWay.values()]
 /** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
 export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)?.arrival
+
+export const stopTurn = async ({ interrupt }: Pick<Api["session"], "interrupt">, sessionID: string): Promise<void> => {
+  const stop = () => interrupt({ sessionID }).catch(() => {})
+  const arrival = arrivalAt(sessionID)
+  await stop()
+  if (!arrival) return
+  await arrival // a stop that overtakes a prompt stops nothing
+  if (!arrivalAt(sessionID)) await stop() // else the user has written on
+}
 
 /** What it has shown is taken back when it fails. */
 export const sendFollowupDraft = (input: DraftDelivery): Promise<void> => {
@@ -100,58 +112,57 @@ export const sendFollowupDraft = (input: DraftDelivery): Promise<void> => {
 const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">): Promise<void> => {
   const { api, sync, serverSync, draft, delivery, messageID } = input
   const { sessionID, agent, model, variant } = draft
+  const text = promptContent(draft.prompt)
+  const images = draft.prompt.filter(isImagePart)
+  const command = commandOf(draft, sync.data.command)
+  // with the pictures as the composer has shown them: their bytes take seconds to be read
+  const previews = images.map((image) => ({ ...image, dataUrl: image.blob.url ?? "" }))
+  const shown = buildRequestParts({ ...draft, text: command ? "" : text, images: previews })
+  const ownParts = command ? shown : withMetadata(shown, draft)
+
   // a turn that ran before goes on, whatever becomes of this prompt
   const marks = input.optimisticBusy && !serverSync.session.data.session_working(sessionID)
   const mark = (type: "busy" | "idle") => marks && serverSync.session.set("session_status", sessionID, { type })
-  mark("busy") // a large file takes a while to read: the next prompt mustn't overtake this one
-  const images = await Promise.all(draft.prompt.filter(isImagePart).map(withBytes)).catch((error: unknown) => {
-    mark("idle")
-    throw error
+  batch(() => {
+    mark("busy") // the next prompt mustn't overtake this one
+    if (command) return
+    const time = { created: Date.now() }
+    const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
+    const parts = ownParts.map((part) => toOptimisticPart(part, sessionID, messageID))
+    sync.session.optimistic.add({ sessionID, message, parts })
   })
-
-  const deliver = async (request: () => Promise<unknown>) => {
-    try {
-      await unlessArrived(request(), input.isStored, sessionID, messageID)
-    } catch (error) {
-      batch(() => {
-        mark("idle")
-        sync.session.optimistic.remove({ sessionID, messageID })
-      })
-      throw error
-    }
-  }
-
-  const command = commandOf(draft, sync.data.command)
-  if (command) {
-    const parts = buildRequestParts({ ...draft, text: "", images })
-    const { files, agents } = promptInputOf(parts)
-    const reference = { id: model.modelID, providerID: model.providerID, variant }
-    const system = languageInstruction()
-    return deliver(() =>
-      api.command({ sessionID, id: messageID, ...command, agent, model: reference, system, parts, files, agents }),
+  try {
+    const read = new Map(await Promise.all(images.map(withBytes)))
+    const parts = ownParts.map((part) =>
+      part.type === "file" && read.has(part.url) ? { ...part, url: read.get(part.url)! } : part,
     )
+    const system = languageInstruction()
+    const { files, agents, ...words } = promptInputOf(parts)
+    const reference = { id: model.modelID, providerID: model.providerID, variant }
+    const sending = command
+      ? api.command({ sessionID, id: messageID, ...command, agent, model: reference, system, parts, files, agents })
+      : api.prompt({
+          sessionID,
+          directory: draft.sessionDirectory,
+          id: messageID,
+          agent,
+          model,
+          variant,
+          delivery,
+          system,
+          parts,
+          ...words,
+          files,
+          agents,
+        })
+    await unlessArrived(sending, input.isStored, sessionID, messageID)
+  } catch (error) {
+    batch(() => {
+      mark("idle")
+      sync.session.optimistic.remove({ sessionID, messageID })
+    })
+    throw error
   }
-
-  const text = promptContent(draft.prompt)
-  const parts = withMetadata(buildRequestParts({ ...draft, text, images }), draft)
-  const optimisticParts = parts.map((part) => toOptimisticPart(part, sessionID, messageID))
-  const time = { created: Date.now() }
-  const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
-  sync.session.optimistic.add({ sessionID, message, parts: optimisticParts })
-  return deliver(() =>
-    api.prompt({
-      sessionID,
-      directory: draft.sessionDirectory,
-      id: messageID,
-      agent,
-      model,
-      variant,
-      delivery,
-      system: languageInstruction(),
-      parts,
-      ...promptInputOf(parts),
-    }),
-  )
 }
 
 /** Rejects when the server doesn't say. */
@@ -186,12 +197,13 @@ export const unlessArrived = async (
   }
 }
 
-const withBytes = async (image: ImagePart) => {
-  if (!image.blob.url) throw new MissingAttachmentError(image.filename)
+/** The address of its preview, and of its bytes. */
+const withBytes = async ({ blob, mime, filename }: ImagePart): Promise<[string, string]> => {
+  if (!blob.url) throw new MissingAttachmentError(filename)
   try {
-    return { ...image, dataUrl: await blobDataUrl(image.blob, image.mime) }
+    return [blob.url, await blobDataUrl(blob, mime)]
   } catch (cause) {
-    throw new MissingAttachmentError(image.filename, cause)
+    throw new MissingAttachmentError(filename, cause)
   }
 }
 
@@ -200,7 +212,7 @@ const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] =
   const { studio, strategy, strategyName, projectPeers, isWorkflowAgent } = draft
   const metadata = {
     ...(studio && { corvaneStudioActive: studio.active }),
-    ...(studio?.active && studio.model && { corvaneStudioModel: { id: studio.model.id, kind: studio.model.kind } }),
+    ...(studio?.active && studio.model && { corvaneStudioModel: { ...studio.model } }),
     ...(strategy && { corvaneStrategy: strategy }),
     ...(isWorkflowAgent && { corvaneWorkflowAgent: true }),
   }

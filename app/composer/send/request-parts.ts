@@ -3,7 +3,12 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart } from "../../../contract/message.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
-import { createCommentMetadata, formatCommentNote, formatRemovedLines } from "../../state/comment-note.ts"
+import {
+  createCommentMetadata,
+  formatCommentNote,
+  formatRemovedLines,
+  parseCommentMentions,
+} from "../../state/comment-note.ts"
 import { encodeFilePath } from "../../state/paths.ts"
 import type {
   AgentPart,
@@ -32,11 +37,6 @@ export const absolute = (directory: string, path: string): string =>
 
 export const fileQuery = (selection: FileSelection | undefined): string =>
   selection ? `?start=${selection.startLine}&end=${selection.endLine}` : ""
-
-export const parseCommentMentions = (comment: string): string[] =>
-  Array.from(comment.matchAll(/(?<=^|[\s([{"'])@(\S+)/g), ([, path]) => path!.replace(/[.,!?;:)\]}"']+$/, "")).filter(
-    Boolean,
-  )
 
 export const toOptimisticPart = (part: RequestPart, sessionID: SessionID, messageID: MessageID): Part => ({
   ...part,
@@ -106,28 +106,31 @@ const mentionedAgent = (part: AgentPart): RequestPart => ({
   source: placeOf(part),
 })
 
+/** The files that go along with a remark: its own lines, and those that its text names. */
+export const filesOfRemark = ({ path, selection, quote, diffLines, comment = "" }: ContextItem, directory: string) => {
+  // in a diff the range's own numbers may be those of the old file
+  const lines = diffLines ? diffLines.current && { ...diffLines.current, startChar: 0, endChar: 0 } : selection
+  return {
+    own: diffLines && !lines ? [] : [textFile(directory, path, lines, quote)],
+    mentioned: parseCommentMentions(comment).map((path) => textFile(directory, path)),
+  }
+}
+
 /** `used` has the addresses that the message carries already, and gets the new ones. */
 const contextParts = (item: ContextItem, directory: string, used: Set<string>): RequestPart[] => {
   const isNew = ({ url }: RequestFile) => !used.has(url) && Boolean(used.add(url))
-  const { path, selection, preview, quote, commentOrigin: origin } = item
+  const { path, selection, preview, quote, diffLines, commentOrigin: origin } = item
   const comment = item.comment?.trim()
-  const file = textFile(directory, path, selection, quote)
-  if (!comment) return [file].filter(isNew)
-  // in a diff the range's own numbers may be those of the old file
-  const { current, removed } = item.diffLines ?? {}
-  const files = item.diffLines
-    ? current
-      ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 }, quote)]
-      : []
-    : [file]
-  for (const { url } of files) used.add(url)
+  if (!comment) return [textFile(directory, path, selection, quote)].filter(isNew)
+  const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
+  for (const { url } of own) used.add(url)
+  const { removed } = diffLines ?? {}
   const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
-  const mentioned = parseCommentMentions(comment).map((path) => textFile(directory, path))
-  const metadata = createCommentMetadata({ path, selection, comment, preview, origin, diffLines: item.diffLines })
+  const metadata = createCommentMetadata({ path, selection, comment, preview, quote, origin, diffLines })
   return [
     note(formatCommentNote({ path, selection, comment }), metadata),
     ...quoted,
-    ...files,
+    ...own,
     ...mentioned.filter(isNew),
   ]
 }

@@ -1,27 +1,77 @@
 // What goes with a prompt beside its words, and comes back with them: by an undo, in a fork and out of the queue.
 import { batch } from "solid-js"
+import type { PartID } from "../../../contract/identifier.ts"
 import type { Part, UserMessage } from "../../../contract/message.ts"
+import { hasWorkflowAgent } from "../../../contract/prompt.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import { isRecord } from "../../../contract/record.ts"
+import {
+  parseCommentNote,
+  readCommentMetadata,
+  selectionFromFileUrl,
+  type CommentMetadata,
+} from "../../state/comment-note.ts"
 import type { Local } from "../../state/local.ts"
-import type { PromptStateValue } from "../../state/prompt-state.ts"
+import type { StudioChoice } from "../../state/model-choice.ts"
+import { createPathHelpers } from "../../state/paths.ts"
+import type { ContextItem, PromptStateValue } from "../../state/prompt-state.ts"
 import type { PromptDraft } from "./draft.ts"
+import { filesOfRemark } from "./request-parts.ts"
 
-export type SentWith = Pick<PromptDraft, "agent" | "model" | "variant" | "skill" | "strategy">
+export type SentWith = Pick<PromptDraft, "model" | "variant" | "skill" | "strategy" | "studio"> & {
+  /** Absent where it was chosen for that prompt alone. */
+  readonly agent: string | undefined
+}
 
 export const sentWith = ({ agent, model }: UserMessage, parts: ReadonlyArray<Part>): SentWith => {
   const notes = parts.flatMap((part) => (part.type === "text" && part.metadata ? [part.metadata] : []))
   const skills = notes.flatMap(({ corvaneSkill: name }) => (typeof name === "string" ? [{ name }] : []))
   const { variant, providerID, modelID } = model
   return {
-    agent,
+    agent: hasWorkflowAgent(parts) ? undefined : agent,
     model: { providerID, modelID },
     variant,
     skill: skills.length ? skills : undefined,
     strategy: notes.flatMap(({ corvaneStrategy }) => parseStrategyRequest(corvaneStrategy) ?? [])[0],
+    studio: notes.flatMap(({ corvaneStudioActive: active, corvaneStudioModel: model }) =>
+      typeof active === "boolean" ? { active, ...(isStudioModel(model) && { model }) } : [],
+    )[0],
   }
 }
+const isStudioModel = (value: unknown): value is NonNullable<NonNullable<PromptDraft["studio"]>["model"]> =>
+  isRecord(value) && typeof value.id === "string" && typeof value.kind === "string"
 
-type Chosen = { [Name in keyof SentWith]?: SentWith[Name] | null | undefined }
+const fileScheme = "file://"
+/** The remarks on files, and the lines without one, that went along with a message. Each has the id of its part. */
+export const sentContext = (parts: ReadonlyArray<Part>, directory = ""): (ContextItem & { commentID: PartID })[] => {
+  const remarks = new Map(
+    parts.flatMap((part) => {
+      if (part.type !== "text" || !part.synthetic) return []
+      const read: CommentMetadata | undefined = readCommentMetadata(part.metadata) ?? parseCommentNote(part.text)
+      if (!read) return []
+      const { selection, origin, ...remark } = read
+      const place = { ...(selection && { selection }), ...(origin && { commentOrigin: origin }) }
+      return [[part.id, { type: "file", ...remark, ...place } satisfies ContextItem] as const]
+    }),
+  )
+  const ofRemarks = [...remarks.values()].flatMap((remark) => {
+    const { own, mentioned } = filesOfRemark(remark, "")
+    return [...own, ...mentioned].map(({ url }) => url.slice(fileScheme.length))
+  })
+  const { normalize } = createPathHelpers(() => directory)
+  return parts.flatMap((part) => {
+    const remark = remarks.get(part.id)
+    if (remark) return { ...remark, commentID: part.id }
+    if (part.type !== "file" || part.source || !part.url.startsWith(fileScheme)) return []
+    const selection = selectionFromFileUrl(part.url)
+    if (!selection || ofRemarks.some((end) => part.url.endsWith(end))) return []
+    const { id: commentID, url, quote } = part
+    const preview = quote?.split("\n").slice(0, 2).join("\n")
+    return { type: "file", path: normalize(url), selection, quote, preview, commentID }
+  })
+}
+
+type Chosen = { [Name in keyof SentWith]?: SentWith[Name] | null | undefined } & Pick<PromptDraft, "isWorkflowAgent">
 
 /** What the next prompt of the session on the screen goes with. */
 export const chosen = (target: PromptStateValue, local: Local): Chosen => ({
@@ -30,13 +80,23 @@ export const chosen = (target: PromptStateValue, local: Local): Chosen => ({
   variant: local.model.variant.selected(),
   skill: target.skill.current(),
   strategy: target.strategy.current(),
+  studio: local.studio.current(),
 })
+
+/** Earlier versions have sent a model without its name. */
+const withName = ({ active, model }: NonNullable<SentWith["studio"]>): StudioChoice =>
+  model ? { active, model: { ...model, name: model.name ?? model.id } } : { active }
 
 /** For the next prompt of that session. */
 export const choose = (choice: Chosen, target: PromptStateValue, local: Local, sessionID: string): void =>
   batch(() => {
-    const { agent, model, variant = null, skill, strategy } = choice
-    local.session.choose(sessionID, { ...(agent && { agent }), ...(model && { model }), variant })
+    const { agent, isWorkflowAgent, model, variant = null, skill, strategy, studio } = choice
+    local.session.choose(sessionID, {
+      ...(agent && !isWorkflowAgent && { agent }),
+      ...(model && { model }),
+      ...(studio && { studio: withName(studio) }),
+      variant,
+    })
     target.skill.set(skill ?? undefined)
     target.strategy.set(strategy ?? undefined)
   })

@@ -60,7 +60,7 @@ const working = () => {
   const answers: Record<string, unknown> = {
     "app.agents": [{ name: "build", mode: "primary", permission: [] }],
     "provider.list": { all: [provider], connected: ["local"], default: { local: "m" } },
-    "command.list": [{ name: "greet", template: "" }],
+    "command.list": ["greet", "new"].map((name) => ({ name, template: "" })),
     "worktree.create": { directory: "/trees/one" },
     "session.promptAsync": true,
     "session.command": {},
@@ -158,7 +158,9 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const drafting = await field()
-  await enter("/greet Ada and Bob")
+  await enter("/mcp")
+  await see("/mcp isn’t available right now")
+  await enter("/new\nAda and Bob") // the user's own goes before the page's
   await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected)
   await attach("later.txt")
   await type("!")
@@ -167,7 +169,7 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   await see("later.txt")
   expect(sent).toMatchObject([
     { operation: "session.create", directory: "/project" },
-    { operation: "session.command", body: { command: "greet", arguments: "Ada and Bob", model: "local/m" } },
+    { operation: "session.command", body: { command: "new", arguments: "Ada and Bob", model: "local/m" } },
     { operation: "session.shell", body: { command: "git status", agent: "build" } },
   ])
 })

@@ -34,20 +34,13 @@ import { setCursorPosition } from "../editor/caret.ts"
 import { useMissingModel } from "../missing-model.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
-import {
-  arrivalAt,
-  messageLookup,
-  sendFollowupDraft,
-  unlessArrived,
-  type DraftDelivery,
-  type PromptDraft,
-} from "./draft.ts"
+import { messageLookup, sendFollowupDraft, unlessArrived, type DraftDelivery, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { forHistory, leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
 import { until } from "./until.ts"
-import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
+import { corvaneWorkflow, slashed, type Workflow } from "./workflows.ts"
 
 type WrittenPrompt = PromptStateValue & Partial<Pick<PromptSession, "ready">>
 
@@ -82,6 +75,8 @@ interface SentAlong {
   readonly returnComments: (() => void) | undefined
 }
 
+type Choice = Pick<PromptDraft, "agent" | "model" | "variant">
+
 /** When a composer of this window was last emptied: by sending, or by a command that it has run. */
 let emptiedAt = -Infinity
 
@@ -105,26 +100,16 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const selection = () => options.model ?? local.model
   const missingModel = useMissingModel(selection)
 
-  const abort = async () => {
-    if (isLoading()) return void setStage(undefined)
-    const sessionID = params.id
-    if (!sessionID) return
-    serverSync().session.set("todo", sessionID, [])
-    options.onAbort?.()
-    const { session } = sdk().api
-    const interrupt = () => session.interrupt({ sessionID }).catch(() => {})
-    const arrival = arrivalAt(sessionID)
-    await interrupt()
-    if (!arrival) return
-    await arrival // a stop that overtakes a prompt stops nothing
-    if (!arrivalAt(sessionID)) await interrupt() // else the user has written on
+  const abort = () => {
+    if (isLoading()) setStage(undefined)
+    else options.onAbort?.()
   }
 
   // while a prompt waits for its folder the field takes no keys; the terminal keeps its Escape
   makeEventListener(document, "keydown", (event) => {
     if (event.key !== "Escape" || !isLoading() || isFocusTaken()) return
     event.preventDefault()
-    void abort()
+    abort()
   })
 
   const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
@@ -154,7 +139,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const text = promptContent(prompt)
     // who writes faster than the folder loads needn't send twice
     const canAnswer = () => sync().status === "complete" || Boolean(local.agent.current() && selection().current())
-    const areCommandsRead = mode === "normal" && text.startsWith("/") ? readCommands(text) : () => true
+    const areCommandsRead = mode === "normal" && slashed(text) ? readCommands(text) : () => true
     const isLoaded = () => canAnswer() && areCommandsRead()
     /** The composer shows another prompt by now, or nothing. */
     const hasLeft = () => isGone() || options.prompt.capture() !== target
@@ -180,7 +165,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   /** The file of a command that isn't known may have been written since: its words would leave as mere text. */
   const readCommands = (text: string) => {
     const { data, set } = sync()
-    const isKnown = () => data.command.some(({ name }) => name === slashWord(text)) || corvaneWorkflow(text, t)
+    const isKnown = () => data.command.some(({ name }) => name === slashed(text)?.word) || corvaneWorkflow(text, t)
     if (!data.command_ready || isKnown()) return () => data.command_ready
     const [isRead, setRead] = createSignal(false)
     loadCommands(sdk().directory, sdk())
@@ -203,8 +188,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     // 2. Which agent and model get it
     const commands = sync().data.command
     const workflow = workflowOf(written, commands)
-    const choice = choose(workflow)
-    if (!choice) return undefined
+    const choice = choose()
+    const answering = choice && withAgentOf(workflow, choice)
+    if (!answering) return undefined
     options.addToHistory(forHistory(written), mode)
 
     // 3. In which session: a new one begins here
@@ -226,7 +212,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const speaksToPeers = mode === "normal" && corvaneBranchIntent(promptContent(written.prompt))
     const { kind, draft } = leaving(written, {
       session,
-      choice,
+      choice: answering,
       commands,
       instruction: workflow && t(workflow.prompt),
       projectPeers: speaksToPeers ? projectPeers?.(place.sdk.scope, session.id) : undefined,
@@ -247,7 +233,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   /** The page's own slash word, unless the server has a command of that name. */
   const workflowOf = ({ mode, prompt }: Written, commands: ReadonlyArray<{ readonly name: string }>) => {
     const text = promptContent(prompt)
-    return mode === "normal" && !commands.some(({ name }) => name === slashWord(text))
+    return mode === "normal" && !commands.some(({ name }) => name === slashed(text)?.word)
       ? corvaneWorkflow(text, t)
       : undefined
   }
@@ -285,20 +271,30 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     )
   }
 
-  const choose = (workflow: Workflow | undefined): Circumstances["choice"] | undefined => {
-    const isAudit = workflow?.id === "audit"
-    const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
-    if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
+  /** What the user has chosen, also for the prompts after this one. */
+  const choose = (): Choice | undefined => {
+    const agent = local.agent.current()
+    const away = local.agent.away()
+    if (away !== undefined) {
+      const description = t("corvane.agents.away.description")
+      return void showToast({ title: t("corvane.agents.away", { agent: away }), description })
+    }
     const model = selection().current()
     const error = sync().data.agent_error
     if (!agent && error) return tell("prompt.toast.promptSendFailed.title", failureText(error, t))
     if (!model || !agent) return void showToast(missingModel()?.notice ?? t("prompt.toast.modelAgentRequired.title"))
     return {
       agent: agent.name,
-      ...(isAudit && { isWorkflowAgent: true }),
       model: { providerID: model.provider.id, modelID: model.id },
       variant: selection().variant.current(),
     }
+  }
+
+  const withAgentOf = (workflow: Workflow | undefined, choice: Choice): Circumstances["choice"] | undefined => {
+    if (workflow?.id !== "audit" || choice.agent === "plan") return choice
+    if (local.agent.list().some(({ name }) => name === "plan"))
+      return { ...choice, agent: "plan", isWorkflowAgent: true }
+    return void showToast({ title: t("corvane.workflow.auditUnavailable") })
   }
 
   const giveBack = (submission: PromptSubmission, { mode, skill, context, returnComments }: SentAlong) => {
@@ -337,5 +333,5 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 const studioOf = (choice: StudioChoice | undefined): PromptDraft["studio"] =>
   choice && {
     active: choice.active,
-    ...(choice.active && choice.model && { model: { id: choice.model.id, kind: choice.model.kind } }),
+    ...(choice.active && choice.model && { model: { ...choice.model } }),
   }

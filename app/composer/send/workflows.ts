@@ -21,13 +21,16 @@ export const corvaneWorkflows = [
 ] as const
 export type Workflow = (typeof corvaneWorkflows)[number]
 
-/** The first word of the text without its slash; nothing when it has none. */
-export const slashWord = (text: string): string | undefined => /^\s*\/(\S*)/.exec(text)?.[1]
+/** The first word of the text, without its slash, and what stands behind it; nothing when it has none. */
+export const slashed = (text: string): { word: string; rest: string } | undefined => {
+  const [, word, rest = ""] = /^\s*\/(\S+)(?:\s(.*))?$/s.exec(text) ?? []
+  return word === undefined ? undefined : { word, rest }
+}
 
 /** The word that the user's language has for it. */
 export const workflowTrigger = ({ shortcut }: Workflow, t: Language["t"]): string => t(shortcut).slice("/".length)
 
 export const corvaneWorkflow = (text: string, t: Language["t"]): Workflow | undefined => {
-  const word = slashWord(text)?.toLowerCase()
+  const word = slashed(text)?.word.toLowerCase()
   return corvaneWorkflows.find((each) => [workflowTrigger(each, t), ...each.names].some((name) => name === word))
 }

@@ -6,21 +6,21 @@ import { showComment, type CommentSession, type useComments } from "../../state/
 import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { FileContext } from "../../state/file.ts"
 import type { Layout } from "../../state/layout.ts"
-import type { ContextItem, PromptStateValue } from "../../state/prompt-state.ts"
+import { isCommentItem, type ContextItem, type PromptStateValue } from "../../state/prompt-state.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ComposerControls } from "../controls.ts"
 import type { HistoryComment, PromptHistory } from "../history.ts"
 
 type Comments = ReturnType<typeof useComments>
 
-/** Where the files' comments aren't at hand, the prompt says enough of its own. */
+/** Also the lines without a comment. Where the files' comments aren't at hand, the prompt says enough of its own. */
 export const historyComments = (prompt: PromptStateValue, comments?: Pick<Comments, "list">): HistoryComment[] =>
   prompt.context.items().flatMap((item) => {
     const { key, path, commentID, commentOrigin: origin, preview, quote, diffLines } = item
-    const comment = item.comment?.trim()
+    const comment = item.comment?.trim() ?? ""
     const stored = comments?.list(path).find(({ id }) => id === commentID)
     const lines = stored?.selection ?? (item.selection && linesFromSelection(item.selection, diffLines))
-    if (!comment || !lines) return []
+    if (!lines) return []
     const time = stored?.time ?? Date.now()
     return [
       {
@@ -72,16 +72,17 @@ export const restoreHistoryComments = (
       session.textOf(entry.path, entry.id) === undefined ? entry : { ...entry, id: uuid() },
     )
     for (const { id, path, selection, comment, time } of restored)
-      session.add({ id, file: path, selection, comment, time })
+      if (comment) session.add({ id, file: path, selection, comment, time })
     session.clearFocus()
     session.clearActive()
+    for (const item of context.items()) if (item.selection && !isCommentItem(item)) context.remove(item.key)
     context.replaceComments(
       restored.map(({ id, path, selection, comment, origin, preview, quote, diffLines }) => ({
         type: "file",
         path,
         selection: selectionFromLines(selection),
         comment,
-        commentID: id,
+        ...(comment && { commentID: id }),
         commentOrigin: origin,
         preview,
         quote,

@@ -80,7 +80,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     worktree: () => input.newSessionWorktree,
     prompt,
   })
-  const { runExactCommand, ...sources } = useSuggestionSources(() => input.controls, activeFilePath)
+  const { runPageCommand, ...sources } = useSuggestionSources(() => input.controls, activeFilePath)
 
   const agent: PromptSelectControl = {
     options: () => input.controls.agents.options.map((id) => ({ id, label: corvaneAgentLabel(id, t) })),
@@ -133,9 +133,9 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
         onSubmit(byKey) {
           // a stray Enter repeats no strategy: that takes a word, or a press on the button
           if (byKey && isNormal() && controller.isBlank() && hasRun()) return
-          void ((isNormal() && runExactCommand(prompt())) || pipeline.handleSubmit())
+          void ((isNormal() && runPageCommand(prompt())) || pipeline.handleSubmit())
         },
-        onStop: () => void pipeline.abort(),
+        onStop: () => pipeline.abort(),
       },
     },
   })

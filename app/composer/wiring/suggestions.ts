@@ -1,18 +1,21 @@
 // What the composer offers after "@" and after "/".
 import { createMemo, untrack, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { SUGGESTED_PREFIX, useCommand } from "../../settings/command.tsx"
+import { slashWords, SUGGESTED_PREFIX, useCommand, type SlashWord } from "../../settings/command.tsx"
 import { useFile } from "../../state/file.ts"
 import { replaceRange } from "../../state/prompt-parts.ts"
 import { promptContent, promptLength, type FilePart, type PromptStateValue } from "../../state/prompt-state.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
-import { corvaneWorkflows, workflowTrigger } from "../send/workflows.ts"
+import { corvaneWorkflows, slashed, workflowTrigger } from "../send/workflows.ts"
 import { commandDescription } from "./labels.ts"
+import { useSecondEnter } from "./second-enter.ts"
 
-const ofConversation = ["session.undo", "session.redo", "session.compact"]
+/** They run also when more is written behind them. */
+const ofConversation: ReadonlyArray<SlashWord> = ["undo", "redo", "compact"]
 
 interface SlashCommand {
   readonly id: string
@@ -32,6 +35,8 @@ export const useSuggestionSources = (
   const files = useFile()
   const command = useCommand()
   const { t } = useLanguage()
+  const expectSecondEnter = useSecondEnter()
+  const triggerOf = (slash: SlashWord) => (slash === "strategies" ? t("corvane.strategy.shortcut") : slash)
 
   const openFiles = () => {
     const paths = [activeFile(), ...controls().session.tabs.all().map(files.pathFromTab)]
@@ -48,14 +53,18 @@ export const useSuggestionSources = (
     ...openFiles().map((path) => ({ ...fileItem(path), recent: true })),
   ])
 
+  /** A command of the user's own goes before all others of its name. */
+  const isOwn = (trigger: string) => sync().data.command.some(({ name }) => name === trigger)
   const slashCommands = createMemo((): SlashCommand[] => {
     const own = sync().data.command
     const workflows = corvaneWorkflows
       .map((workflow) => ({ ...workflow, trigger: workflowTrigger(workflow, t) }))
-      .filter(({ trigger }) => !own.some(({ name }) => name === trigger))
-    const palette = command.options.filter(
-      ({ id, disabled, slash }) => slash && !disabled && !id.startsWith(SUGGESTED_PREFIX),
-    )
+      .filter(({ trigger }) => !isOwn(trigger))
+    const palette = command.options.flatMap(({ slash, ...option }) => {
+      if (!slash || option.disabled || option.id.startsWith(SUGGESTED_PREFIX)) return []
+      const trigger = triggerOf(slash)
+      return isOwn(trigger) ? [] : { ...option, trigger }
+    })
     return [
       ...workflows.map(({ id, trigger, title, description }): SlashCommand => ({
         id: `corvane.workflow.${id}`,
@@ -78,9 +87,9 @@ export const useSuggestionSources = (
         description: commandDescription(name, description, t),
         type: "custom",
       })),
-      ...palette.map(({ id, slash, title, description }): SlashCommand => ({
+      ...palette.map(({ id, trigger, title, description }): SlashCommand => ({
         id,
-        trigger: slash!,
+        trigger,
         title,
         description: description ?? title,
         type: "builtin",
@@ -97,7 +106,11 @@ export const useSuggestionSources = (
   )
   const builtIn = (isMeant: (entry: SlashCommand) => boolean) => {
     const id = untrack(slashCommands).find((entry) => entry.type === "builtin" && isMeant(entry))?.id
-    return id === undefined ? undefined : () => command.trigger(id, "slash")
+    if (id === undefined) return undefined
+    return () => {
+      expectSecondEnter()
+      command.trigger(id, "slash")
+    }
   }
 
   return {
@@ -112,18 +125,24 @@ export const useSuggestionSources = (
     onSuggestionSelect: (item: Suggestion) =>
       item.kind === "command" ? builtIn(({ id }) => id === item.id) : undefined,
     /**
-     * Runs the page's own command when the prompt is its slash word and nothing else. Those that concern the conversation
-     * itself run also with more: it stays in the composer.
+     * Runs the page's own command when the prompt begins with its slash word and has no others. Those that concern the
+     * conversation itself run also with more. What stands beside the word stays in the composer, and so does the word
+     * while its command can do nothing: to the agent it would be a prompt like any other, which makes an undo final.
      */
-    runExactCommand(prompt: PromptStateValue): boolean {
+    runPageCommand(prompt: PromptStateValue): boolean {
       const text = promptContent(prompt.current())
-      const [upToRest, word] = /^\s*(\S*)\s*/.exec(text)!
-      const isAlone =
-        upToRest === text && !prompt.context.items().length && prompt.current().every(({ type }) => type === "text")
-      const run = builtIn(({ id, trigger }) => `/${trigger}` === word && (isAlone || ofConversation.includes(id)))
-      if (!run) return false
-      const rest = replaceRange(prompt.current(), 0, upToRest.length, [])
-      prompt.set(rest, promptLength(rest))
+      const { word = "", rest = "" } = slashed(text) ?? {}
+      const isAlone = !rest.trim()
+      const slash = slashWords.find((slash) => triggerOf(slash) === word)
+      if (!slash || isOwn(word) || !(isAlone || ofConversation.includes(slash))) return false
+      const run = builtIn(({ trigger }) => trigger === word)
+      if (!run) {
+        const title = t("corvane.command.unavailable.title", { command: `/${word}` })
+        showToast({ title, description: t("corvane.command.unavailable.description") })
+        return true
+      }
+      const others = replaceRange(prompt.current(), 0, text.length - rest.trimStart().length, [])
+      prompt.set(others, promptLength(others))
       run()
       return true
     },

@@ -1,5 +1,6 @@
 export const dict = {
   "corvane.activity.command": "Running a command",
+  "corvane.activity.stop": "Stop the agent",
   "corvane.activity.fileWrite": "Writing a file",
   "corvane.activity.fileEdit": "Editing a file",
   "corvane.activity.fileRead": "Reading a file",
@@ -140,6 +141,8 @@ export const dict = {
   "session.followupDock.retry": "Retry",
   "session.followupDock.sendNow": "Send now",
   "session.followupDock.stopAndSend": "Stop and send",
+  "session.followupDock.editing": "Being edited",
+  "session.followupDock.goOn": "Go on",
   "session.followupDock.edit": "Edit",
   "session.followupDock.moveUp": "Move up",
   "session.followupDock.moveDown": "Move down",

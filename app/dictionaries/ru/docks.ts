@@ -1,5 +1,6 @@
 export const dict = {
   "corvane.activity.command": "Запускает команду",
+  "corvane.activity.stop": "Остановить агента",
   "corvane.activity.fileWrite": "Записывает файл",
   "corvane.activity.fileEdit": "Правит файл",
   "corvane.activity.fileRead": "Читает файл",
@@ -142,6 +143,8 @@ export const dict = {
   "session.followupDock.retry": "Повторить",
   "session.followupDock.sendNow": "Отправить сейчас",
   "session.followupDock.stopAndSend": "Остановить и отправить",
+  "session.followupDock.editing": "Правится",
+  "session.followupDock.goOn": "Продолжить",
   "session.followupDock.edit": "Изменить",
   "session.followupDock.moveUp": "Переместить выше",
   "session.followupDock.moveDown": "Переместить ниже",

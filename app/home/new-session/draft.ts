@@ -6,7 +6,6 @@ import { createPromptInputController, createPromptProjectControls } from "../../
 import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
-import { useLocal } from "../../state/local.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
@@ -24,8 +23,7 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const draftID = untrack(() => search.draftId)
   const draft = () => tabs.findDraft(draftID)
 
-  const { model } = useLocal()
-  useComposerCommands({ model })
+  useComposerCommands()
   const controls = createPromptInputController({
     sessionKey: useSessionKey().sessionKey,
     sessionID: () => undefined,

@@ -1,6 +1,7 @@
 // The text of a remark, with its keys and the paths that it offers after an at sign.
 import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
+import { commentMention } from "../../state/comment-note.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { normalizeKey } from "../../ui/key-name.ts"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
@@ -83,9 +84,10 @@ export const CommentField = (props: CommentFieldProps) => {
   const insert = (path: string) => {
     const token = tokenAtCaret()
     if (!token) return
-    props.editor.onInput(`${field.value.slice(0, token.start)}@${path} ${field.value.slice(token.end)}`)
+    const mention = commentMention(path)
+    props.editor.onInput(`${field.value.slice(0, token.start)}${mention} ${field.value.slice(token.end)}`)
     suggest(undefined)
-    const caret = token.start + path.length + 2
+    const caret = token.start + mention.length + 1
     queueMicrotask(() => field.setSelectionRange(caret, caret))
   }
 

@@ -8,10 +8,10 @@ import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { ActivityBlock } from "./activity.tsx"
 import { AssistantGroup } from "./assistant-group.tsx"
+import { sentContext } from "../../composer/send/sent-with.ts"
 import { useParts } from "./context.ts"
 import { TimelineDiffSummaryRow } from "./result.tsx"
 import { SessionRetry } from "./retry.tsx"
-import { MessageComment } from "./rows/comment.ts"
 import type { RowOf, TimelineRow } from "./rows/rows.ts"
 import { reasoningHeading } from "./rows/turn-result.ts"
 import { LONG_RETRY_MS } from "./settings.ts"
@@ -61,7 +61,7 @@ const UserRow = (props: { id: string; view: TimelineView }) => {
     const message = props.view.projection.message(props.id)
     return message?.role === "user" ? message : undefined
   })
-  const comments = createMemo(() => partsOf(props.id).flatMap((part) => MessageComment.fromPart(part) ?? []))
+  const comments = createMemo(() => sentContext(partsOf(props.id)))
   return (
     <Show when={message()}>
       {(message) => (

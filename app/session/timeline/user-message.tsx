@@ -7,14 +7,15 @@ import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attac
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
+import type { ContextItem } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
+import { formatSelectedLineLabel } from "../../ui/line-range.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { commandPrompt, shownText } from "../extract-prompt.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
 import { useAuthors, useCards } from "./context.ts"
 import { isLongPiece, piecesOf, segmentsOf, type PromptPiece } from "./highlight.ts"
-import type { MessageComment } from "./rows/comment.ts"
 import { MetaLine } from "./meta-line.tsx"
 import { PROMPT_LINES } from "./settings.ts"
 import type { MessageActions } from "./view.ts"
@@ -27,7 +28,8 @@ export const UserMessageDisplay = (props: {
   message: UserMessage
   parts: ReadonlyArray<Part>
   actions: MessageActions
-  comments: ReadonlyArray<MessageComment>
+  /** Remarks on files, and lines without one. */
+  comments: ReadonlyArray<ContextItem>
 }) => {
   const ui = useI18n()
   const authors = useAuthors()
@@ -145,7 +147,7 @@ const HighlightedText = (props: { piece: PromptPiece; references: FilePart[]; ag
   </Index>
 )
 
-const UserMessageComments = (props: { comments: ReadonlyArray<MessageComment>; bounded: boolean }) => {
+const UserMessageComments = (props: { comments: ReadonlyArray<ContextItem>; bounded: boolean }) => {
   const ui = useI18n()
   const [expanded, setExpanded] = createSignal(false)
   const isCut = () => props.bounded && !expanded() && props.comments.length > commentsAtFirst
@@ -153,7 +155,11 @@ const UserMessageComments = (props: { comments: ReadonlyArray<MessageComment>; b
     <div data-slot="user-message-comments">
       <Index each={isCut() ? props.comments.slice(0, commentsAtFirst) : props.comments}>
         {(item) => (
-          <CommentCardV2 comment={item().comment} path={item().path} selection={item().selection} tooltip wide />
+          <Show when={item().comment} fallback={<Lines {...item()} />}>
+            {(comment) => (
+              <CommentCardV2 comment={comment()} path={item().path} selection={item().selection} tooltip wide />
+            )}
+          </Show>
         )}
       </Index>
       <Show when={isCut()}>
@@ -162,6 +168,16 @@ const UserMessageComments = (props: { comments: ReadonlyArray<MessageComment>; b
         </ButtonV2>
       </Show>
     </div>
+  )
+}
+
+const Lines = (props: Pick<ContextItem, "path" | "selection">) => {
+  const ui = useI18n()
+  const range = () => props.selection && { start: props.selection.startLine, end: props.selection.endLine }
+  return (
+    <AttachmentCardV2 title={getFilename(props.path)} hover={props.path}>
+      {range() && formatSelectedLineLabel(range()!, ui.t)}
+    </AttachmentCardV2>
   )
 }
 

@@ -36,6 +36,7 @@ export const ruleResource = (permission: string, written: string, home: string):
 const outsideRules = ({ data, tmp }: Places) => [
   rule("external_directory", "*", "ask"),
   rule("external_directory", join(data, "tool-output", "*"), "allow"),
+  rule("external_directory", join(data, "attachments", "*"), "allow"),
   rule("external_directory", join(tmp, "*"), "allow"),
 ]
 

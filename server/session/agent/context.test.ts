@@ -160,6 +160,7 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* read({ type: "agent", name: "explore" })).toContain('"explore"')
       expect(yield* resolve(file(url("picture.txt")))).toEqual([
         { type: "file", mime: "image/png", url: `data:image/png;base64,${png.toString("base64")}` },
+        expect.objectContaining({ text: `The picture is the file ${join(root, "parts", "picture.txt")}` }),
       ])
       const [page, said] = yield* resolve(file("data:application/pdf,not%20found", "application/pdf"))
       expect(page).toMatchObject({ mime: "application/octet-stream" }) // so that no model gets it

@@ -116,7 +116,7 @@ const referencedFiles = Effect.fnUntraced(function* (text: string, attached: Rea
       const info = yield* Effect.promise(() => stat(path).catch(() => undefined))
       if (!info) continue
       const mime = info.isDirectory() ? "application/x-directory" : "text/plain"
-      if (!seen.has(path)) parts.push({ type: "file", url: pathToFileURL(path).href, filename, mime })
+      if (!seen.has(path)) parts.push({ type: "file", url: pathToFileURL(path).href, filename, mime, added: true })
       seen.add(path)
       break
     }

@@ -323,7 +323,7 @@ test("a prompt that is stopped while its picture is read stays, and no model ans
       yield* Effect.flatMap(SessionPrompt, ({ cancel }) => cancel(id))
       reading.done.resolve()
       expect((yield* Fiber.join(waiting)).info).toMatchObject({ role: "user" })
-      expect(yield* partsOf(id)).toMatchObject([{ type: "file" }])
+      expect(yield* partsOf(id)).toMatchObject([{ type: "file" }, { metadata: { isContent: true } }])
       expect(asked).toEqual([])
     }),
   ))

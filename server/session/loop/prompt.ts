@@ -269,11 +269,13 @@ const layer = Layer.effect(
         )
         .pipe(Effect.raceFirst(giveUpAfter(stop)))
       yield* checkRecords(output)
-      const parts = yield* Effect.forEach(output.parts, (part) =>
-        part.type === "file" && part.mime.startsWith("image/") && !seen.has(part.url)
-          ? Effect.catchTag(images.normalize(part), "ImageResizerUnavailableError", () => Effect.succeed(part))
-          : Effect.succeed(part),
-      )
+      const parts = yield* Effect.forEach(output.parts, (part) => {
+        if (part.type !== "file" || seen.has(part.url)) return Effect.succeed(part)
+        const added = { ...part, added: true }
+        return part.mime.startsWith("image/")
+          ? Effect.catchTag(images.normalize(added), "ImageResizerUnavailableError", () => Effect.succeed(added))
+          : Effect.succeed(added)
+      })
       return yield* store({ info: output.message, parts })
     })
 

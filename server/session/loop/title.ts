@@ -2,6 +2,7 @@ import { APICallError } from "@ai-sdk/provider"
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
 import { isDefaultTitle } from "../../../contract/default-title.ts"
+import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
@@ -48,7 +49,7 @@ const withNames = ({ info, parts }: WithParts): WithParts => ({
     if (part.type === "text" && part.metadata?.isContent) return []
     if (part.type !== "file") return [part]
     const { id, messageID, sessionID, filename, mime } = part
-    return [{ id, messageID, sessionID, type: "text", text: `[${filename ?? mime}]` }]
+    return [{ id, messageID, sessionID, type: "text", text: `[${filename ? getFilename(filename) : mime}]` }]
   }),
 })
 
