@@ -129,6 +129,7 @@ export const instanceRoutes = {
   "provider.list": { method: "GET", path: "/provider" },
   "provider.auth": { method: "GET", path: "/provider/auth" },
   "provider.key.check": { method: "POST", path: "/provider/:providerID/key" },
+  "provider.address.check": { method: "POST", path: "/provider/:providerID/address" },
   "provider.oauth.authorize": { method: "POST", path: "/provider/:providerID/oauth/authorize" },
   "provider.oauth.callback": { method: "POST", path: "/provider/:providerID/oauth/callback", project: "released" },
   "find.text": { method: "GET", path: "/find", query: ["pattern"] },

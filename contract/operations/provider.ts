@@ -25,6 +25,14 @@ export const CorvaneCredits = Schema.NullOr(
 ).annotate({ identifier: "CorvaneCredits" })
 export type CorvaneCredits = typeof CorvaneCredits.Type
 
+/** "elsewhere": only `found` has a list of models. "no list": something answers, and knows of none. */
+export const ProviderAddress = Schema.Struct({
+  status: Schema.Literals(["answers", "elsewhere", "no list", "silent"]),
+  address: Schema.String,
+  found: Schema.optional(Schema.String),
+}).annotate({ identifier: "ProviderAddress" })
+export type ProviderAddress = typeof ProviderAddress.Type
+
 export const providerOperations = {
   "global.corvaneCredits": {
     request: { sessionID: text, profile: Schema.optional(Schema.Literal("1")) },
@@ -62,6 +70,13 @@ export const providerOperations = {
     success: "The service hasn't refused the key",
     summary: "Check an API key",
     description: "Ask a provider's service whether it takes a key, at the address that this project's requests go to.",
+  },
+  "provider.address.check": {
+    request: { providerID: Schema.String },
+    answer: ProviderAddress,
+    success: "What the address has answered",
+    summary: "Check a provider's address",
+    description: "Ask for the list of models where this project's prompts would go.",
   },
   "provider.oauth.authorize": {
     request: { providerID: Schema.String, ...AuthorizeInput.fields },

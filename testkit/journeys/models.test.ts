@@ -20,7 +20,7 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   const velm = ["fast", "maximum"].map((tier) => ({
     id: `velm-${tier}`,
     display_name: `Velm ${tier}`,
-    context_length: 1000,
+    context_length: 10_000,
   }))
   pelk.orders.models = [...velm, ...pelk.orders.models]
   const { page, client } = await start({ env: { ...pelk.env, ...keepingPath } })
@@ -56,7 +56,7 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   await page.keyboard.type("е")
   await expect.poll(() => written(page)).toBe("Привет")
 
-  const answer = { steps: [{ text: "Готово" }], usage: { input: 700, output: 20 }, spent: 400 }
+  const answer = { steps: [{ text: "Готово" }], usage: { input: 7000, output: 200 }, spent: 400 }
   pelk.orders.answers.push(answer, answer)
   const credits = page.getByRole("button", { name: "Кредиты", exact: true })
   await expect(credits).toHaveText(/1\s000/)

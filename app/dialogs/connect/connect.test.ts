@@ -50,6 +50,7 @@ test.each<[Partial<CustomProviderInput>, string]>([
     "error.duplicate",
   ],
   [{ headers: [{ key: "A", value: " " }] }, "error.required"],
+  [{ models: [{ ...model, context: "much" }] }, "error.context"],
 ])("a custom provider with %j is refused", (change, error) => {
   const { result, ...errors } = validate(change)
   expect(result).toBeUndefined()
@@ -73,6 +74,8 @@ test("a valid form gives the entry, and a variable is no key", () => {
     },
   })
   expect(validate({ baseURL: "http://[::1]:8/v1", apiKey: " k " }).result?.key).toBe("k")
+  const { result } = validate({ models: [{ ...model, context: "32 000" }] })
+  expect(result?.config.models).toEqual({ m: { name: "M", limit: { context: 32_000, output: 0 } } })
 })
 
 test("a changed entry keeps what the form doesn't know", () => {

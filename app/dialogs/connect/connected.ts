@@ -1,14 +1,55 @@
+import type { ProviderAddress } from "../../../contract/operations/provider.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useServerSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { useEditProvider } from "./open.tsx"
 
 /** Gives what tells the user that the provider of this name is connected. */
 export const useConnectedToast = () => {
   const { t } = useLanguage()
-  return (provider: string): void =>
+  return (provider: string, description?: string): void =>
     void showToast({
       variant: "success",
       icon: "circle-check",
       title: t("provider.connect.toast.connected.title", { provider }),
-      description: t("provider.connect.toast.connected.description", { provider }),
+      description: description ?? t("provider.connect.toast.connected.description", { provider }),
     })
+}
+
+/** The same for a provider of the user's own, as far as its address answers. */
+export const useAddressToast = () => {
+  const { t } = useLanguage()
+  const sync = useServerSync()
+  const edit = useEditProvider()
+  const showConnected = useConnectedToast()
+  return (providerID: string, provider: string, checked: ProviderAddress | undefined): void => {
+    const change = { label: t("provider.custom.change"), onClick: () => edit(providerID) }
+    if (checked?.status === "silent")
+      return void showToast({
+        variant: "error",
+        persistent: true,
+        title: t("provider.custom.silent.title", { provider }),
+        description: t("provider.custom.silent.description", { address: checked.address }),
+        actions: [change],
+      })
+    const { found } = checked ?? {}
+    if (found === undefined)
+      return showConnected(provider, checked?.status === "no list" ? t("provider.custom.noList") : undefined)
+    const use = () => {
+      const store = sync()
+      const entry = store.data.config.provider?.[providerID]
+      const options = { ...entry?.options, baseURL: found }
+      void store
+        .updateConfig({ provider: { [providerID]: { ...entry, options } } })
+        .then(() => showConnected(provider))
+        .catch(() => edit(providerID))
+    }
+    showToast({
+      variant: "error",
+      persistent: true,
+      title: t("provider.custom.elsewhere.title", { provider }),
+      description: t("provider.custom.elsewhere.description", { address: found }),
+      actions: [{ label: t("provider.custom.elsewhere.use"), onClick: use }, change],
+    })
+  }
 }

@@ -10,13 +10,13 @@ import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { useConnectedToast } from "./connected.ts"
+import { useAddressToast } from "./connected.ts"
 import { formOf, validateCustomProvider } from "./custom-provider.ts"
 
 type Errors<Cell extends string> = Partial<Record<Cell, string | undefined>>
 type Row<Cell extends string> = Record<Cell, string> & { err: Errors<Cell> }
-type ModelRow = Row<"id" | "name"> & { seesPictures: boolean }
-const modelRow = (): ModelRow => ({ id: "", name: "", seesPictures: false, err: {} })
+type ModelRow = Row<"id" | "name" | "context"> & { seesPictures: boolean }
+const modelRow = (): ModelRow => ({ id: "", name: "", context: "", seesPictures: false, err: {} })
 const headerRow = (): Row<"key" | "value"> => ({ key: "", value: "", err: {} })
 /** What the user has written, or would lose. */
 const contentOf = ({ err: _, ...form }: { readonly err: object }) => JSON.stringify(form)
@@ -28,7 +28,7 @@ export const CustomProviderForm = (props: { provider?: string | undefined }) => 
   const dialog = useDialog()
   const sdk = useServerSDK()
   const sync = useServerSync()
-  const showConnected = useConnectedToast()
+  const showAddress = useAddressToast()
   const [saving, setSaving] = createSignal(false)
   const edited = untrack(() => props.provider)
   const entry = untrack(() => edited && sync().data.config.provider?.[edited])
@@ -107,8 +107,15 @@ export const CustomProviderForm = (props: { provider?: string | undefined }) => 
     setSaving(true)
     try {
       await save(result)
+      const { providerID, name } = result
+      const found = await sdk()
+        .client.provider.address.check({ providerID })
+        .then(
+          ({ data }) => data,
+          () => undefined,
+        )
       dialog.closeSelf()
-      showConnected(result.name)
+      showAddress(providerID, name, found)
     } catch (error) {
       showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
     }
@@ -168,12 +175,25 @@ export const CustomProviderForm = (props: { provider?: string | undefined }) => 
         onRemove={(at) => setForm("models", (rows) => rows.toSpliced(at, 1))}
       >
         {(at) => (
-          <Checkbox
-            checked={form.models[at]?.seesPictures ?? false}
-            onChange={(seesPictures) => setForm("models", at, { seesPictures })}
-          >
-            {t("provider.custom.models.seesPictures")}
-          </Checkbox>
+          <>
+            <Input
+              hideLabel
+              inputmode="numeric"
+              label={t("provider.custom.models.context.label")}
+              placeholder={t("provider.custom.models.context.placeholder")}
+              value={form.models[at]?.context ?? ""}
+              error={form.models[at]?.err.context}
+              onChange={(context) =>
+                setForm("models", at, ({ err }) => ({ context, err: { ...err, context: undefined } }))
+              }
+            />
+            <Checkbox
+              checked={form.models[at]?.seesPictures ?? false}
+              onChange={(seesPictures) => setForm("models", at, { seesPictures })}
+            >
+              {t("provider.custom.models.seesPictures")}
+            </Checkbox>
+          </>
         )}
       </Rows>
       <Rows

@@ -11,7 +11,7 @@ export interface CustomProviderInput {
   name: string
   baseURL: string
   apiKey: string
-  models: ReadonlyArray<{ id: string; name: string; seesPictures?: boolean }>
+  models: ReadonlyArray<{ id: string; name: string; context?: string; seesPictures?: boolean }>
   headers: ReadonlyArray<{ key: string; value: string }>
 }
 
@@ -27,6 +27,7 @@ export const formOf = (providerID: string, { name = providerID, options, models 
   models: Object.entries(models).map(([id, model]) => ({
     id,
     name: model.name ?? id,
+    context: model.limit?.context ? String(model.limit.context) : "",
     seesPictures: model.modalities?.input?.includes("image") ?? false,
   })),
   headers: Object.entries(options?.headers ?? {}).map(([key, value]) => ({ key, value: String(value) })),
@@ -37,6 +38,15 @@ const withSight = (model: ModelConfig | undefined, seesPictures = false): ModelC
   if (before.includes("image") === seesPictures) return { ...model }
   const input = seesPictures ? [...before, "image" as const] : before.filter((kind) => kind !== "image")
   return { ...model, modalities: { ...model?.modalities, input } }
+}
+
+/** Spaces and separators stand in a number as people write it. */
+const tokensIn = (text = "") => (/^[\d\s.,]+$/.test(text) ? Number(text.replace(/\D/g, "")) : undefined)
+
+const withContext = ({ limit, ...model }: ModelConfig, typed: string | undefined): ModelConfig => {
+  const context = tokensIn(typed)
+  if (context) return { ...model, limit: { output: 0, ...limit, context } }
+  return limit?.output ? { ...model, limit: { ...limit, context: 0 } } : model
 }
 
 /** No braces: the configuration would put a file or a variable in their place, and send it to whoever gave the address. */
@@ -92,7 +102,13 @@ export const validateCustomProvider = (input: {
         : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
   }
   const ids = modelRows.map(({ id }) => id)
-  const models = modelRows.map((row, at) => ({ id: unique(ids, at), name: required(row.name) }))
+  const contextError = (typed = "") =>
+    !typed.trim() || tokensIn(typed) ? undefined : t("provider.custom.error.context")
+  const models = modelRows.map((row, at) => ({
+    id: unique(ids, at),
+    name: required(row.name),
+    context: contextError(row.context),
+  }))
   const names = headerRows.map(({ key }) => key.toLowerCase())
   const headers = headerRows.map(({ key, value }, at) =>
     key || value ? { key: unique(names, at), value: required(value) } : { key: undefined, value: undefined },
@@ -117,7 +133,10 @@ export const validateCustomProvider = (input: {
       ...(filled.length > 0 && { headers: Object.fromEntries(filled) }),
     },
     models: Object.fromEntries(
-      modelRows.map(({ id, name, seesPictures }) => [id, { ...withSight(before?.models?.[id], seesPictures), name }]),
+      modelRows.map(({ id, name, context, seesPictures }) => [
+        id,
+        { ...withContext(withSight(before?.models?.[id], seesPictures), context), name },
+      ]),
     ),
   }
   return { err, models, headers, result: { providerID, name, key: variable ? undefined : apiKey || undefined, config } }

@@ -12,3 +12,12 @@ export const useConnectProvider = (directory?: Accessor<string | undefined>) => 
   }
   return (providerID?: string): void => void show(providerID)
 }
+
+/** The same for the form of a provider of the user's own. */
+export const useEditProvider = () => {
+  const dialog = useDialog()
+  return async (provider: string): Promise<void> => {
+    const { DialogCustomProvider } = await import("./dialog.tsx")
+    await dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)
+  }
+}

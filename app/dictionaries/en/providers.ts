@@ -23,6 +23,8 @@ export const dict = {
   "corvane.error.writtenCall":
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs.",
   "corvane.error.notConnected": "This model's provider is not connected.",
+  "corvane.error.address":
+    "No model answers at this provider's address. Start the service there, or correct the address.",
   "corvane.error.enterKey": "Enter the key",
   "corvane.models.accessDenied": "Your plan or your credits don't allow these models.",
   "corvane.models.unavailable": "The Corvane AI models are not available right now.",
@@ -98,6 +100,17 @@ export const dict = {
   "provider.custom.models.name.label": "Model name",
   "provider.custom.models.name.placeholder": "Display name",
   "provider.custom.models.seesPictures": "Sees pictures",
+  "provider.custom.models.context.label": "Context, in tokens",
+  "provider.custom.models.context.placeholder": "Context: 32,000 tokens",
+  "provider.custom.error.context": "A number of tokens, such as 32000",
+  "provider.custom.silent.title": "{{provider}} is saved, but nothing answers",
+  "provider.custom.silent.description":
+    "Nothing answers at {{address}}. Start the service there, or correct the address.",
+  "provider.custom.elsewhere.title": "{{provider}} is saved, but its address lacks something",
+  "provider.custom.elsewhere.description": "The service answers at {{address}}.",
+  "provider.custom.elsewhere.use": "Take this address",
+  "provider.custom.noList": "The service has no list of models: the first prompt will show whether it answers.",
+  "provider.custom.change": "Change the address",
   "provider.custom.models.add": "Add a model",
   "provider.custom.models.remove": "Remove the model",
   "provider.custom.headers.label": "Headers (optional)",

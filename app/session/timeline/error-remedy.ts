@@ -1,11 +1,12 @@
 // What helps the user after a failed answer, as far as its error tells.
+import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
-  readonly help?: "signIn" | "plan" | "key" | "connect"
+  readonly help?: "signIn" | "plan" | "key" | "connect" | "address"
   /** In place of the service's own words, which come in one language. */
   readonly text?: TextKey
 }
@@ -31,7 +32,11 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
     return isOwn ? { help: "signIn", text: "corvane.session.account" } : { help: "connect" }
   }
   if (error.name !== "APIError") return isOwn && error.name !== "MessageAbortedError" ? { help: "signIn" } : undefined
-  const { statusCode, responseBody } = error.data
+  const { statusCode, responseBody, message } = error.data
+  const isUnreached =
+    statusCode === 404 ? !/model/i.test(message + (responseBody ?? "")) : /ECONNREFUSED|ENOTFOUND/.test(message)
+  if (providerID.startsWith(customProviderPrefix) && isUnreached)
+    return { help: "address", text: "corvane.error.address" }
   if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }
   if (!isOwn || (statusCode !== 402 && statusCode !== 403)) return undefined
   const body = parseRecord(responseBody).error

@@ -1,6 +1,6 @@
 import { createMemo, Match, Show, Switch } from "solid-js"
 import type { MessageError } from "../../../contract/message.ts"
-import { useConnectProvider } from "../../dialogs/connect/open.tsx"
+import { useConnectProvider, useEditProvider } from "../../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
@@ -19,6 +19,7 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
   const { t } = useLanguage()
   const data = useData()
   const connectProvider = useConnectProvider(() => data.directory)
+  const editProvider = useEditProvider()
   const pages = usePelkPages()
   const remedy = createMemo(() => remedyOf(props.error, props.providerID))
   const text = createMemo(() => {
@@ -40,6 +41,11 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
         <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
           <ButtonV2 size="small" onClick={() => connectProvider(props.providerID)}>
             {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
+          </ButtonV2>
+        </Match>
+        <Match when={remedy()?.help === "address"}>
+          <ButtonV2 size="small" onClick={() => void editProvider(props.providerID)}>
+            {t("provider.custom.change")}
           </ButtonV2>
         </Match>
         <Match when={remedy()?.help === "plan" && pages()?.topUp}>

@@ -57,6 +57,10 @@ export const providerHandlers = {
     if (!(yield* (yield* Provider).refusesKey(providerID, key))) return true as const
     return yield* signInFailed(Cause.fail({ providerID, kind: "wrong_key", message: "The service refuses this key" }))
   }),
+  "provider.address.check": Effect.fn("ProviderHttpApi.checkAddress")(function* ({ providerID }) {
+    const found = yield* (yield* Provider).checksAddress(providerID)
+    return found ?? { status: "answers" as const, address: "" }
+  }),
   "provider.oauth.authorize": Effect.fn("ProviderHttpApi.authorize")(function* (input) {
     const started = yield* Effect.catchCause((yield* ProviderAuth).authorize(input), signInFailed)
     return started ?? null

@@ -1,6 +1,8 @@
 // Whether a service takes a key: it is asked for its models, where and as a prompt would ask it for an answer.
 import type { LanguageModelV4 } from "@ai-sdk/provider"
+import type { ProviderAddress } from "../../../contract/operations/provider.ts"
 import { patientFetch } from "../../runtime/system/timeout-fetch.ts"
+import type { Options } from "../transform/merge.ts"
 import { llmSettings } from "../settings.ts"
 
 const ofPrompts = /\/(?:chat\/completions|messages|responses)$/
@@ -18,6 +20,17 @@ const requestOf = async (make: (fetch: typeof globalThis.fetch) => Promise<Langu
   return request
 }
 
+/** The status with which the service answers when it is asked for its models. */
+const statusOf = async (address: string, headers: Headers) => {
+  const response = await patientFetch(`${address}/models`, {
+    headers,
+    redirect: "manual", // the key is for nobody else
+    signal: AbortSignal.timeout(llmSettings.keyCheckTime),
+  })
+  await response.body?.cancel()
+  return response.status
+}
+
 /** Only where the service says so itself: a limited key may not list models, and some services have no list. */
 export const isKeyRefused = async (key: string, make: Parameters<typeof requestOf>[0]): Promise<boolean> => {
   const request = await requestOf(make)
@@ -26,11 +39,24 @@ export const isKeyRefused = async (key: string, make: Parameters<typeof requestO
   if (!request || !ofPrompts.test(request.url) || ![...headers.values()].some((value) => value.includes(key)))
     return false
   headers.delete("content-type")
-  const response = await patientFetch(request.url.replace(ofPrompts, "/models"), {
-    headers,
-    redirect: "manual", // the key is for nobody else
-    signal: AbortSignal.timeout(llmSettings.keyCheckTime),
+  return (await statusOf(request.url.replace(ofPrompts, ""), headers)) === 401
+}
+
+/**
+ * Whether something answers at the address of a compatible service. Most have their API under "/v1", which is easily
+ * forgotten.
+ */
+export const checkAddress = async ({ baseURL, apiKey, headers: given }: Options): Promise<ProviderAddress> => {
+  const address = String(baseURL).replace(/\/$/, "")
+  const headers = new Headers({
+    ...(apiKey ? { authorization: `Bearer ${String(apiKey)}` } : {}),
+    ...(given as object),
   })
-  await response.body?.cancel()
-  return response.status === 401
+  const ask = (address: string) => statusOf(address, headers).catch(() => undefined)
+  const status = await ask(address)
+  if (status === undefined) return { status: "silent", address }
+  if (status !== 404) return { status: "answers", address }
+  const found = `${address}/v1`
+  const isThere = !address.endsWith("/v1") && (await ask(found)) === 200
+  return isThere ? { status: "elsewhere", address, found } : { status: "no list", address }
 }

@@ -158,6 +158,31 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
     }).pipe(Effect.scoped),
   )
 
+  it.effect("tell whether something answers at a provider's address", () =>
+    Effect.gen(function* () {
+      const provider = yield* Provider
+      const server = createServer(({ url }, response) =>
+        response.writeHead(url === "/v1/models" || url === "/other" ? 200 : 404).end("{}"),
+      )
+      yield* Effect.acquireRelease(
+        Effect.promise(() => new Promise<void>((listens) => server.listen(0, "127.0.0.1", listens))),
+        () => Effect.sync(() => server.close()),
+      )
+      const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+      const id = "corvane-custom-own"
+      const check = (baseURL: string) => {
+        const entry = { npm: "@ai-sdk/openai-compatible", options: { baseURL }, models: { m: {} } }
+        return provider.checksAddress(id).pipe(instance({ provider: { [id]: entry } }))
+      }
+      assert.deepStrictEqual(yield* check(`${base}/v1`), { status: "answers", address: `${base}/v1` })
+      assert.deepStrictEqual(yield* check(base), { status: "elsewhere", address: base, found: `${base}/v1` })
+      assert.deepStrictEqual(yield* check(`${base}/api`), { status: "no list", address: `${base}/api` })
+      server.close()
+      server.closeAllConnections()
+      assert.deepStrictEqual(yield* check(base), { status: "silent", address: base })
+    }).pipe(Effect.scoped),
+  )
+
   it.effect("share an adapter for equal options, and load no package that only a catalogue names", () =>
     Effect.gen(function* () {
       const provider = yield* Provider
