@@ -13,7 +13,7 @@ export const McpStatus = Schema.Union([
   Schema.Struct({
     status: Schema.Literals(["failed", "needs_client_registration"]),
     error: Schema.String,
-    /** For a server that had been connected: how often it has been tried in vain since. */
+    /** How often it has been tried in vain since. */
     attempts: Schema.optional(Schema.Int),
   }),
 ]).annotate({ identifier: "McpStatus" })

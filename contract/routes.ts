@@ -173,6 +173,7 @@ export const instanceRoutes = {
   "mcp.auth.start": { method: "POST", path: "/mcp/:name/auth" },
   "mcp.auth.callback": { method: "POST", path: "/mcp/:name/auth/callback" },
   "mcp.auth.authenticate": { method: "POST", path: "/mcp/:name/auth/authenticate", project: "released" },
+  "mcp.auth.cancel": { method: "POST", path: "/mcp/:name/auth/cancel" },
   "mcp.auth.remove": { method: "DELETE", path: "/mcp/:name/auth" },
   "mcp.catalog": { method: "GET", path: "/mcp/catalog" },
   "experimental.resource.list": { method: "GET", path: "/experimental/resource" },

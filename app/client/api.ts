@@ -418,6 +418,8 @@ export interface PageApi extends Omit<Api, "session"> {
       callback(input: McpPlace & { code: string }): Promise<Answer<"mcp.auth.callback">>
       /** Answers when the browser has come back. */
       authenticate(input: McpPlace): Promise<Answer<"mcp.auth.authenticate">>
+      /** Gives up the one that is under way. */
+      cancel(input: McpPlace): Promise<void>
       remove(input: McpPlace): Promise<void>
     }
   }

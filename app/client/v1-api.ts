@@ -132,6 +132,7 @@ export const createV1Api = (
         start: async ({ name, location }) => (await at(location).mcp.auth.start({ name })).data,
         callback: async ({ name, code, location }) => (await at(location).mcp.auth.callback({ name, code })).data,
         authenticate: async ({ name, location }) => (await at(location).mcp.auth.authenticate({ name })).data,
+        cancel: async ({ name, location }) => void (await at(location).mcp.auth.cancel({ name })),
         remove: async ({ name, location }) => void (await at(location).mcp.auth.remove({ name })),
       },
       resource: {

@@ -79,6 +79,14 @@ export const mcpOperations = {
     summary: "Authenticate MCP OAuth",
     description: "Start OAuth flow and wait for callback (opens browser).",
   },
+  "mcp.auth.cancel": {
+    request: server,
+    answer: Schema.Struct({ success: done }),
+    errors: [McpServerNotFoundError],
+    success: "No sign-in is under way",
+    summary: "Cancel MCP OAuth",
+    description: "Give up the OAuth flow that is under way. What an earlier one has stored stays.",
+  },
   "mcp.auth.remove": {
     request: server,
     answer: Schema.Struct({ success: done }),

@@ -225,6 +225,24 @@ test("a server that was restarted is connected anew, and the call isn't repeated
   await expect.poll(place.status).toMatchObject({ bank: { status: "failed", attempts: 1 } })
 })
 
+test("a server that comes up later than its project is found by a later round, which doesn't wait for it", async () => {
+  const { revivalInterval } = settings
+  onTestFinished(() => void Object.assign(settings, { revivalInterval }))
+  const first = await remoteStub({ tools: [{ name: "pay" }] })
+  const { url } = first.entry
+  await first.close()
+  const place = await open({ bank: first.entry })
+  expect(await place.status()).toMatchObject({ bank: { status: "failed" } })
+  const stub = await remoteStub({ tools: [{ name: "pay" }], port: Number(new URL(url).port) })
+  await place.prompt("too soon", say("done"))
+  expect(stub.log).toEqual([])
+  Object.assign(settings, { revivalInterval: 0 })
+  await place.prompt("go", say("done"))
+  await expect.poll(place.status).toEqual({ bank: connected })
+  await place.prompt("again", call("bank_pay", {}), say("done"))
+  expect(stub.calls()).toHaveLength(1)
+})
+
 test("a server's prompt is a command", async () => {
   const prompts = [{ name: "greet", arguments: [{ name: "who" }, { name: "how" }], text: "Greet {who}, {how}." }]
   const place = await open({ "my.server": (await remoteStub({ prompts })).entry })

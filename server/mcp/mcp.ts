@@ -93,6 +93,8 @@ export class MCP extends Context.Service<
     readonly finishAuth: (name: string, code: string) => SigningIn<McpStatus>
     /** The whole sign-in, in the browser of this computer. It can take minutes. */
     readonly authenticate: (name: string) => SigningIn<McpStatus>
+    /** Ends the sign-in that is under way, and nothing else. */
+    readonly cancelAuth: (name: string) => Named<void>
     readonly removeAuth: (name: string) => SigningIn<void>
     /** The same in every directory, for a server that may not be configured any more. */
     readonly forget: (name: string) => Effect.Effect<void>
@@ -229,6 +231,9 @@ const layer = Layer.effect(
       ),
       authenticate: Effect.fn("MCP.authenticate")((name) =>
         signingIn(name, (servers, target) => signIns.authenticate(servers, target)),
+      ),
+      cancelAuth: Effect.fn("MCP.cancelAuth")((name) =>
+        Effect.map(find(name), ({ servers, target }) => signIns.giveUp(servers, target)),
       ),
       removeAuth: Effect.fn("MCP.removeAuth")((name) =>
         signingIn(name, async (_, { entry }) => {

@@ -30,6 +30,8 @@ interface Attempt {
   readonly began: number
   readonly stop: AbortController
   readonly done: Promise<void>
+  /** Whether a round of the agent waits for it. */
+  readonly holdsUp: boolean
 }
 
 export class McpServers {
@@ -40,7 +42,7 @@ export class McpServers {
   readonly #attempts = new Map<string, Attempt>()
   /** Whatever may still hold a process. */
   readonly #unfinished = new Set<Promise<void>>()
-  /** Whose connection has ended by itself, with the attempts at a new one. */
+  /** Those that have failed or whose connection has ended by itself, with the attempts at a new one. */
   readonly #lost = new Map<string, { readonly last: number; readonly attempts: number }>()
   #isClosed = false
 
@@ -81,25 +83,29 @@ export class McpServers {
   }
 
   /** Connects anew, also a server that its entry disables. Never rejects: the status says how it went. */
-  connect(name: string): Promise<void> {
-    const done = this.#attempt(name, async (signal) => {
+  connect(name: string, holdsUp = true): Promise<void> {
+    const open = async (signal: AbortSignal) => {
       const target = this.target(name)
       return target && this.#open(target, signal)
-    })
+    }
+    const done = this.#attempt(name, open, holdsUp)
     if (!this.#isClosed) this.#setStatus(name, { status: "pending" })
     return done
   }
 
-  /** Connects anew what was connected and has ended, as a server does that is restarted. */
+  /**
+   * Connects anew what has ended, as a server does that is restarted, and at growing intervals what has failed: the network
+   * or the service may have come up since.
+   */
   revive(): void {
     const now = performance.now()
     for (const [name, { last, attempts }] of this.#lost) {
       const status = this.statusOf(name)?.status
       if (status === "pending") continue // the new attempt may fail yet
       if (status !== "failed") this.#lost.delete(name)
-      else if (now - last >= settings.revivalInterval) {
+      else if (now - last >= Math.min(settings.revivalInterval * 2 ** attempts, settings.longestInterval)) {
         this.#lost.set(name, { last: now, attempts: attempts + 1 })
-        void this.connect(name)
+        void this.connect(name, last === -Infinity)
       }
     }
   }
@@ -142,7 +148,7 @@ export class McpServers {
         const timer = setTimeout(resolve, left)
         void done.then(() => resolve(clearTimeout(timer)))
       })
-    await Promise.all([...this.#attempts.values()].map(patiently))
+    await Promise.all([...this.#attempts.values()].filter(({ holdsUp }) => holdsUp).map(patiently))
   }
 
   /** Settles when all processes have ended. The statuses stay as they are. */
@@ -152,7 +158,7 @@ export class McpServers {
     await Promise.all(this.#unfinished)
   }
 
-  #attempt(name: string, work: (signal: AbortSignal) => Promise<Outcome | undefined>): Promise<void> {
+  #attempt(name: string, work: (signal: AbortSignal) => Promise<Outcome | undefined>, holdsUp = true): Promise<void> {
     if (this.#isClosed) return Promise.resolve()
     // two of the same program would often want the same port or file
     const released = this.#release(name)
@@ -168,7 +174,7 @@ export class McpServers {
       if (outcome.connection) this.#offerChanged(outcome.connection)
     }
     const done = this.#track(run())
-    this.#attempts.set(name, { began: performance.now(), stop, done })
+    this.#attempts.set(name, { began: performance.now(), stop, done, holdsUp })
     return done.then(() => this.settled(name))
   }
 
@@ -195,8 +201,8 @@ export class McpServers {
       ended: (connection, status) => {
         if (!isCurrent(connection)) return
         this.#connections.delete(connection.name)
-        this.#setStatus(connection.name, status)
         if (!this.#lost.has(connection.name)) this.#lost.set(connection.name, { last: -Infinity, attempts: 0 })
+        this.#setStatus(connection.name, status)
         listener.closed(connection.name)
         this.#offerChanged(connection)
         // not at once: the call that found it out fails with its own reason
@@ -218,6 +224,8 @@ export class McpServers {
 
   #setStatus(name: string, given: McpStatus) {
     const before = this.#statuses.get(name)
+    if (given.status === "failed" && !this.#lost.has(name))
+      this.#lost.set(name, { last: performance.now(), attempts: 0 })
     const attempts = this.#lost.get(name)?.attempts
     const status = given.status === "failed" && attempts ? { ...given, attempts } : given
     this.#statuses.set(name, status)

@@ -16,8 +16,9 @@ export const settings = {
   localStart: 60_000,
   /** For how long after its connecting began a server holds up a round of the agent. */
   roundPatience: 2000,
-  /** Between two attempts to connect anew to a server whose connection has ended. */
+  /** Between the first two attempts to connect anew to a server that has failed; then twice as long, up to the longest. */
   revivalInterval: 30_000,
+  longestInterval: 600_000,
   /** Until a local server that was asked to end is killed. */
   stopGrace: 2000,
   /** In which the last words of a local server arrive, when something that it started keeps its pipes open. */

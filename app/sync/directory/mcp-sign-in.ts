@@ -73,7 +73,7 @@ export const createMcpSignIns = ({
     isWaiting: (place: Place): boolean => waiting().includes(keyOf(place)),
     giveUp: async (place: Place) => {
       end(keyOf(place))
-      await auth.remove(at(place))
+      await auth.cancel(at(place))
     },
     begin: (place: Place, isOver: () => boolean) =>
       ServerConnection.builtin(connection) ? here(place) : elsewhere(place, isOver),

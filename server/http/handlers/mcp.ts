@@ -48,6 +48,10 @@ export const mcpHandlers = {
   "mcp.auth.authenticate": Effect.fn("McpHttpApi.authAuthenticate")(function* ({ name }) {
     return yield* (yield* withOAuth(name)).authenticate(name)
   }),
+  "mcp.auth.cancel": Effect.fn("McpHttpApi.authCancel")(function* ({ name }) {
+    yield* (yield* MCP).cancelAuth(name)
+    return { success: true as const }
+  }),
   "mcp.auth.remove": Effect.fn("McpHttpApi.authRemove")(function* ({ name }) {
     yield* (yield* MCP).removeAuth(name)
     return { success: true as const }

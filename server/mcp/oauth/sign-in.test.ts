@@ -143,16 +143,19 @@ posixTest("in a turn a token is renewed; one that can't be fails the call, and o
   const before = stored()
   stub.signIn.expire()
   stub.signIn.orders.away = true
-  expect(await buy()).toMatchObject({ status: "error", error: "Unauthorized" })
-  expect([await place.status(), stored()]).toEqual([needsAuth, before])
+  expect(await buy()).toMatchObject({ status: "error", error: expect.stringContaining("answers with 503") })
+  expect([await place.status(), stored()]).toEqual([connected, before])
 
   stub.signIn.orders.away = false
-  await place.client.mcp.connect({ name })
+  expect(await buy()).toMatchObject({ status: "completed" })
+  await place.client.mcp.auth.start({ name })
+  await place.client.mcp.auth.cancel({ name })
+  expect(stored()[name].tokens).toBeDefined()
   stub.signIn.revoke()
   const told = place.events("mcp.status.changed").length
   expect(await buy()).toMatchObject({ status: "error" })
   expect([await place.status(), stored()[name].tokens]).toEqual([needsAuth, undefined])
-  expect([place.events("mcp.status.changed").length, stub.calls().length]).toEqual([told + 1, 1])
+  expect([place.events("mcp.status.changed").length, stub.calls().length]).toEqual([told + 1, 2])
 })
 
 posixTest("a server that lets everybody in and refuses only the call can be signed in to", async () => {

@@ -69,6 +69,10 @@ export class SignIns {
     }
   }
 
+  giveUp(servers: McpServers, target: Target): void {
+    this.#cancel(isFor(servers, target), "The sign-in was given up")
+  }
+
   /** Without a `url` whatever is signed in under the name. Gives the attempts to connect without the sign-in. */
   async remove(name: string, url?: string): Promise<ReadonlyArray<Promise<void>>> {
     this.#cancel(

@@ -55,7 +55,17 @@ export const signedInFetch = (target: Target<RemoteEntry>, store: CredentialStor
       if (current?.access_token !== refused) return current?.access_token // renewed by another request
       if (!current.refresh_token) return undefined
       const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(response)
-      const result = await auth(provider, { serverUrl, resourceMetadataUrl, scope, fetchFn }).catch(
+      // after anything but a refusal the library begins a new sign-in, though the old one is sound
+      let trouble: Error | undefined
+      const watched: FetchLike = async (url, init) => {
+        const answer = await fetchFn(url, init).catch((error: unknown) => {
+          throw (trouble = new Error(`The sign-in can't be renewed: ${errorMessage(error)}`))
+        })
+        if (answer.status >= 500 || [408, 429].includes(answer.status))
+          trouble = new Error(`The sign-in can't be renewed: its service answers with ${answer.status}`)
+        return answer
+      }
+      const result = await auth(provider, { serverUrl, resourceMetadataUrl, scope, fetchFn: watched }).catch(
         (error: unknown) => {
           throw error instanceof OAuthError ? new UnauthorizedError(`Unauthorized: ${errorMessage(error)}`) : error
         },
@@ -63,6 +73,7 @@ export const signedInFetch = (target: Target<RemoteEntry>, store: CredentialStor
       if (result === "AUTHORIZED") return accessToken()
       // the library has begun a sign-in that nobody will finish
       await store.use((file) => Effect.andThen(file.clearCodeVerifier(name), file.clearOAuthState(name)))
+      if (trouble) throw trouble
       return undefined
     })
 
