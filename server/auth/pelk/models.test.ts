@@ -35,14 +35,17 @@ test("a kept list helps out when the service is slow or broken, and never hides 
   expect(await offered(credential)).toEqual(all)
 
   const release = fake.hold("/v1/models")
-  const load = (wait?: number) =>
-    loadListing(client.fetch, listingName(credential.access), wait === undefined ? {} : { wait })
-  expect(Object.keys(modelsOf(await load(50)))).toEqual(all.models)
+  const tell = vi.fn()
+  const load = () => loadListing(client.fetch, listingName(credential.access), { wait: 50, tell })
+  expect(Object.keys(modelsOf(await load()))).toEqual(all.models)
   answer({ body: { data: [{ id: "new" }] } })
   release()
   await vi.waitUntil(() => fake.received("/v1/models").at(-1)!.ended)
   answer({ status: 500 })
   await expect.poll(() => offered(credential)).toEqual({ models: ["new"] })
+  expect(tell).toHaveBeenCalledOnce()
+  answer({ status: 429 })
+  expect(await offered(credential)).toEqual({ models: ["new"] })
 
   const check = (kind: string, message: string | RegExp) =>
     expect(offered(credential)).resolves.toEqual({

@@ -67,6 +67,8 @@ export const listingName = (access: string): string => {
 const cacheFile = (name: string) => join(Global.directories.cache, `pelk-models-${name}.json`)
 const readCache = async (name: string) => record(parseJson(await readFile(cacheFile(name), "utf8").catch(() => "")))
 
+/** A time-out and a limit of this minute say nothing about the models. */
+const passing = [408, 429]
 const refreshes = new Map<string, Promise<Json>>()
 
 export const refreshListing = (fetch: Fetch, name: string, file = cacheFile(name)): Promise<Json> => {
@@ -88,14 +90,21 @@ export const refreshListing = (fetch: Fetch, name: string, file = cacheFile(name
   return pending
 }
 
-/** The newest list, if it comes soon; else the one that was kept. A refusal is never covered up by it. */
+/** Whether two lists offer the same. */
+const isSame = (one: Json, other: Json) => JSON.stringify(one.data) === JSON.stringify(other.data)
+
+/**
+ * The newest list, if it comes soon; else the one that was kept, and `tell` hears when the newest has other models. A
+ * refusal is never covered up by it.
+ */
 export const loadListing = async (
   fetch: Fetch,
   name: string,
-  { wait = MODELS_WAIT_MS }: { wait?: number } = {},
+  { wait = MODELS_WAIT_MS, tell = () => {} }: { wait?: number; tell?: () => void } = {},
 ): Promise<Json> => {
   const fresh = refreshListing(fetch, name).catch(async (error: unknown) => {
-    const refused = error instanceof ModelsError && error.status >= 400 && error.status < 500
+    const refused =
+      error instanceof ModelsError && error.status >= 400 && error.status < 500 && !passing.includes(error.status)
     const kept = refused ? undefined : await readCache(name)
     if (!kept) throw error
     return kept
@@ -106,7 +115,13 @@ export const loadListing = async (
     fresh,
     sleep(wait, undefined, { signal: timer.signal }).catch(() => undefined),
   ]).finally(() => timer.abort())
-  return first ?? (await readCache(name)) ?? fresh
+  const kept = first ?? (await readCache(name))
+  if (!first && kept)
+    fresh.then(
+      (late) => void (isSame(late, kept) || tell()),
+      () => {},
+    )
+  return kept ?? fresh
 }
 
 export const describeFailure = (error: unknown): string => {

@@ -4,7 +4,7 @@ import { markBuiltin } from "../../plugin/gate.ts"
 import type { AuthHook, Hooks, PluginFunction } from "../../plugin/hooks.ts"
 import type { Options } from "../../llm/transform/merge.ts"
 import { credentialOf, type Tokens } from "./authorization-server.ts"
-import { client, modelsListed, nextLogin } from "./client.ts"
+import { client, modelsListed, nextLogin, tell } from "./client.ts"
 import { describeFailure, listingName, loadListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"
 import { userAgent } from "./network.ts"
 import { env } from "./protocol.ts"
@@ -18,18 +18,27 @@ const methods: AuthHook["methods"] = [
     type: "oauth",
     label: "Войти через браузер",
     authorize: async () => {
-      const { url, tokens } = await startBrowserLogin({ fromWindow: true, signal: nextLogin() })
+      const { signal, first } = nextLogin()
+      const { url, tokens } = await startBrowserLogin({ fromWindow: true, signal })
+      const signedIn = first(tokens)
+      signedIn.catch(() => {}) // nobody may ask for them
       const instructions = `Завершите вход в браузере — окно закроется само. Не возвращает в терминал? Esc и «${deviceLabel}».`
-      return { url, method: "auto", instructions, callback: async () => success(await tokens) }
+      return { url, method: "auto", instructions, callback: async () => success(await signedIn) }
     },
   },
   {
     type: "oauth",
     label: deviceLabel,
     authorize: async () => {
-      const { verificationUri, userCode, tokens } = await startDeviceLogin({ signal: nextLogin() })
+      const { signal, first } = nextLogin()
+      const { verificationUri, userCode, tokens } = await startDeviceLogin({ signal })
       const instructions = `Откройте ссылку на любом устройстве и введите код: ${userCode}`
-      return { url: verificationUri, method: "auto", instructions, callback: async () => success(await tokens()) }
+      return {
+        url: verificationUri,
+        method: "auto",
+        instructions,
+        callback: async () => success(await first(tokens())),
+      }
     },
   },
 ]
@@ -49,7 +58,7 @@ const hooks = markBuiltin({
     models: async (_provider, context) => {
       if (context.auth?.type !== "oauth") return {}
       try {
-        const models = modelsOf(await loadListing(client.fetch, listingName(context.auth.access)))
+        const models = modelsOf(await loadListing(client.fetch, listingName(context.auth.access), { tell }))
         if (Object.keys(models).length === 0) context.problem = { message: NO_MODELS, kind: "no_models" }
         modelsListed(Boolean(context.problem))
         return models

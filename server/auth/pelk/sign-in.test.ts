@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { callbackPage } from "./callback-page.ts"
 import { describeOAuthError, discover, refresh, refused } from "./authorization-server.ts"
+import { makeLogins } from "./logins.ts"
 import { startBrowserLogin, startDeviceLogin, verificationUrl } from "./sign-in.ts"
 
 let fake: Awaited<ReturnType<typeof startFakePelk>>
@@ -166,4 +167,15 @@ test("addresses and errors of the server are shown with care", () => {
   ] as const
   for (const [status, body, code, text] of errors)
     expect(describeOAuthError(status, body)).toMatchObject({ code, message: expect.stringContaining(text) })
+})
+
+test("whichever of several sign-ins is finished first answers all that wait, and ends the others", async () => {
+  const next = makeLogins<string>()
+  const [first, second] = [next(), next()]
+  const tab = Promise.withResolvers<string>()
+  const waiting = [first.first(tab.promise), second.first(new Promise(() => {}))]
+  expect(first.signal.aborted).toBe(false)
+  tab.resolve("tokens")
+  expect(await Promise.all(waiting)).toEqual(["tokens", "tokens"])
+  expect([first.signal.aborted, second.signal.aborted, next().signal.aborted]).toEqual([false, true, false])
 })
