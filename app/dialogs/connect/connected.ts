@@ -2,7 +2,6 @@ import type { ProviderAddress } from "../../../contract/operations/provider.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { useEditProvider } from "./open.tsx"
 
 /** Gives what tells the user that the provider of this name is connected. */
 export const useConnectedToast = () => {
@@ -16,11 +15,10 @@ export const useConnectedToast = () => {
     })
 }
 
-/** The same for a provider of the user's own, as far as its address answers. */
-export const useAddressToast = () => {
+/** The same for a provider of the user's own, as far as its address answers. `edit` shows its form. */
+export const useAddressToast = (edit: (providerID: string) => void) => {
   const { t } = useLanguage()
   const sync = useServerSync()
-  const edit = useEditProvider()
   const showConnected = useConnectedToast()
   return (providerID: string, provider: string, checked: ProviderAddress | undefined): void => {
     const change = { label: t("provider.custom.change"), onClick: () => edit(providerID) }

@@ -23,12 +23,16 @@ const contentOf = ({ err: _, ...form }: { readonly err: object }) => JSON.string
 type Valid = NonNullable<ReturnType<typeof validateCustomProvider>["result"]>
 
 /** Adds a provider that speaks the OpenAI-compatible API, or changes the one that the configuration has. */
-export const CustomProviderForm = (props: { provider?: string | undefined }) => {
+export const CustomProviderForm = (props: {
+  provider?: string | undefined
+  /** Shows this form again for a provider that is saved. */
+  onEdit: (provider: string) => void
+}) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const sdk = useServerSDK()
   const sync = useServerSync()
-  const showAddress = useAddressToast()
+  const showAddress = useAddressToast((provider) => props.onEdit(provider))
   const [saving, setSaving] = createSignal(false)
   const edited = untrack(() => props.provider)
   const entry = untrack(() => edited && sync().data.config.provider?.[edited])

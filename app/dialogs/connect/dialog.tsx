@@ -1,6 +1,7 @@
 import { createSignal, Match, Show, Switch, untrack, type Accessor, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { IconButton } from "../../ui/controls/button.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { ProviderConnection } from "./connection.tsx"
 import { CustomProviderForm } from "./custom-form.tsx"
@@ -25,6 +26,7 @@ interface DialogConnectProviderProps {
 
 export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
   const controller = untrack(() => props.controller) ?? useProviderConnectController()
+  const edit = useProviderForm()
   let back = controller.back
   let holder!: HTMLDivElement
   const select = (id: string) => {
@@ -44,7 +46,7 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
           }
         >
           <Match when={controller.selected() === CUSTOM_ID}>
-            <CustomProviderForm />
+            <CustomProviderForm onEdit={edit} />
           </Match>
           <Match when={controller.selected()} keyed>
             {(id) => (
@@ -62,13 +64,23 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
   )
 }
 
-export const DialogCustomProvider = (props: { provider?: string | undefined; onBack: () => void }) => (
-  <Frame onBack={props.onBack}>
-    <div data-slot="connect-view">
-      <CustomProviderForm provider={props.provider} />
-    </div>
-  </Frame>
-)
+/** Gives what shows the form of a provider of the user's own. */
+export const useProviderForm = () => {
+  const dialog = useDialog()
+  return (provider: string): void =>
+    void dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)
+}
+
+export const DialogCustomProvider = (props: { provider?: string | undefined; onBack: () => void }) => {
+  const edit = useProviderForm()
+  return (
+    <Frame onBack={props.onBack}>
+      <div data-slot="connect-view">
+        <CustomProviderForm provider={props.provider} onEdit={edit} />
+      </div>
+    </Frame>
+  )
+}
 
 const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
   const { t } = useLanguage()

@@ -49,7 +49,7 @@ export const isKeyRefused = async (key: string, make: Parameters<typeof requestO
 export const checkAddress = async ({ baseURL, apiKey, headers: given }: Options): Promise<ProviderAddress> => {
   const address = String(baseURL).replace(/\/$/, "")
   const headers = new Headers({
-    ...(apiKey ? { authorization: `Bearer ${String(apiKey)}` } : {}),
+    ...(typeof apiKey === "string" && { authorization: `Bearer ${apiKey}` }),
     ...(given as object),
   })
   const ask = (address: string) => statusOf(address, headers).catch(() => undefined)
