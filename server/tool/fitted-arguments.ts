@@ -54,6 +54,6 @@ export const fitted = (value: unknown, schema: JsonSchema): unknown => {
     // "true", "3" and lists are written in texts as JSON has them
     const meant = parsed(value)
     if (meant !== undefined && meant !== null && accepts(schema, meant)) return fitted(meant, schema)
-  } else if (types.includes("string") && typeof value !== "object") return String(value)
+  } else if (types.includes("string") && (typeof value === "number" || typeof value === "boolean")) return String(value)
   return types.includes("array") ? [fitted(value, items)] : value
 }
