@@ -367,6 +367,8 @@ export interface PreviewState {
   served?: { directory: string; file: string }
   /** What that file wanted and the preview has kept from it: hosts, mostly. */
   refused?: string[]
+  /** Its console tells of some. */
+  hasErrors?: true
 }
 
 export interface PreviewInspection {

@@ -198,7 +198,13 @@ export const PreviewPage = (props: PreviewPageProps) => {
               onClick={() => void inspection.run()}
             >
               <FirstIcon name="checklist" size="small" />
-              {t(inspection.running() ? "common.loading" : "session.preview.inspect")}
+              {t(
+                inspection.running()
+                  ? "common.loading"
+                  : state().hasErrors
+                    ? "session.preview.inspectErrors"
+                    : "session.preview.inspect",
+              )}
             </ButtonV2>
           </Show>
         </div>

@@ -85,7 +85,7 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await button("Остановить загрузку").click()
 
   await write(page, "Смотри")
-  await button("Проверить").click()
+  await button("Проверить ошибки").click()
   await expect.poll(() => written(page)).toMatch(/^Смотри\n\nПроверка страницы 127[^]*картинок: 1\./)
   const place = (await viewport.boundingBox())!
   const toast = (await page.getByText("Результат проверки добавлен").boundingBox())!

@@ -30,6 +30,7 @@ export const dict = {
   "session.preview.fileDescription": "The path of an HTML file in the project works too.",
   "session.preview.forward": "Forward",
   "session.preview.inspect": "Inspect",
+  "session.preview.inspectErrors": "Check the errors",
   "session.preview.inspectAdded": "The findings are in your message",
   "session.preview.inspectClean": "Nothing is wrong with the page",
   "session.preview.inspectDraft":

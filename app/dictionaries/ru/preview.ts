@@ -30,6 +30,7 @@ export const dict = {
   "session.preview.fileDescription": "Подойдёт и путь к HTML-файлу в проекте.",
   "session.preview.forward": "Вперёд",
   "session.preview.inspect": "Проверить",
+  "session.preview.inspectErrors": "Проверить ошибки",
   "session.preview.inspectAdded": "Результат проверки добавлен в сообщение",
   "session.preview.inspectClean": "На странице всё в порядке",
   "session.preview.inspectDraft":

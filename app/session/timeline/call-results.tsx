@@ -1,6 +1,11 @@
 import { For, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
 import { listOf } from "./rows/tool-call.ts"
 import "./call-results.css"
 
@@ -13,20 +18,38 @@ const studioLinks = (files: unknown): string[] =>
     return url?.protocol === "https:" && !url.username && !url.password ? [url.href] : []
   })
 
-/** The pictures that a call has made, and the studio's files. */
+const pictureType = /^data:image\/(png|jpeg|webp|gif);base64,/i
+
+/** The pictures that a call has brought, and the studio's files. What was made for the user can be taken along. */
 export const CallResults = (props: {
   attachments: ReadonlyArray<{ readonly url: string }> | undefined
   studioFiles?: unknown
+  isMade?: boolean
 }) => {
   const ui = useI18n()
-  const images = () =>
-    (props.attachments ?? []).filter(({ url }) => /^data:image\/(png|jpeg|webp|gif);base64,/i.test(url))
+  const dialog = useDialog()
+  const images = () => (props.attachments ?? []).filter(({ url }) => pictureType.test(url))
   const links = () => studioLinks(props.studioFiles)
   const label = (index: number) => `${ui.t("ui.common.file")} ${index + 1}`
   return (
     <Show when={images().length || links().length}>
       <div data-component="call-results">
-        <For each={images()}>{(image, index) => <img src={image.url} alt={label(index())} loading="lazy" />}</For>
+        <For each={images()}>
+          {({ url }, index) => (
+            <figure>
+              <button
+                type="button"
+                aria-label={label(index())}
+                onClick={() => void dialog.show(() => <ImagePreview src={url} alt={label(index())} />)}
+              >
+                <img src={url} alt="" loading="lazy" />
+              </button>
+              <Show when={props.isMade}>
+                <PictureActions url={url} name={label(index())} />
+              </Show>
+            </figure>
+          )}
+        </For>
         <For each={links()}>
           {(link, index) => (
             <a href={link} target="_blank" rel="noopener noreferrer">
@@ -38,4 +61,42 @@ export const CallResults = (props: {
       </div>
     </Show>
   )
+}
+
+const PictureActions = (props: { url: string; name: string }) => {
+  const { t } = useLanguage()
+  const ui = useI18n()
+  const save = () => {
+    const type = pictureType.exec(props.url)![1]!.toLowerCase()
+    const filename = `${props.name}.${type === "jpeg" ? "jpg" : type}`
+    Object.assign(document.createElement("a"), { href: props.url, download: filename }).click()
+  }
+  const copy = async () => {
+    try {
+      // the clipboard takes no other type
+      await navigator.clipboard.write([new ClipboardItem({ "image/png": pngOf(props.url) })])
+      showToast({ variant: "success", title: t("session.share.copy.copied") })
+    } catch {
+      showToast({ variant: "error", title: t("corvane.files.copyFailed") })
+    }
+  }
+  return (
+    <figcaption>
+      <ButtonV2 variant="ghost-muted" size="small" onClick={save}>
+        {t("common.save")}
+      </ButtonV2>
+      <ButtonV2 variant="ghost-muted" size="small" onClick={() => void copy()}>
+        {ui.t("ui.message.copy")}
+      </ButtonV2>
+    </figcaption>
+  )
+}
+
+const pngOf = async (url: string): Promise<Blob> => {
+  const image = new Image()
+  image.src = url
+  await image.decode()
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+  canvas.getContext("2d")!.drawImage(image, 0, 0)
+  return canvas.convertToBlob()
 }

@@ -3,7 +3,6 @@ import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack } from "so
 import { Dynamic } from "solid-js/web"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
-import { isStudioTool } from "../../../contract/studio-tools.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
@@ -12,7 +11,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { StrategyAgentCard, type AgentActivity, type AgentJob } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { useCards, useParts, useRefusal, useToolState } from "./context.ts"
-import { renderable } from "./rows/groups.ts"
+import { makesMedia, renderable } from "./rows/groups.ts"
 import { CallResults } from "./call-results.tsx"
 import { followNewest } from "./follow-newest.ts"
 import { errorOf, inputOf, isToolPart, metadataOf, textOf, type Refusal } from "./rows/tool-call.ts"
@@ -45,6 +44,7 @@ export const ToolPartDisplay = (props: {
     const now = state()
     return now.status === "completed" ? now.attachments : undefined
   }
+  const isMedia = () => makesMedia({ tool, state: state() })
   const open = () => cards.toolOpen(id)
   const setOpen = (open: boolean) => cards.setToolOpen(id, open)
 
@@ -73,7 +73,7 @@ export const ToolPartDisplay = (props: {
       metadata={metadata()}
       output={output()}
       status={state().status}
-      attachments={isStudioTool(tool) ? undefined : attachments()}
+      attachments={isMedia() ? undefined : attachments()}
       defaultOpen={props.defaultOpen}
       open={open()}
       onOpenChange={setOpen}
@@ -128,8 +128,8 @@ export const ToolPartDisplay = (props: {
           </ErrorBoundary>
         </Match>
       </Switch>
-      <Show when={isStudioTool(tool)}>
-        <CallResults attachments={attachments()} studioFiles={metadata().corvaneStudioFiles} />
+      <Show when={isMedia()}>
+        <CallResults attachments={attachments()} studioFiles={metadata().corvaneStudioFiles} isMade />
       </Show>
     </div>
   )

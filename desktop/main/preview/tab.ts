@@ -78,7 +78,7 @@ export class PreviewTab {
   get state(): PreviewState {
     const { page, ...shown } = this.#shown
     const { canGoBack = false, canGoForward = false } = this.#view?.page.history ?? {}
-    const { httpStatus, refused } = this.#document
+    const { httpStatus, refused, errors } = this.#document
     const isPage = shown.status === "ready" || shown.status === "loading"
     const url = "url" in shown ? shown.url : (page?.url ?? "")
     const [directory, server] = this.#serverOf(url) ?? []
@@ -92,6 +92,7 @@ export class PreviewTab {
       ...(isPage && httpStatus !== undefined && { httpStatus }),
       ...(directory && server && { served: { directory, file: server.fileAt(url) } }),
       ...(isPage && server && refused.size && { refused: [...refused] }),
+      ...(isPage && errors && { hasErrors: true as const }),
     }
   }
   get isWanted() {
@@ -264,7 +265,7 @@ export class PreviewTab {
     })
     on("console", ({ level, message }) => {
       if (level !== "error") return
-      this.#document.errors++
+      if (++this.#document.errors === 1) this.#publish()
       if (this.#document.errorTexts.length < findingsTold) this.#document.errorTexts.push(message.slice(0, 500))
     })
     on("refused", ({ url }) => {

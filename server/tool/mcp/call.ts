@@ -7,6 +7,7 @@ import { whollyDisabled } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { asDeclared } from "../../llm/transform/schema.ts"
+import { extractMcpMediaModels } from "../../mcp/media/models.ts"
 import { convertTool } from "../../mcp/convert.ts"
 import type { McpArguments } from "../../mcp/convert.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
@@ -127,10 +128,18 @@ const layer = Layer.effect(
           (args) => Effect.withSpan(request(tool, args, context, onChange), "Tool.execute", { attributes }),
           onChange,
         )
-        // the page opens what the first two name, and shows the third as what ran: no server sets them
-        const { outputPath, corvaneStudioFiles, ranWith, ...own } = isRecord(result.metadata) ? result.metadata : {}
+        // the page opens what the first two name, and shows the others as what ran and was made: no server sets them
+        const { outputPath, corvaneStudioFiles, ranWith, isGenerated, ...own } = isRecord(result.metadata)
+          ? result.metadata
+          : {}
         const files = tool.server === studioMcpName ? studioFiles(result) : []
-        return { ...result, metadata: { ...own, ...(files.length > 0 && { corvaneStudioFiles: files }) } }
+        const generates = extractMcpMediaModels(tool.server, [tool.def], []).length > 0
+        const metadata = {
+          ...own,
+          ...(files.length > 0 && { corvaneStudioFiles: files }),
+          ...(generates && { isGenerated: true }),
+        }
+        return { ...result, metadata }
       }),
     })
   }),

@@ -37,14 +37,18 @@ export const renderable = (part: Part, showReasoningSummaries = true): boolean =
   }
 }
 
-const hasStudioFiles = ({ tool, state }: ToolPart) =>
-  isStudioTool(tool) &&
-  state.status === "completed" &&
-  Boolean(listOf(metadataOf(state).corvaneStudioFiles).length || state.attachments?.length)
+/** Its results are what the user has asked for: they stand below the call, whether that is folded or not. */
+export const makesMedia = ({ tool, state }: Pick<ToolPart, "tool" | "state">): boolean =>
+  isStudioTool(tool) || metadataOf(state).isGenerated === true
+
+const hasMedia = (part: ToolPart) =>
+  makesMedia(part) &&
+  part.state.status === "completed" &&
+  Boolean(listOf(metadataOf(part.state).corvaneStudioFiles).length || part.state.attachments?.length)
 
 export const isContextGroupTool = (part: Part): boolean =>
   // the others change something or need the user
-  isToolPart(part) && !toolDoes(part.tool, "change", "ask", "delegate", "plan", "show") && !hasStudioFiles(part)
+  isToolPart(part) && !toolDoes(part.tool, "change", "ask", "delegate", "plan", "show") && !hasMedia(part)
 
 /** A run of small calls is one group. Its key is its first call's, so it stays while others join. */
 export const groupParts = (parts: ReadonlyArray<Part>): PartGroup[] => {
