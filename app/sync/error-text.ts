@@ -22,6 +22,21 @@ export const tr = (
   return resolveTemplate(english[key], values)
 }
 
+const exactly = (text: string) => new RegExp(`^${text.replaceAll(".", String.raw`\.`)}$`)
+/** What the server says in one language to whoever asks, and the page in its user's. */
+const serverTexts: ReadonlyArray<readonly [said: RegExp, key: keyof typeof english]> = [
+  [/^Directory not found: (?<path>.+)$/s, "session.error.folderNotFound"],
+  [/^File not found: (?<path>.+)$/s, "session.error.fileNotFound"],
+  [/^Session not found: /, "session.error.notFound"],
+  [/^Session is busy: /, "prompt.error.busy"],
+  [/^Git is not installed$/, "session.error.noGit"],
+  [/^The file is too large to be shown: (?<size>\d+) MB, the limit is (?<limit>\d+) MB$/, "corvane.files.tooLarge"],
+  [/^The files have changed meanwhile: try again\.$/, "session.error.filesChanged"],
+  [exactly(strategyFaults.missing), "corvane.strategy.fault.missing"],
+  [exactly(strategyFaults.outside), "corvane.strategy.fault.outside"],
+  [exactly(strategyFaults.kind), "corvane.strategy.fault.kind"],
+]
+
 /** A sentence for any failure. */
 export const formatServerError = (error: unknown, translate?: Translate, fallback?: string): string => {
   if (isUnreachable(error)) return tr(translate, "prompt.error.noAnswer")
@@ -31,15 +46,10 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   if (isConfigInvalidErrorLike(inner)) return parseReadableConfigInvalidError(inner, translate)
   if (isProviderModelNotFoundErrorLike(inner)) return parseReadableProviderModelNotFoundError(inner, translate)
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
-  const strategyFault = (["missing", "outside", "kind"] as const).find((fault) =>
-    [text, fallback].includes(strategyFaults[fault]),
-  )
-  if (strategyFault) return tr(translate, `corvane.strategy.fault.${strategyFault}`)
-  const [, path] = /^Directory not found: (.+)$/s.exec(text) ?? []
-  if (path) return tr(translate, "session.error.folderNotFound", { path })
-  if (text === "Git is not installed") return tr(translate, "session.error.noGit")
-  const [, size, limit] = /^The file is too large to be shown: (\d+) MB, the limit is (\d+) MB$/.exec(text) ?? []
-  if (size && limit) return tr(translate, "corvane.files.tooLarge", { size, limit })
+  for (const [said, key] of serverTexts) {
+    const found = said.exec(text || (fallback ?? ""))
+    if (found) return tr(translate, key, found.groups)
+  }
   return text || fallback || tr(translate, "error.chain.unknown")
 }
 

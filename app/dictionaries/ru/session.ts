@@ -2,6 +2,8 @@ export const dict = {
   "command.palette": "Палитра команд",
   "corvane.review.changes": "Изменения",
   "session.error.folderNotFound": "Папка не найдена: {{path}}",
+  "session.error.fileNotFound": "Файл не найден: {{path}}",
+  "session.error.filesChanged": "Файлы за это время изменились. Повтори попытку.",
   "session.error.noGit": "Git не установлен. Установи его и перезапусти Corvane.",
   "session.error.elsewhere": "Сессия другой программы",
   "session.error.elsewhere.description": "Она начата через /api/ и продолжается только там.",
