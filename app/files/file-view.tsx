@@ -1,9 +1,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createEffect, createMemo, Match, on, Show, Switch, untrack } from "solid-js"
-import { ServerConnection } from "../client/connection.ts"
+import { createEffect, createMemo, Match, on, Switch, untrack } from "solid-js"
 import { joinPickerPath, nativePickerPath } from "../dialogs/folder/paths.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { usePlatform } from "../platform/platform.ts"
 import { useContextComments } from "../review/comments/context-comments.ts"
 import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
 import { createCommentFinder } from "../review/comments/focus.ts"
@@ -12,13 +10,13 @@ import { FileNotice } from "../review/viewer/file-notice.tsx"
 import { isAtHand } from "../review/viewer/find-keys.ts"
 import { svgTextFromValue } from "../review/viewer/media.ts"
 import { getSessionHandoff } from "../session-layout/handoff.ts"
+import { RevealFile } from "../session-layout/reveal-file.tsx"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { normalizeKey } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
-import { useSDK, useServerSDK } from "../sync/contexts.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
+import { useSDK } from "../sync/contexts.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
@@ -34,6 +32,8 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const { t } = useLanguage()
   const Viewer = useFileComponent()
   const path = untrack(() => file.pathFromTab(props.tab)) ?? ""
+  const sdk = useSDK()
+  const wholePath = () => nativePickerPath(joinPickerPath(sdk().directory, path))
   const entry = () => file.get(path)
   const isActive = createMemo(() => file.pathFromTab(tabs().active() ?? props.tab) === path)
   /** Behind another tab nothing is drawn anew. What is gone leaves its text to whoever writes a note on it. */
@@ -120,7 +120,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
               path,
               current: { ...entry()?.content },
               onLoad: scroll.queueRestore,
-              instead: () => <RevealFile path={path} />,
+              instead: () => <RevealFile path={wholePath()} />,
               onError: ({ kind }) =>
                 kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") }),
             }}
@@ -132,32 +132,11 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
         <Match when={entry()?.error}>
           {(error) => (
             <FileNotice description={error()}>
-              <RevealFile path={path} />
+              <RevealFile path={wholePath()} />
             </FileNotice>
           )}
         </Match>
       </Switch>
     </ScrollView>
-  )
-}
-
-/** For a file that nothing here can show, where this computer has it. */
-const RevealFile = (props: { path: string }) => {
-  const { t } = useLanguage()
-  const platform = usePlatform()
-  const sdk = useSDK()
-  const serverSDK = useServerSDK()
-  const reveal = async () => {
-    const isShown = await platform.revealPath!(nativePickerPath(joinPickerPath(sdk().directory, props.path))).catch(
-      () => false,
-    )
-    if (isShown === false) showToast({ variant: "error", title: t("corvane.files.openFailed") })
-  }
-  return (
-    <Show when={ServerConnection.builtin(serverSDK().server) && platform.revealPath}>
-      <ButtonV2 size="small" icon="folder" onClick={() => void reveal()}>
-        {t("corvane.files.reveal")}
-      </ButtonV2>
-    </Show>
   )
 }

@@ -1,5 +1,6 @@
 import { For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { RevealFile } from "../../session-layout/reveal-file.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -22,7 +23,7 @@ const pictureType = /^data:image\/(png|jpeg|webp|gif);base64,/i
 
 /** The pictures that a call has brought, and the studio's files. What was made for the user can be taken along. */
 export const CallResults = (props: {
-  attachments: ReadonlyArray<{ readonly url: string }> | undefined
+  attachments: ReadonlyArray<{ readonly url: string; readonly filename?: string | undefined }> | undefined
   studioFiles?: unknown
   isMade?: boolean
 }) => {
@@ -35,7 +36,7 @@ export const CallResults = (props: {
     <Show when={images().length || links().length}>
       <div data-component="call-results">
         <For each={images()}>
-          {({ url }, index) => (
+          {({ url, filename }, index) => (
             <figure>
               <button
                 type="button"
@@ -45,7 +46,7 @@ export const CallResults = (props: {
                 <img src={url} alt="" loading="lazy" />
               </button>
               <Show when={props.isMade}>
-                <PictureActions url={url} name={label(index())} />
+                <PictureActions url={url} name={label(index())} original={filename} />
               </Show>
             </figure>
           )}
@@ -63,7 +64,7 @@ export const CallResults = (props: {
   )
 }
 
-const PictureActions = (props: { url: string; name: string }) => {
+const PictureActions = (props: { url: string; name: string; original: string | undefined }) => {
   const { t } = useLanguage()
   const ui = useI18n()
   const save = () => {
@@ -88,6 +89,7 @@ const PictureActions = (props: { url: string; name: string }) => {
       <ButtonV2 variant="ghost-muted" size="small" onClick={() => void copy()}>
         {ui.t("ui.message.copy")}
       </ButtonV2>
+      <Show when={props.original}>{(path) => <RevealFile path={path()} variant="ghost-muted" />}</Show>
     </figcaption>
   )
 }

@@ -11,7 +11,7 @@ export interface ToolProps {
   output: string | undefined
   status: ToolStatus
   /** The files that came back, unless they are shown elsewhere. */
-  attachments?: ReadonlyArray<{ readonly url: string }> | undefined
+  attachments?: ReadonlyArray<{ readonly url: string; readonly filename?: string | undefined }> | undefined
   hideDetails?: boolean | undefined
   defaultOpen?: boolean | undefined
   /** Absent until the user has chosen: then the card begins as `defaultOpen` says. */

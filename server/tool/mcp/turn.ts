@@ -1,12 +1,16 @@
 // What MCP servers add to a round of the agent loop.
+import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
+import type { SessionID } from "../../../contract/identifier.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
 import type { ModelTools } from "../../llm/input.ts"
 import { convertTool } from "../../mcp/convert.ts"
 import { mcpNode } from "../../mcp/mcp.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { keepAttachment } from "../../session/kept-attachments.ts"
 import type { Turn } from "../../session/turn.ts"
+import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import { Image, imageNode } from "../look/image.ts"
 import { Truncate, truncateNode } from "../output/truncate.ts"
 import { ToolRun, toolRunNode } from "../run.ts"
@@ -28,6 +32,7 @@ const layer = Layer.effect(
     const calls = yield* McpCall
     const images = yield* Image
     const truncate = yield* Truncate
+    const seen = yield* SeenFiles
     const { modelTool } = yield* ToolRun
     const resourceTools = yield* makeResourceTools
 
@@ -44,8 +49,15 @@ const layer = Layer.effect(
             content.filter((item) => item.type !== "resource_link" || !files?.includes(item.uri)),
           )
           const links = files && ["Файлы Студии:", ...files].join("\n")
-          const { content: output, ...cut } = yield* truncate.output([links, text].filter(Boolean).join("\n\n"))
-          return { title: "", metadata: { ...metadata, ...cut }, output, attachments, content }
+          const made = metadata.isGenerated ? yield* keepPictures(seen, turn.session.id, content) : []
+          const places = made.map((path) => `The picture is the file ${path}`)
+          const { content: output, ...cut } = yield* truncate.output(
+            [links, text, ...places].filter(Boolean).join("\n\n"),
+          )
+          // one that could not be read is no attachment
+          const isEach = made.length === attachments.length
+          const shown = attachments.map((part, at) => (isEach ? { ...part, filename: made[at]! } : part))
+          return { title: "", metadata: { ...metadata, ...cut }, output, attachments: shown, content }
         }),
       )
     }
@@ -66,8 +78,22 @@ const layer = Layer.effect(
   }),
 )
 
+/** What a generator has made is shown smaller than it is: the user's page, or a program, needs the file itself. */
+const keepPictures = (seen: SeenFiles["Service"], sessionID: SessionID, content: CallToolResult["content"]) =>
+  Effect.forEach(
+    content.flatMap((item) => (item.type === "image" ? [item] : [])),
+    ({ data, mimeType }) => {
+      const bytes = Buffer.from(data, "base64")
+      const name = `picture.${mimeType.split("/")[1]}`
+      return keepAttachment(name, bytes, (path) => seen.remember(sessionID, path, bytes)).pipe(
+        Effect.map((path) => [path]),
+        Effect.orElseSucceed((): string[] => []),
+      )
+    },
+  ).pipe(Effect.map((paths) => paths.flat()))
+
 export const mcpToolsNode = makeGlobalNode({
   service: McpTools,
   implementation: layer,
-  dependencies: [mcpNode, mcpCallNode, imageNode, truncateNode, toolRunNode],
+  dependencies: [mcpNode, mcpCallNode, imageNode, truncateNode, toolRunNode, seenFilesNode],
 })
