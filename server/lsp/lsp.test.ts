@@ -102,6 +102,7 @@ test("the project's own compiler and linter, found without any entry", async () 
 
   // mended in another file
   expect(await edit("double(3)", 'double("3")')).toContain("not assignable")
+  await place.use("read", { filePath: "a.ts" })
   expect(await place.write("a.ts", "export const double = (n: string) => n.length\n")).toBe(clean)
 
   // made by a command or another program

@@ -195,9 +195,9 @@ test("files that hold commands or secrets are guarded; a rejection ends the turn
     await api.session.wait({ sessionID })
     return request
   }
-  script.push(call("write", { path: ".git/config", content: "" }))
+  script.push(call("write", { path: ".git/hooks/new", content: "" }))
   await api.session.prompt({ sessionID, text: "Go" })
-  expect(await answer("reject")).toMatchObject({ action: "bash", resources: ["write .git/config"] })
+  expect(await answer("reject")).toMatchObject({ action: "bash", resources: ["write .git/hooks/new"] })
   expect(requests).toHaveLength(1)
 
   script.push(call("write", { path: ".kestrune/plugins/a.ts", content: "" }), say("Understood"))

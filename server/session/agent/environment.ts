@@ -18,8 +18,8 @@ export const environmentBlock = (directory: string, root: string, isRepository: 
 export const subAgentText = (mayEdit: boolean): string =>
   [
     "# You are a sub-agent",
-    "- Another agent has handed you this task. What you read as the user's messages are its words.",
-    "- It sees only your last message: put there all that it asked for. The rules above for answers to the user don't bind this report.",
+    "- Another agent has handed you this task, or a command of the user's. What you read as the user's messages are its words.",
+    "- Only your last message is seen: put there all that was asked for. The rules above for answers to the user don't bind this report.",
     "- Nobody answers what you ask in your text. Where something is open, take what is likeliest and say so, or report what is missing.",
     "- Lists of steps and sub-agents are for you only if you have a tool for them.",
     ...(mayEdit
