@@ -69,3 +69,16 @@ test("a mention out of place is looked for, one that is gone is dropped, and pic
     { type: "image", filename: "attachment", blob: { url: "data:,x" } },
   ])
 })
+
+test("a remark stands before the removed lines and the file that it is about", () => {
+  const lines = { startLine: 3, endLine: 3 }
+  const diffLines = { current: lines, removed: { ...lines, text: "old" } }
+  const context = [{ type: "file" as const, path: "b.ts", comment: "Why?", diffLines }]
+  const parts = buildRequestParts({ text: "", prompt: [], context, images: [], sessionDirectory: "/app" })
+  const stored = parts.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+  expect(stored).toMatchObject([
+    { text: expect.stringMatching(/Why\?$/) },
+    { text: expect.stringMatching(/old$/) },
+    { filename: "b.ts" },
+  ])
+})

@@ -122,15 +122,11 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   const { path, selection, preview, quote, diffLines, commentOrigin: origin } = item
   const comment = item.comment?.trim()
   if (!comment) return [textFile(directory, path, selection, quote)].filter(isNew)
-  const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
-  for (const { url } of own) used.add(url)
+  const metadata = createCommentMetadata({ path, selection, comment, preview, quote, origin, diffLines })
+  const remark = note(formatCommentNote({ path, selection, comment }), metadata)
   const { removed } = diffLines ?? {}
   const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
-  const metadata = createCommentMetadata({ path, selection, comment, preview, quote, origin, diffLines })
-  return [
-    note(formatCommentNote({ path, selection, comment }), metadata),
-    ...quoted,
-    ...own,
-    ...mentioned.filter(isNew),
-  ]
+  const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
+  for (const { url } of own) used.add(url)
+  return [remark, ...quoted, ...own, ...mentioned.filter(isNew)]
 }
