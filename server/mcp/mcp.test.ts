@@ -251,12 +251,13 @@ test("a server's prompt is a command", async () => {
   expect((await place.client.command.list()).data).toContainEqual(
     expect.objectContaining({ name, source: "mcp", hints: ["$1", "$2"] }),
   )
-  const template = Effect.gen(function* () {
-    const { template } = (yield* (yield* Command).get(name))!
-    return typeof template === "string" ? template : yield* template
-  })
-  const inPlace = Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory: place.directory }, template))
-  expect(await AppRuntime.runPromise(inPlace)).toBe("Greet $1, $2.")
+  const run = async (words: string) => {
+    place.script.push(say("done"))
+    await place.client.session.command({ sessionID: place.sessionID, command: name, arguments: words })
+    return place.requests.at(-1).messages.at(-1).content
+  }
+  expect(await run('"Ada Lovelace" for $5 a day')).toBe("Greet Ada Lovelace, for $5 a day.")
+  expect(await run("Ada")).toBe("Greet Ada, .")
 })
 
 test("who waits for a slow server: nobody, and everybody knows", async () => {

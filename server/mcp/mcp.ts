@@ -39,6 +39,11 @@ class McpSignInError extends Schema.TaggedError<McpSignInError>()("MCP.SignInErr
   message: Schema.String,
 }) {}
 
+/** The message is for the user. */
+class McpPromptError extends Schema.TaggedError<McpPromptError>()("MCP.PromptError", {
+  message: Schema.String,
+}) {}
+
 export interface McpToolEntry {
   /** The tool's name for the model, the hooks and the permission rules. */
   readonly key: string
@@ -76,12 +81,11 @@ export class MCP extends Context.Service<
     readonly pending: () => Effect.Effect<ReadonlyArray<string>>
     readonly clients: () => Effect.Effect<Readonly<Record<string, Client>>>
     readonly prompts: () => Effect.Effect<Listed<Prompt>>
-    /** Nothing when the server isn't connected or fails. */
     readonly getPrompt: (
       server: string,
       name: string,
       args?: Readonly<Record<string, string>>,
-    ) => Named<GetPromptResult | undefined>
+    ) => Effect.Effect<GetPromptResult, McpNotFoundError | McpPromptError>
     readonly resources: (server?: string) => Effect.Effect<Listed<Resource>>
     readonly resourceTemplates: (server?: string) => Effect.Effect<Listed<ResourceTemplate>>
     /** Nothing when the server isn't connected or fails. */
@@ -206,9 +210,20 @@ const layer = Layer.effect(
       prompts: Effect.fn("MCP.prompts")(function* () {
         return yield* listAcrossServers(yield* mostlySettled, promptList)
       }),
-      getPrompt: Effect.fn("MCP.getPrompt")((server, name, args) =>
-        ask(server, "prompt", (client, options) => client.getPrompt({ name, arguments: args }, options)),
-      ),
+      getPrompt: Effect.fn("MCP.getPrompt")(function* (server, name, args) {
+        const { servers } = yield* find(server)
+        yield* settled(server)
+        const connection = servers.connections.find((one) => one.name === server)
+        if (!connection) return yield* new McpPromptError({ message: `MCP server "${server}" is not connected` })
+        const { client, entry, timeout } = connection
+        return yield* Effect.tryPromise({
+          try: (signal) => client.getPrompt({ name, arguments: args }, { timeout, signal }),
+          catch: (error) =>
+            new McpPromptError({
+              message: `MCP server "${server}" did not give its prompt "${name}": ${failureText(entry, error)}`,
+            }),
+        })
+      }),
       resources: Effect.fn("MCP.resources")(function* (server) {
         return yield* listAcrossServers(yield* settled(server), resourceList, server)
       }),

@@ -8,6 +8,13 @@ const embedded = /!`([^`]+)`/
 const tokensOf = (text: string) =>
   Array.from(text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g), ([word, double, single]) => double ?? single ?? word)
 
+/** The words for so many places: the last one takes the rest, and one that wasn't typed is missing. */
+export const wordsFor = (given: string, places: number): ReadonlyArray<string> => {
+  const tokens = tokensOf(given)
+  const rest = tokens.slice(places - 1).join(" ")
+  return places ? [...tokens.slice(0, places - 1), ...(rest ? [rest] : [])] : []
+}
+
 /** A command of a template. The user's words reach it as variables: no shell reads them as a part of the line. */
 export type EmbeddedCommand = (shell: ShellClass) => {
   readonly line: string

@@ -11,7 +11,7 @@ import { Global } from "../../runtime/global.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { Command } from "../../tool/skill/commands.ts"
 import { Agent, requireAgent } from "../agent/agent.ts"
-import { expandTemplate } from "../command/template.ts"
+import { expandTemplate, wordsFor } from "../command/template.ts"
 import { UserShell } from "../command/user-shell.ts"
 import type { PromptRequest } from "../turn.ts"
 
@@ -64,9 +64,13 @@ export const makeCommandPrompt = Effect.gen(function* () {
 
     // what a server or a skill has written runs nothing and attaches nothing, and neither does a command's output
     const isOwn = command.source === "command"
-    const template = typeof command.template === "string" ? command.template : yield* command.template
-    const text = yield* expandTemplate(template, given, isOwn ? shell.embed : undefined)
-    const named = yield* referencedFiles(isOwn ? yield* expandTemplate(template, given) : given, attached)
+    const { template } = command
+    const text =
+      typeof template === "string"
+        ? yield* expandTemplate(template, given, isOwn ? shell.embed : undefined)
+        : withWords(yield* template((places) => wordsFor(given, places)), command.hints.length ? "" : given)
+    const written = isOwn && typeof template === "string" ? yield* expandTemplate(template, given) : given
+    const named = yield* referencedFiles(written, attached)
 
     const isSubtask = command.subtask ?? agent.mode === "subagent"
     const metadata = { corvaneLine: `/${command.name} ${given}`.trim() }
@@ -92,6 +96,8 @@ export const makeCommandPrompt = Effect.gen(function* () {
     return prompt
   })
 })
+
+const withWords = (text: string, words: string) => (words.trim() ? `${text}\n\n${words}` : text).trim()
 
 const pathOf = (url: string) => {
   try {

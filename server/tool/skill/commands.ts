@@ -15,13 +15,12 @@ import type { Listed } from "../../mcp/lists.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { ToolError } from "../tool.ts"
 import { folderOf } from "./skill-files.ts"
 import { Skill, skillNode } from "./skill.ts"
 
 export interface CommandEntry extends Omit<CommandInfo, "template"> {
-  /** An MCP server is asked for its prompt each time. */
-  readonly template: string | Effect.Effect<string, unknown>
+  /** An MCP server is asked for its prompt each time, with the typed words for so many arguments. */
+  readonly template: string | ((words: (places: number) => ReadonlyArray<string>) => Effect.Effect<string, unknown>)
 }
 
 /** The commands of the instance: ours, the configuration's, the prompts of MCP servers, and every skill. */
@@ -81,18 +80,22 @@ const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntr
   hints: hints(command.template),
 })
 
-/** The server gets "$1", "$2" and so on for its arguments: what it makes of them is a template like any other. */
-const fromPrompt = (mcp: MCP["Service"], name: string, prompt: Listed<Prompt>[string]): CommandEntry => {
-  const places = (prompt.arguments ?? []).map((argument, index) => [argument.name, `$${index + 1}`] as const)
-  const template = Effect.flatMap(mcp.getPrompt(prompt.client, prompt.name, Object.fromEntries(places)), (result) =>
-    result
-      ? Effect.succeed(result.messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n"))
-      : Effect.fail(
-          new ToolError({ message: `MCP server "${prompt.client}" did not give its prompt "${prompt.name}"` }),
-        ),
-  )
-  return { name, description: prompt.description, source: "mcp", template, hints: places.map(([, place]) => place) }
-}
+const fromPrompt = (
+  mcp: MCP["Service"],
+  name: string,
+  { client, name: promptName, description, arguments: places = [] }: Listed<Prompt>[string],
+): CommandEntry => ({
+  name,
+  description,
+  source: "mcp",
+  template: (words) => {
+    const given = words(places.length).map((word, index) => [places[index]!.name, word])
+    return Effect.map(mcp.getPrompt(client, promptName, Object.fromEntries(given)), ({ messages }) =>
+      messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n"),
+    )
+  },
+  hints: places.map((_, index) => `$${index + 1}`),
+})
 
 const fromSkill = (skill: SkillInfo): CommandEntry => {
   const { name, description, content } = skill
