@@ -1,6 +1,7 @@
 import { createMemo, type Accessor } from "solid-js"
 import type { ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { useLayout } from "../state/layout.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useServerSync } from "../sync/contexts.ts"
@@ -20,9 +21,11 @@ export const useSettingsPlace = () => {
   const layout = useLayout()
   const tabs = useTabs()
   const sync = useServerSync()
+  const { home } = useCorvaneNavigation()
   const directory = createMemo((): string | undefined => {
     const route = layout.route()
-    if (route.type === "home") return layout.home.selection().directory
+    // where a new session would begin
+    if (route.type === "home") return home.project.newSession()?.worktree
     if (route.type === "session") return sync().session.get(route.sessionId)?.directory
     if (route.type === "dir-new-sesssion") return route.dir
     return tabs.findDraft(route.draftID)?.directory

@@ -105,6 +105,7 @@ export const dict = {
   "corvane.permissions.heading": "Permissions",
   "corvane.permissions.description":
     "Inside the project the agent edits files and runs commands without asking, unless your rules say otherwise. It asks before it reads a .env file or reaches outside the project. These requests can be confirmed automatically.",
+  "corvane.integrations.noProject": "Open a project to switch its servers on or off.",
   "corvane.permissions.empty": "Open a project to choose this for it.",
   "corvane.permissions.projectPath": "Project:",
   "corvane.permissions.session": "In this session",

@@ -104,6 +104,7 @@ export const dict = {
   "corvane.permissions.heading": "Разрешения",
   "corvane.permissions.description":
     "В проекте агент правит файлы и запускает команды без вопросов, если твои правила не говорят иного. Он спрашивает, прежде чем прочитать файл .env или выйти за пределы проекта. Такие запросы можно подтверждать автоматически.",
+  "corvane.integrations.noProject": "Открой проект, чтобы включать и выключать его серверы.",
   "corvane.permissions.empty": "Открой проект, чтобы выбрать это для него.",
   "corvane.permissions.projectPath": "Проект:",
   "corvane.permissions.session": "В этой сессии",

@@ -22,6 +22,8 @@ export interface OpenForm {
   /** What the user has written: the form stays until it is saved or cancelled, also while other pages are shown. */
   typed?: ServerFields
 }
+type Failure = "connectFailed" | "studioConnectFailed" | "saveFailed"
+type WorkHere = (server: ServerContext, path: string) => Promise<unknown>
 const createForm = () => {
   const [form, setForm] = createSignal<OpenForm>()
   const [error, setError] = createSignal("")
@@ -67,22 +69,19 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     await work(server).finally(() => setBusy(false))
   }
 
-  /** `act` for work in the folder on the page. The user hears of a failure. */
-  const actHere = (
-    failure: "connectFailed" | "studioConnectFailed" | "saveFailed",
-    work: (server: ServerContext, path: string) => Promise<unknown>,
-  ) =>
-    act(async (server) => {
-      const path = directory()
-      if (!path) return
-      await work(server, path).catch((cause: unknown) =>
-        showToast({
-          variant: "error",
-          title: t(`corvane.integrations.${failure}`),
-          description: formatServerError(cause, t),
-        }),
-      )
-    })
+  /** For work in the folder on the page. The user hears of a failure. */
+  const orTell = async (failure: Failure, server: ServerContext, work: WorkHere) => {
+    const path = directory()
+    if (!path) return
+    await work(server, path).catch((cause: unknown) =>
+      showToast({
+        variant: "error",
+        title: t(`corvane.integrations.${failure}`),
+        description: formatServerError(cause, t),
+      }),
+    )
+  }
+  const actHere = (failure: Failure, work: WorkHere) => act((server) => orTell(failure, server, work))
 
   /** A folder takes a new entry when it is opened anew, and that waits for its running turn. */
   const waitForStatus = async (server: ServerContext, name: string) => {
@@ -138,9 +137,13 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     signOut: (name: string) => actHere("connectFailed", ({ sync }, path) => sync.mcp.signOut(path, name)),
     isSigningIn: (name: string) => context()?.sync.mcp.isSigningIn(directory() ?? "", name) ?? false,
     giveUpSignIn: (name: string) => context()?.sync.mcp.giveUpSignIn(directory()!, name),
-    toggle: (name: string) =>
-      actHere(name === studioMcpName ? "studioConnectFailed" : "connectFailed", ({ sync }, path) =>
-        sync.mcp.toggle(path, name),
-      ),
+    toggle: async (name: string) => {
+      const failure = name === studioMcpName ? "studioConnectFailed" : "connectFailed"
+      const toggle: WorkHere = ({ sync }, path) => sync.mcp.toggle(path, name)
+      const server = context()
+      // a sign-in waits for the user, and nothing else for it
+      if (server && store()?.mcp[name]?.status === "needs_auth") await orTell(failure, server, toggle)
+      else await actHere(failure, toggle)
+    },
   }
 }

@@ -56,6 +56,15 @@ export const McpSection = (props: IntegrationsPlace) => {
           </ButtonV2>
         </Show>
       </header>
+      <SettingsNote>
+        <Show when={props.project()} fallback={t("corvane.integrations.noProject")}>
+          {(path) => (
+            <span title={path()}>
+              {t("corvane.permissions.projectPath")} <b dir="ltr">{path()}</b>
+            </span>
+          )}
+        </Show>
+      </SettingsNote>
       <SettingsListV2>
         <Show when={offersStudio()}>
           <StudioRow actions={actions} />
@@ -63,7 +72,11 @@ export const McpSection = (props: IntegrationsPlace) => {
         <Show when={props.canConfigure() && actions.form()} keyed>
           {(form) => <ServerForm actions={actions} form={form} />}
         </Show>
-        <For each={names()}>{(name) => <ServerRow name={name} status={mcp()[name]} actions={actions} />}</For>
+        <For each={names()}>
+          {(name) => (
+            <ServerRow name={name} status={mcp()[name]} actions={actions} isSwitched={props.project() !== undefined} />
+          )}
+        </For>
       </SettingsListV2>
       <Show
         when={props.store()?.mcp_error}
@@ -81,7 +94,13 @@ export const McpSection = (props: IntegrationsPlace) => {
   )
 }
 
-const ServerRow = (props: { name: string; status: McpStatus | undefined; actions: McpActions }) => {
+const ServerRow = (props: {
+  name: string
+  status: McpStatus | undefined
+  actions: McpActions
+  /** Whether there is a project for which it can be switched on and off. A sign-in holds everywhere. */
+  isSwitched: boolean
+}) => {
   const { t } = useLanguage()
   const status = () => props.status?.status ?? "pending"
   const description = (
@@ -106,13 +125,15 @@ const ServerRow = (props: { name: string; status: McpStatus | undefined; actions
       <Show
         when={props.actions.isSigningIn(props.name)}
         fallback={
-          <ButtonV2
-            size="small"
-            disabled={props.actions.busy() || !props.status}
-            onClick={() => void props.actions.toggle(props.name)}
-          >
-            {t(actionLabel(status()))}
-          </ButtonV2>
+          <Show when={props.isSwitched || status() === "needs_auth"}>
+            <ButtonV2
+              size="small"
+              disabled={props.actions.busy() || !props.status}
+              onClick={() => void props.actions.toggle(props.name)}
+            >
+              {t(actionLabel(status()))}
+            </ButtonV2>
+          </Show>
         }
       >
         <ButtonV2 size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>

@@ -8,6 +8,8 @@ import { useGlobal, type ServerContext } from "../../sync/global.ts"
 export interface IntegrationsPlace {
   readonly context: Accessor<ServerContext | undefined>
   readonly directory: Accessor<string | undefined>
+  /** The same, unless it is only the folder in which the server was started: no agent works there. */
+  readonly project: Accessor<string | undefined>
   readonly store: Accessor<DirectoryStore | undefined>
   /** Only this computer's own server is configured from here. */
   readonly canConfigure: Accessor<boolean>
@@ -33,5 +35,5 @@ export const createIntegrationsPlace = (props: {
     const server = connection()
     return platform === "desktop" && server !== undefined && ServerConnection.builtin(server)
   })
-  return { context, directory, store, canConfigure }
+  return { context, directory, project: () => props.directory || undefined, store, canConfigure }
 }

@@ -78,7 +78,7 @@ test("where nothing may be configured, servers are still listed and switched", a
   show({ platform: "web", githubRepository: async () => null, openPath: async () => {} }, () => connected("b", "Z"))
   await screen.findByText("Z")
   expect(screen.getAllByRole("region").map(({ textContent }) => textContent)).toEqual([
-    "MCPZConnectedDisconnectbConnectedDisconnect",
+    "MCPProject: /projectZConnectedDisconnectbConnectedDisconnect",
     expect.stringMatching(/^LSP/),
     "Plug-insThere are no plug-ins.",
   ])
@@ -90,7 +90,7 @@ test("a server that hangs while it starts can be switched off", async () => {
   await vi.waitFor(() => expect(server.requests.join()).toContain("/mcp/hangs/disconnect"))
 })
 
-test("while somebody signs in, no server is offered for removal: that would not be done", async () => {
+test("a sign-in that waits for the user holds up nothing else", async () => {
   const config = { mcp: { shop: { type: "remote", url: "https://shop.test" } } }
   show(
     {},
@@ -103,7 +103,7 @@ test("while somebody signs in, no server is offered for removal: that would not 
   fireEvent.click(await screen.findByRole("button", { name: "Sign in" }))
   await screen.findByRole("button", { name: "Cancel" })
   fireEvent.pointerDown(screen.getByRole("button", { name: /shop$/ }), { button: 0, pointerType: "mouse" })
-  expect((await screen.findByRole("menuitem", { name: "Delete" })).getAttribute("aria-disabled")).toBe("true")
+  expect((await screen.findByRole("menuitem", { name: "Delete" })).getAttribute("aria-disabled")).toBe("false")
 })
 
 test("what is typed for a new server stays until it is cancelled, whatever page is shown meanwhile", async () => {
