@@ -65,6 +65,40 @@ layer(toolLayer)("files that tools reach", (it) => {
     }),
   )
 
+  it.effect("a command that searches a folder is asked about for what it would read there, and for nothing else", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      writeFiles(directory, { ".env": "KEY=1", "src/a.ts": "KEY", "notes/a.txt": "KEY", ".gitignore": "notes\n" })
+      writeFiles(outside, { "a.txt": "KEY" })
+      symlinkSync(outside, join(directory, "src/link"))
+      const asked = (command: string) =>
+        Effect.map(tryTool("bash", { command }, { directory, answer: { reply: "reject" } }), ({ asks }) =>
+          asks.flatMap(({ permission, patterns }) => (permission === "bash" ? [] : patterns)),
+        )
+      const cases: Array<[string, ReadonlyArray<string>]> = [
+        ["grep -rn KEY .", [".env"]],
+        ["grep -rn KEY", [".env"]],
+        ["cd src && grep -rn KEY ..", [".env"]],
+        ["grep -rn --include='*.ts' KEY .", []],
+        ["grep -rn --exclude=.env KEY .", []],
+        ["grep -rn KEY src", []],
+        ["grep KEY src/a.ts", ["src/a.ts"]],
+        ["rg KEY", []],
+        ["rg --hidden KEY", [".env"]],
+        ["rg --hidden -g '*.ts' KEY", []],
+        ["ls | rg --hidden KEY", []],
+        ["grep -R KEY src", [`${outside}/*`]],
+      ]
+      for (const [command, patterns] of cases) assert.deepEqual(yield* asked(command), patterns, command)
+      const { directory: guarded } = yield* project
+      const rules = { permission: { read: { "notes/*": "deny" } } }
+      writeFiles(guarded, { "kestrune.json": JSON.stringify(rules), "notes/a.txt": "KEY", ".gitignore": "notes\n" })
+      const run = (command: string) => tryTool("bash", { command }, { directory: guarded })
+      assert.match((yield* run("grep -r KEY .")).error?.message ?? "", /a rule which prevents/)
+      assert.isUndefined((yield* run("rg KEY")).error)
+    }),
+  )
+
   it.effect("no tool goes round a rule for a folder, by whatever way it is named", () =>
     Effect.gen(function* () {
       const { directory, outside } = yield* project

@@ -13,6 +13,7 @@ import { namingRoot } from "../runtime/project/instance.ts"
 import type { Place } from "../runtime/project/instance.ts"
 import { contains, pathFrom, realTarget } from "../runtime/system/path.ts"
 import type { AskError } from "../session/asking/permission.ts"
+import { settings } from "./settings.ts"
 import { isSavedOutput } from "./output/output-directory.ts"
 import type { NamedPath } from "./shell/command-paths.ts"
 
@@ -20,6 +21,13 @@ type Metadata = PermissionRequest["metadata"]
 type Question = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
 /** The permission service, told who asks. */
 export type AskForFiles = (request: Question) => Effect.Effect<void, AskError>
+
+/** Those below the folder that ripgrep's options leave, as far as they are wanted. */
+export type FilesIn = (
+  folder: string,
+  options: ReadonlyArray<string>,
+  isWanted: (name: string) => boolean,
+) => Effect.Effect<ReadonlyArray<string>, unknown>
 
 export interface FileAccess {
   /**
@@ -105,12 +113,15 @@ export const makeFileAccess = ({
   ask,
   rules,
   isOpen = () => Effect.succeed(false),
+  filesIn = () => Effect.fail("unknown"),
 }: {
   readonly place: Place
   readonly ask: AskForFiles
   readonly rules: PermissionRuleset
   /** Folders outside in which anybody may look. */
   readonly isOpen?: (path: string) => Effect.Effect<boolean>
+  /** For what may run commands. */
+  readonly filesIn?: FilesIn
 }): FileAccess => {
   const mayAlready = (permission: string, patterns: ReadonlyArray<string>) =>
     patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow")
@@ -168,6 +179,25 @@ export const makeFileAccess = ({
     ]
   }
 
+  /** What a command would read in a folder that it searches, and may not without a question. */
+  const guardedIn = Effect.fnUntraced(function* ({ path, searched = [] }: NamedPath) {
+    const folder = realTarget(path)
+    const isFollowed = searched.includes("--follow")
+    const pathOf = (name: string) => (isFollowed ? realTarget(join(folder, name)) : join(folder, name))
+    const mayRead = (path: string) =>
+      mayAlready("read", namesInRules(place, path)) && (isInProject(place, path) || !isInProject(place, folder))
+    const names = yield* Effect.orElseSucceed(
+      filesIn(folder, searched, (name) => !mayRead(pathOf(name))),
+      () => undefined,
+    )
+    const all = join(folder, "*")
+    if (!names) return contains(folder, place.directory) ? [] : [all]
+    const isDenied = (path: string) => isForbidden(forFiles("read", [path], {})!)
+    // what is forbidden decides, however long the list
+    const files = names.map(pathOf).toSorted((a, b) => Number(isDenied(b)) - Number(isDenied(a)))
+    return files.length > settings.guardedNamed ? [...files.slice(0, settings.guardedNamed), all] : files
+  })
+
   return {
     reach: Effect.fnUntraced(function* (given, use) {
       const target = pathFrom(place.directory, given)
@@ -201,9 +231,17 @@ export const makeFileAccess = ({
     }),
     name: Effect.fnUntraced(function* (named, command) {
       const { metadata } = command
-      const paths = named.flatMap(meantBy)
+      const meant = named.flatMap(meantBy)
+      const searches = new Set(meant.map((path) => (path.isImplied || !isThere(path) ? undefined : path.searched)))
+      const all = meant.filter(({ isImplied, searched }) => !isImplied || !searches.has(searched))
+      const isSearched = (named: NamedPath) => named.searched !== undefined && isFolder(named.path)
+      const guarded = (yield* Effect.forEach(all.filter(isSearched), guardedIn)).flat()
+      const paths = all.filter((named) => !isSearched(named))
       const reached = yield* Effect.filter(
-        paths.filter(mayBeThere).map((named) => ({ path: realTarget(named.path), use: outsideUse(named) })),
+        [
+          ...all.filter(mayBeThere).map((named) => ({ path: realTarget(named.path), use: outsideUse(named) })),
+          ...guarded.map((path) => ({ path, use: "read" as const })),
+        ],
         ({ path, use }) =>
           use === "read" || use === "search" ? Effect.map(isOpen(path), (isOpen) => !isOpen) : Effect.succeed(true),
       )
@@ -216,7 +254,7 @@ export const makeFileAccess = ({
       yield* askAll([
         forOutside(reached, metadata),
         forFiles("edit", used("write"), metadata),
-        forFiles("read", used("read"), metadata),
+        forFiles("read", [...used("read"), ...guarded], metadata),
         command,
       ])
     }),

@@ -14,6 +14,7 @@ import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
 import type { AskForFiles } from "./file-access.ts"
 import { isFolderOpen } from "./open-folders.ts"
+import { Search, searchNode } from "./look/search.ts"
 import { settings } from "./settings.ts"
 import { Skill, skillNode } from "./skill/skill.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
@@ -68,6 +69,7 @@ const layer = Layer.effect(
     const permission = yield* Permission
     const snapshots = yield* Snapshot
     const skills = yield* Skill
+    const search = yield* Search
     const references = yield* DeclaredReferences
 
     /** A hook may change files, as one that formats them does. */
@@ -101,6 +103,7 @@ const layer = Layer.effect(
           ask,
           rules,
           isOpen: (path) => isFolderOpen({ skills, references }, rules, path),
+          filesIn: (cwd, options, isWanted) => search.names({ cwd, options, isWanted }),
         }),
       }
     })
@@ -162,7 +165,7 @@ const layer = Layer.effect(
 export const toolRunNode = makeGlobalNode({
   service: ToolRun,
   implementation: layer,
-  dependencies: [pluginNode, permissionNode, snapshotNode, skillNode, declaredReferencesNode],
+  dependencies: [pluginNode, permissionNode, snapshotNode, searchNode, skillNode, declaredReferencesNode],
 })
 
 /** A stopped call may still answer with what it has. */

@@ -128,6 +128,9 @@ export const settings = {
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 
+  /** So many of the files that a search may not read without a question are named in it. */
+  guardedNamed: 20,
+
   /** Milliseconds that a command may run when the model doesn't say. */
   commandTimeout: 2 * 60 * 1000,
   longestCommandTimeout: 10 * 60 * 1000,

@@ -1,5 +1,5 @@
 // Asks about what a project brings along. Nothing waits for the answer: until then the project opens without it.
-import { createMemo, createSignal, For, Show } from "solid-js"
+import { createSignal, For, Show } from "solid-js"
 import { reconcile } from "solid-js/store"
 import type { ConfigClaim } from "../../../contract/config.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
@@ -32,8 +32,9 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   const [isAnswering, setAnswering] = createSignal(false)
   /** The folder about which the user wants to be asked again. */
   const [asked, setAsked] = createSignal<string>()
-  const untrusted = createMemo(() => sync().data.config.untrusted)
+  const untrusted = () => sync().data.config.untrusted
   const shown = () => (untrusted()?.asks || asked() === sdk().directory ? untrusted() : undefined)
+  // oxlint-disable-next-line solid/reactivity -- the registry tracks it
   useCommand().register("project-trust", () => [
     {
       id: "project.trust",

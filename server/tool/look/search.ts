@@ -63,6 +63,12 @@ export class Search extends Context.Service<
       readonly limit: number
     }) => Result<FileMatch>
     /** Files and folders whose path has the characters of the query, best first. Folders end with the separator. */
+    /** The names of files that ripgrep lists with these options. */
+    readonly names: (input: {
+      readonly cwd: string
+      readonly options: ReadonlyArray<string>
+      readonly isWanted: (path: string) => boolean
+    }) => Result<string>
     readonly find: (input: { readonly cwd: string } & FileFindInput) => Result<FileEntry>
   }
 >()("@kestrune/Search") {}
@@ -151,6 +157,14 @@ export const searchNode = makeGlobalNode({
                 : found
             return someOfEach(whole.toSorted(byPath), limit).map(withNativePath)
           }),
+        ),
+        names: Effect.fn("Search.names")(({ cwd, options, isWanted }) =>
+          run(cwd, (start) =>
+            names(
+              (args) => start([...options, ...args]),
+              (path) => isWanted(native(path)),
+            ),
+          ),
         ),
         find: Effect.fn("Search.find")(function* ({ cwd, query, type, limit = Infinity }) {
           const { files, folders } = lists.get(cwd) ?? keep(cwd, yield* run(cwd, (start) => names(start)))

@@ -171,13 +171,16 @@ const scopeOf = (node: Node): Node => {
 }
 const directoryCommands = new Set(["cd", "chdir", "pushd", "set-location"])
 
+/** By the command before it in a pipeline. */
+const isFed = ({ parent, startIndex }: Node) => parent?.type === "pipeline" && parent.startIndex < startIndex
+
 type Found = NamedPath & { readonly node: Node }
 /** Words that can be paths. */
 const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass): Found[] => {
   const found: Found[] = []
   const isPowerShell = shell === "powershell"
   for (const node of commands)
-    for (const named of pathsOf(parts(node, valueTypes), isPowerShell)) found.push({ node, ...named })
+    for (const named of pathsOf(parts(node, valueTypes), isPowerShell, isFed(node))) found.push({ node, ...named })
   for (const loop of root.descendantsOfType("for_statement"))
     for (const value of loop?.childrenForFieldName("value") ?? [])
       if (value) found.push({ node: loop!, path: value.text, sure: "likely" })

@@ -4,6 +4,7 @@ import type { ShellClass } from "../../runtime/system/shell.ts"
 import { callOf, isOneOf, unquoted } from "./command-words.ts"
 import type { Token } from "./command-words.ts"
 import type { FileUse } from "./programs.ts"
+import { searchedFiles } from "./searched-files.ts"
 
 /** A word that stands where a file or folder can. */
 export interface NamedPath {
@@ -17,6 +18,10 @@ export interface NamedPath {
   readonly use?: "read" | "write" | undefined
   /** Only for a command that does nothing else: it looks at the file, or into all that the folder holds. */
   readonly looks?: "read" | "search" | undefined
+  /** Of a folder it reads these files, as ripgrep's options name them. One list for all paths of the command. */
+  readonly searched?: ReadonlyArray<string> | undefined
+  /** What the command searches when none of its words is a file or folder. */
+  readonly isImplied?: true
 }
 
 /** Parameters of PowerShell that take no value. */
@@ -109,15 +114,25 @@ const valuesOf = (options: string, tokens: ReadonlyArray<Token>): string[] =>
     return option ? text.slice(option.length + 1) : []
   })
 
+/** Says by their names which files are searched. */
+const isChoice = /^(?:--(?:include|exclude|exclude-dir|i?glob)=|-g)/
+
 const searches: ReadonlySet<FileUse | undefined> = new Set(["show", "list", "search", "filter"])
 
 /** Words of a command that can be paths. */
-export const pathsOf = (tokens: ReadonlyArray<Token>, isPowerShell: boolean): NamedPath[] => {
-  const { program, at } = callOf(tokens.map(({ text }) => unquoted(text)))
+export const pathsOf = (
+  tokens: ReadonlyArray<Token>,
+  isPowerShell: boolean,
+  /** It may read what comes through a pipe. */
+  isFed = false,
+): NamedPath[] => {
+  const words = tokens.map(({ text }) => unquoted(text))
+  const { program, at } = callOf(words)
   const { files, writes = "", inPlace } = program
   if (files === "none") return []
   const has = (flag: RegExp) => tokens.some(({ text }) => flag.test(text))
   const looks = files === "search" ? "search" : files === "show" || files === "list" ? "read" : undefined
+  const searched = files === "search" ? searchedFiles(words) : undefined
   const usesOf = (isTarget: boolean): ReadonlyArray<NamedPath["use"]> => {
     if (files === "replace" || (inPlace && has(inPlace))) return ["write"]
     // under its new name anybody could read it
@@ -129,7 +144,8 @@ export const pathsOf = (tokens: ReadonlyArray<Token>, isPowerShell: boolean): Na
   const add = (path: string, isTarget: boolean, isGuess = false) => {
     for (const use of usesOf(isTarget)) {
       const mustExist = isGuess || searches.has(files) || (files && use === "read")
-      found.push({ path, sure: mustExist ? "possible" : files ? "certain" : "likely", use, looks })
+      const sure = mustExist ? "possible" : files ? "certain" : "likely"
+      found.push({ path, sure, use, looks, ...(searched && { searched }) })
     }
   }
   if (tokens.length === 1 && tokens[0]!.text === "cd") add("~", true)
@@ -138,7 +154,15 @@ export const pathsOf = (tokens: ReadonlyArray<Token>, isPowerShell: boolean): Na
   const hasTarget = !has(/^(?:-t|--target-directory)/)
   for (const [index, path] of named.entries()) add(path, hasTarget && index === named.length - 1)
   for (const { text } of isPowerShell ? [] : tokens.slice(1))
-    if (!files || text.startsWith("-")) for (const path of pathsWithin(text)) add(path, true, !leadsOut(path))
+    if (!files || (text.startsWith("-") && !(searched && isChoice.test(text))))
+      for (const path of pathsWithin(text)) add(path, true, !leadsOut(path))
+  if (searched) {
+    // the first word is what is searched for
+    const pattern = has(/^(?:-[A-Za-z]*[ef]|--regexp|--file)(?:=|$)/) ? undefined : named[0]
+    if (pattern !== undefined) found.splice(0, found.length, ...found.filter(({ path }) => path !== pattern))
+    if (!isFed || searched.includes("--no-ignore"))
+      found.push({ path: ".", sure: "certain", use: "read", looks, searched, isImplied: true })
+  }
   for (const path of valuesOf(`--output ${writes}`.trim(), tokens))
     if (path !== "-") found.push({ path, sure: "certain", use: "write" })
   return found

@@ -5,7 +5,7 @@ import { blockKinds } from "../../session/asking/permission.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeFileAccess } from "../file-access.ts"
-import type { AskForFiles, FileAccess } from "../file-access.ts"
+import type { AskForFiles, FileAccess, FilesIn } from "../file-access.ts"
 import type { ToolContextV2 } from "./tool-v2.ts"
 import type { ToolContext } from "../tool.ts"
 
@@ -25,9 +25,10 @@ export const filesWith = (
   permission: PermissionV2["Service"],
   { directory }: { readonly directory: string },
   context: ToolContextV2,
+  more: { readonly filesIn?: FilesIn } = {},
 ): Effect.Effect<FileAccess> =>
   Effect.map(permission.rules(context), (rules) =>
-    makeFileAccess({ place: { directory, worktree: directory }, ask: askFor(permission, context), rules }),
+    makeFileAccess({ place: { directory, worktree: directory }, ask: askFor(permission, context), rules, ...more }),
   )
 
 /** What went wrong, in the tool's words; `refused` when the user or a rule didn't allow it. */

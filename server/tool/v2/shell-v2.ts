@@ -9,6 +9,8 @@ import { Location, locationNode, placeOf } from "../../runtime/project/instance.
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
+import type { FilesIn } from "../file-access.ts"
+import { Search, searchNode } from "../look/search.ts"
 import { askWith, failWith, filesWith } from "./permission-source.ts"
 import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
@@ -45,6 +47,7 @@ export const bashToolV2Node = makeLocationNode({
     runtimeFlagsNode,
     fsUtilNode,
     globalNode,
+    searchNode,
   ],
   implementation: Layer.effectDiscard(
     Effect.gen(function* () {
@@ -52,6 +55,8 @@ export const bashToolV2Node = makeLocationNode({
       const permission = yield* PermissionV2
       const store = yield* ToolOutputStore
       const { run, describe } = yield* makeRunShell
+      const search = yield* Search
+      const filesIn: FilesIn = (cwd, options, isWanted) => search.names({ cwd, options, isWanted })
       const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
       const shell = Shell.forScripts(latestConfigValue(entries, "shell"))
       const limits = yield* store.limits()
@@ -65,7 +70,7 @@ export const bashToolV2Node = makeLocationNode({
             const { shown: _, ...result } = yield* run(input, {
               ...{
                 ask: askWith(permission, context),
-                files: yield* filesWith(permission, project, context),
+                files: yield* filesWith(permission, project, context, { filesIn }),
                 sessionID: context.sessionID,
                 shell,
                 limits: withoutNotices(yield* store.limits()),

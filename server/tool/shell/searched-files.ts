@@ -1,0 +1,43 @@
+// Which files a command searches that goes through whole folders, in the options of ripgrep, which can list them.
+
+/** The values of options, whichever way they are written: "-g x", "-gx", "--glob x", "--glob=x". */
+const valuesOf = (words: ReadonlyArray<string>, ...options: ReadonlyArray<string>): string[] =>
+  words.flatMap((word, index) =>
+    options.flatMap((option) => {
+      if (word === option) return words[index + 1] ?? []
+      const start = option.startsWith("--") ? `${option}=` : option
+      return word.startsWith(start) ? word.slice(start.length) : []
+    }),
+  )
+
+const ofGrep = (words: ReadonlyArray<string>) => {
+  const has = (letters: RegExp, ...long: ReadonlyArray<string>) =>
+    words.some((word) => letters.test(word) || long.includes(word))
+  const isWhole =
+    has(/^-[A-Za-z]*[rR]/, "--recursive", "--dereference-recursive") ||
+    valuesOf(words, "-d", "--directories").includes("recurse")
+  if (!isWhole) return undefined
+  return [
+    "--no-ignore",
+    ...(has(/^-[A-Za-z]*R/, "--dereference-recursive") ? ["--follow"] : []),
+    ...valuesOf(words, "--include").map((glob) => `--glob=${glob}`),
+    ...valuesOf(words, "--exclude").map((glob) => `--glob=!${glob}`),
+    ...valuesOf(words, "--exclude-dir").map((glob) => `--glob=!${glob.replace(/\/$/, "")}/`),
+  ]
+}
+
+const ofRipgrep = (words: ReadonlyArray<string>) => [
+  "--no-hidden",
+  ...words.filter((word) => /^(?:-[uL.]+|--hidden|--follow|--(?:no-ignore|unrestricted)[\w-]*)$/.test(word)),
+  ...valuesOf(words, "-g", "--glob").map((glob) => `--glob=${glob}`),
+  ...valuesOf(words, "--iglob").map((glob) => `--iglob=${glob}`),
+  ...valuesOf(words, "-t", "--type").map((type) => `--type=${type}`),
+  ...valuesOf(words, "-T", "--type-not").map((type) => `--type-not=${type}`),
+]
+
+/** Nothing for a call that reads only the files that it names. */
+export const searchedFiles = (words: ReadonlyArray<string>): ReadonlyArray<string> | undefined => {
+  const name = words[0]?.replace(/^.*[\\/]|\.exe$/gi, "")
+  if (/^[ef]?grep$/.test(name ?? "")) return ofGrep(words.slice(1))
+  return /^(?:ack|ag|rg)$/.test(name ?? "") ? ofRipgrep(words.slice(1)) : undefined
+}
