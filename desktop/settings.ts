@@ -97,6 +97,11 @@ export const settings = {
   highlight: 950,
 
   previewInspection: 2_500,
+  /** Systems give away those from 32,768 on to whoever asks for any. */
+  previewPorts: { first: 20_000, end: 32_768 },
+  previewPortTries: 100,
+  /** So long a link that was pressed in a previewed page may lead out of it. */
+  previewPress: 1_000,
   /** After the last page its browser stays for so long. */
   previewRest: 3 * 60_000,
   /** How often the files of a previewed page are looked at, and how many of them. */

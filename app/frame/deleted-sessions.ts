@@ -5,6 +5,7 @@ import { useServer } from "../client/server.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { halfTypedComments, keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
+import { closeBrowserOfSession } from "../state/browser-pages.ts"
 import { createCommentSession } from "../state/comments.ts"
 import { createPromptSession } from "../state/prompt-session.ts"
 import { useGlobal } from "../sync/global.ts"
@@ -29,12 +30,16 @@ export const useKeepUnsent = () => {
 
 /** Also of a session that another window has deleted, and that isn't on the screen. */
 export const useDeletedSessions = () => {
+  const { preview } = usePlatform()
   const global = useGlobal()
   const keepUnsent = useKeepUnsent()
   createEffect(() => {
     for (const server of global.servers.list())
       onCleanup(
         global.ensureServerCtx(server).sdk.event.listen(({ details: { type, properties } }) => {
+          const isGone =
+            type === "session.deleted" || (type === "session.updated" && properties.info.time.archived !== undefined)
+          if (isGone && preview) closeBrowserOfSession(properties.info?.id ?? properties.sessionID, preview)
           if (type === "session.deleted" && properties.info && !properties.info.parentID)
             void keepUnsent(ServerConnection.key(server), properties.info.id, properties.info.directory)
         }),

@@ -8,8 +8,11 @@ const fakePreview = () => {
 
 test("a source takes the blank page, loads anew in its own page, and the last page gives way to a blank one", () => {
   const preview = fakePreview()
-  const { state, open, close } = sessionBrowser("a")
-  for (const port of [1, 2, 1]) open({ url: `http://localhost:${port}/` }, preview)
+  const { state, open, close, update } = sessionBrowser("a")
+  for (const port of [1, 2, 1]) {
+    open({ url: `http://localhost:${port}/` }, preview)
+    update(state.active, "", `http://localhost:${port}/login`) // where the site leads on to
+  }
   const [first, second] = state.pages.map(({ id }) => id)
   expect(preview.navigate.mock.calls).toEqual([
     [first, "http://localhost:1/"],

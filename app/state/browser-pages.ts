@@ -4,6 +4,7 @@ import { createStore } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
 import { localPreviewUrl } from "../../contract/preview-source.ts"
 import type { Platform } from "../platform/platform.ts"
+import { readSessionStateKey } from "./layout-record.ts"
 
 export type PreviewSource = { url: string } | { file: string; directory: string }
 export interface BrowserPage {
@@ -19,8 +20,9 @@ type Preview = Pick<NonNullable<Platform["preview"]>, "navigate" | "file" | "rel
 
 const quietly = (call: Promise<unknown>) => void call.catch(() => {})
 
+/** Also a page whose site has led on from the address that it was asked for. */
 const shows = ({ url, source: shown }: BrowserPage, source: PreviewSource): boolean => {
-  if ("url" in source) return url ? url === source.url : !!shown && "url" in shown && shown.url === source.url
+  if ("url" in source) return url === source.url || (!!shown && "url" in shown && shown.url === source.url)
   return !!shown && "file" in shown && shown.file === source.file && shown.directory === source.directory
 }
 
@@ -89,6 +91,12 @@ export const sessionBrowser = (owner: string): Browser => {
 export const closeSessionBrowser = (owner: string, preview: Preview): void => {
   for (const { id } of browsers.get(owner)?.state.pages ?? []) quietly(preview.close(id))
   browsers.delete(owner)
+}
+
+/** For a session that is gone: nobody could see its pages or stop them. */
+export const closeBrowserOfSession = (sessionID: string, preview: Preview): void => {
+  for (const owner of [...browsers.keys()])
+    if (readSessionStateKey(owner).sessionID === sessionID) closeSessionBrowser(owner, preview)
 }
 
 /** Reloads the session's active page, if it shows a file of the directory. */

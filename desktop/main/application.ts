@@ -89,7 +89,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   const hasCrashed = endWithWindows(services, windows, mayEndWork)
 
   registerAppProtocol(services, pageFolder)
-  const previews = createPreviews(platform)
+  const previews = createPreviews(services)
   registerBridge({
     ...services,
     launch,

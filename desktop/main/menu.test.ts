@@ -12,10 +12,14 @@ const make = async () => {
   const fake = fakePlatform()
   const open = () => fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
   await open()
-  const application = {
+  const services = {
     platform: fake.platform,
-    previews: createPreviews(fake.platform),
     desktopLog: { log: vi.fn() },
+    settingsStore: () => ({}),
+  } as unknown as Application
+  const application = {
+    ...services,
+    previews: createPreviews(services),
     nativeText: (key: keyof typeof DESKTOP_NATIVE_ENGLISH) => DESKTOP_NATIVE_ENGLISH[key],
     windows: { current: () => fake.windows[0], createMainWindow: open },
   } as unknown as Application

@@ -3,9 +3,10 @@ import type { Protocol } from "devtools-protocol"
 import { settings } from "../settings.ts"
 import { fromBrowser, toBrowser } from "./address.ts"
 import { Events } from "./events.ts"
+import { watchPresses } from "./in-page/presses.ts"
 import { watchTitle } from "./in-page/title.ts"
 import type { BrowserProcess, Session } from "./protocol.ts"
-import type { Credentials, Json, Off, Page, PageEvents, PictureType } from "./types.ts"
+import type { Credentials, Json, Navigation, Off, Page, PageEvents, PictureType } from "./types.ts"
 
 /** The numbers that the browser's texts for failed loads stand for. */
 const errorCodes: Record<string, number> = {
@@ -35,6 +36,8 @@ const errorCodes: Record<string, number> = {
 }
 
 export const worldName = "corvane"
+
+const withoutHash = (url: string) => url.replace(/#.*/s, "")
 
 interface PageOptions {
   /** Answers a request in place of the network or sends it elsewhere; undefined lets it go on. */
@@ -67,13 +70,17 @@ export class BrowserPage implements Page {
   #failure = "ERR_FAILED"
   #loader = "" // of the current document
   #finished = "" // of the last one that has loaded whole
-  #history: { index: number; ids: number[] } = { index: 0, ids: [] }
+  #history: { index: number; entries: { id: number; url: string }[] } = { index: 0, entries: [] }
   #world: Promise<number> | undefined
+  readonly #prepared = new Set<string>()
   #devTools: string | undefined
+  /** What was asked for last, without its "#", as a request has it. */
   #ownLoad: string | undefined
+  /** The last document that was let load, which the browser may not have told of yet. */
+  #letLoad = ""
   #killed: (() => void) | undefined
   #stackWanted: ((frames: Protocol.Debugger.CallFrame[]) => void) | undefined
-  #mayGo: (to: { url: string; redirect: boolean }) => boolean = () => true
+  #mayGo: (to: Navigation) => boolean = () => true
   #credentials: (asked: Credentials) => Promise<[string, string] | null> | undefined = () => undefined
 
   constructor(options: PageOptions) {
@@ -95,6 +102,15 @@ export class BrowserPage implements Page {
         source: `(${String(watchTitle)})(globalThis, corvaneTitle)`,
         worldName,
       }),
+      ...(this.#options.foreign
+        ? [
+            session.send("Runtime.addBinding", { name: "corvanePress", executionContextName: worldName }),
+            session.send("Page.addScriptToEvaluateOnNewDocument", {
+              source: `(${String(watchPresses)})(globalThis, corvanePress)`,
+              worldName,
+            }),
+          ]
+        : []),
       session.send("Fetch.enable", {
         patterns: [...this.#options.patterns, { urlPattern: "*", resourceType: "Document" }],
         handleAuthRequests: true,
@@ -168,6 +184,7 @@ export class BrowserPage implements Page {
       if (type === "Document") this.#failure = errorText.replace("net::", "")
     })
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === "corvanePress") return this.#tell("linkPressed", { url: fromBrowser(payload) })
       if (name !== "corvaneTitle" || payload === this.#title) return
       this.#title = payload
       this.#tell("title", payload)
@@ -258,7 +275,7 @@ export class BrowserPage implements Page {
       const history = await this.send("Page.getNavigationHistory").catch(() => sleep(settings.historyRetry))
       if (!history) continue
       const first = this.#options.foreign && history.entries[0]?.url === "about:blank" ? 1 : 0 // the user has never been on the blank page
-      this.#history = { index: history.currentIndex - first, ids: history.entries.slice(first).map(({ id }) => id) }
+      this.#history = { index: history.currentIndex - first, entries: history.entries.slice(first) }
       return
     }
   }
@@ -272,12 +289,12 @@ export class BrowserPage implements Page {
     const { requestId, request, frameId, resourceType, redirectedRequestId } = event
     const redirect = redirectedRequestId !== undefined
     const main = resourceType === "Document" && frameId === target
-    if (
-      main &&
-      (redirect || request.url !== this.#ownLoad) &&
-      !this.#mayGo({ url: fromBrowser(request.url), redirect })
-    )
-      return this.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+    if (main && (redirect || request.url !== this.#ownLoad)) {
+      const from = [this.#url, this.#letLoad].map(fromBrowser)
+      if (!this.#mayGo({ url: fromBrowser(request.url), redirect, from }))
+        return this.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+    }
+    if (main) this.#letLoad = request.url
     let answer: Response | Uint8Array | string | undefined
     try {
       answer = await this.#options.answer(event)
@@ -322,7 +339,7 @@ export class BrowserPage implements Page {
 
   async load(address: string) {
     const url = toBrowser(address)
-    this.#ownLoad = url
+    this.#ownLoad = withoutHash(url)
     const { errorText, loaderId } = await this.send("Page.navigate", { url })
     if (errorText) throw new Error(errorText.replace("net::", ""))
     if (!loaderId || this.#finished === loaderId) return // without one only the part after "#" has changed
@@ -347,16 +364,23 @@ export class BrowserPage implements Page {
   }
 
   get history() {
-    const { index, ids } = this.#history
+    const { index, entries } = this.#history
     const go = (step: number) => () => {
-      const entryId = ids[index + step]
-      if (entryId !== undefined) this.tell("Page.navigateToHistoryEntry", { entryId })
+      const entry = entries[index + step]
+      if (!entry) return
+      this.#ownLoad = withoutHash(entry.url)
+      this.tell("Page.navigateToHistoryEntry", { entryId: entry.id })
     }
-    return { canGoBack: index > 0, canGoForward: index < ids.length - 1, back: go(-1), forward: go(1) }
+    return { canGoBack: index > 0, canGoForward: index < entries.length - 1, back: go(-1), forward: go(1) }
   }
 
-  allowNavigation(f: (to: { url: string; redirect: boolean }) => boolean) {
+  allowNavigation(f: (to: Navigation) => boolean) {
     this.#mayGo = f
+  }
+  async prepare(source: string) {
+    if (this.#prepared.has(source)) return
+    this.#prepared.add(source)
+    await this.send("Page.addScriptToEvaluateOnNewDocument", { source })
   }
   onCredentials(f: (asked: Credentials) => Promise<[string, string] | null> | undefined) {
     this.#credentials = f

@@ -133,13 +133,22 @@ export class BrowserPartition implements Partition {
         page.ended()
       }
     })
-    // pages of ours begin empty; those that a page has opened say so themselves
-    root.on("Target.targetCreated", ({ targetInfo: { type, targetId, openerId, url } }) => {
-      const isOurs = openerId === undefined && url === "about:blank"
-      if (type === "page" && !isOurs) root.tell("Target.closeTarget", { targetId })
+    // Each new page waits until it is known whose it is: one that a page has opened would else ask for its address
+    // before it is closed. That page says so itself. Ours begin empty.
+    root.on("Target.attachedToTarget", ({ sessionId, waitingForDebugger, targetInfo }) => {
+      if (!waitingForDebugger) return
+      const { targetId, openerId, url } = targetInfo
+      if (openerId === undefined && url === "about:blank") root.tell("Target.detachFromTarget", { sessionId })
+      else root.tell("Target.closeTarget", { targetId })
     })
     passOnLinks(root, program)
     await root.send("Target.setDiscoverTargets", { discover: true })
+    await root.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }],
+    })
     await handleDownloads(root, join(this.#profile, "Downloads"), this.#downloads)
     return browser
   }

@@ -93,7 +93,12 @@ export interface PageEvents {
   keepsOut: { url: string }
   bridgeFailed: { error: string }
   windowRequested: { url: string }
+  /** The user himself has pressed a link in an embedded page. It may come after what the press has led to. */
+  linkPressed: { url: string }
 }
+
+/** `from` are the addresses of the documents that may be asking: a new one may ask before it is told of. */
+export type Navigation = { url: string; redirect: boolean; from: string[] }
 
 export type Credentials = { url: string; realm: string; scheme: string; proxy: boolean }
 
@@ -113,8 +118,10 @@ export interface Page {
   /** Also of a page that hangs: afterwards another one can load. Nobody is told that it has gone. */
   kill(): Promise<void>
   readonly history: { readonly canGoBack: boolean; readonly canGoForward: boolean; back(): void; forward(): void }
-  /** Asked before each navigation of the main frame. */
-  allowNavigation(f: (to: { url: string; redirect: boolean }) => boolean): void
+  /** Asked before each navigation of the main frame that neither `load` nor `history` has begun, and at each redirect. */
+  allowNavigation(f: (to: Navigation) => boolean): void
+  /** Runs before the scripts of each document from now on, in the page's own world and in all frames. */
+  prepare(script: string): Promise<void>
   /** User name and password, null to cancel, undefined to leave it to the browser. */
   onCredentials(f: (asked: Credentials) => Promise<[string, string] | null> | undefined): void
   run(script: string, where: "page" | "isolated"): Promise<unknown>

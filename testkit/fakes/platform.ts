@@ -19,6 +19,7 @@ import type {
   Json,
   Member,
   MenuItem,
+  Navigation,
   Off,
   Page,
   PageEvents,
@@ -64,7 +65,7 @@ class FakePage implements Page {
     protocol: async (_method: string, _params?: Json): Promise<Json> => ({}),
   }
   /** Whether the main frame may go there, and what was answered to a server that asks for a password. */
-  navigates: (to: { url: string; redirect: boolean }) => boolean = () => true
+  navigates: (to: Navigation) => boolean = () => true
   credentials: (asked: Credentials) => Promise<[string, string] | null> | undefined = () => undefined
 
   url = () => this.loads.at(-1) ?? "about:blank"
@@ -88,6 +89,8 @@ class FakePage implements Page {
   allowNavigation(f: FakePage["navigates"]) {
     this.navigates = f
   }
+  readonly prepared: string[] = []
+  prepare = async (script: string) => void this.prepared.push(script)
   onCredentials(f: FakePage["credentials"]) {
     this.credentials = f
   }

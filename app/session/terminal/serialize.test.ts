@@ -15,6 +15,7 @@ const screens = {
   "colours of all three kinds": `${CSI}31;102ma${CSI}38;5;200;48;5;17mb${CSI}38;2;1;2;3;48;2;0;0;0mc${CSI}39md${CSI}30me${CSI}0mf`,
   "every attribute": `${CSI}1;3;4;5;7;8;9ma${CSI}23;25;28mb${CSI}24;27;29mc${CSI}0m`,
   "bold after dim, dim after bold": `${CSI}2ma${CSI}22;1mb${CSI}22;2mc${CSI}1md${CSI}22;1me${CSI}0m`,
+  "flags, pictures, ligatures and the signs of prompts": "🇷🇺 🖥 ﬁ ｶﾅ \uf418 \u{f0001} end",
   "wide characters, one at a row's end": `я😀界❤️e\u0301\r\n${"x".repeat(19)}界😀`,
   "wrapped lines with blanks at the fold": `${"a".repeat(15)}${" ".repeat(30)}b\r\nnext`,
   "a cursor behind a full row": "x".repeat(20),

@@ -16,8 +16,8 @@ const textOf = (cell: IBufferCell): string => {
   const text = cell.getChars()
   // the widget's own code of a composed character is that of its last part
   const code = text.codePointAt(0) ?? 0
-  const isRejected = (code >= 0xd800 && code <= 0xdfff) || (code >= 0xf000 && cell.getWidth() === 1)
-  return code === 0 || isRejected ? "" : text
+  const isHalf = code >= 0xd800 && code <= 0xdfff
+  return code === 0 || isHalf ? "" : text
 }
 
 /** Writes one buffer. It remembers the pen, which goes on from row to row. */

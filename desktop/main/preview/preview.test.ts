@@ -6,11 +6,13 @@ import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { fakePlatform } from "../../../testkit/fakes/platform.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { settings } from "../../settings.ts"
+import { createLog } from "../log.ts"
 import { setForcedFocus } from "../forced-focus.ts"
+import { createStores } from "../stores.ts"
 import { previewViewBounds } from "../placement.ts"
 import { normalizePreviewUrl } from "./address.ts"
 import { createPreviews } from "./previews.ts"
-import { createPreviewServer } from "./server.ts"
+import { createPreviewServer, type FindPort } from "./server.ts"
 import { emptyState } from "./tab.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "preview-"))
@@ -53,7 +55,8 @@ test("a rectangle is zoomed and cut to the window", () => {
 })
 
 test("the server gives a project's open files, to its own address alone", async () => {
-  const { base, urlOf, fileAt, stop } = await createPreviewServer(root, () => {})
+  const anyPort: FindPort = async (_, listen) => void (await listen(0))
+  const { base, urlOf, fileAt, stop } = await createPreviewServer(root, () => {}, anyPort)
   onTestFinished(stop)
   for (const file of ["a.htm.txt", "missing.html", "../outside.html", "out.html"])
     expect(await urlOf(file)).toBeUndefined()
@@ -63,6 +66,18 @@ test("the server gives a project's open files, to its own address alone", async 
   expect([await page.text(), page.headers.get("content-type")]).toEqual(["page", "text/html; charset=utf-8"])
   expect((await fetch(url, { method: "HEAD" })).headers.get("content-length")).toBe("4")
   expect(await (await fetch(`${base}docs/`)).text()).toBe("docs")
+  const policyOf = ({ headers }: Response) => headers.get("content-security-policy")
+  expect(policyOf(page)).toContain("connect-src 'self'")
+  expect(policyOf(await fetch(`${base}missing`))).toBe(policyOf(page))
+  for (const [range, status, text, place] of [
+    ["bytes=1-2", 206, "ag", "bytes 1-2/4"],
+    ["bytes=2-", 206, "ge", "bytes 2-3/4"],
+    ["bytes=-1", 206, "e", "bytes 3-3/4"],
+    ["bytes=4-", 416, "", "bytes */4"],
+  ] as const) {
+    const part = await fetch(url, { headers: { range } })
+    expect([part.status, await part.text(), part.headers.get("content-range")]).toEqual([status, text, place])
+  }
 
   const { port, pathname: prefix } = new URL(base)
   const status = (options: object) =>
@@ -76,19 +91,22 @@ test("the server gives a project's open files, to its own address alone", async 
   for (const options of [
     { headers: { host: `localhost:${port}` } },
     { method: "POST" },
+    { headers: { "service-worker": "script" } },
     { path: "/docs" },
     ...paths.map((path) => ({ path: prefix + path })),
   ])
     expect(await status(options), JSON.stringify(options)).toBe(404)
 })
 
+const stores = createStores(folder, () => {})
 const bounds = { x: 600, y: 40, width: 680, height: 760, viewportWidth: 1280, viewportHeight: 800 }
 const make = async () => {
   const fake = fakePlatform()
   await fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
   const window = fake.windows[0]!
   onTestFinished(() => window.close())
-  const previews = createPreviews(fake.platform)
+  const services = { platform: fake.platform, desktopLog: createLog(folder), settingsStore: (name = "") => stores.store(name) }
+  const previews = createPreviews(services)
   const show = async (id: string) => {
     previews.place(window, id, bounds)
     const tab = previews.open(window, id)
@@ -146,12 +164,44 @@ test("only a served page's root-relative requests go into its prefix, and only i
 
 test.each(["index.html", "late.css"])("a served page is loaded anew when its %s changes", async (name) => {
   settings.previewLook = 20
-  const { page, url } = await (await make()).show("tab")
-  await fetch(new URL(name, url))
+  const { show } = await make()
+  const tabs = [await show("tab"), await show("other")]
+  await fetch(new URL(name, tabs[0]!.url))
   await vi.waitFor(() => {
     writeFiles(root, { [`docs/${name}`]: "docs" })
-    expect(page.asked).toContain("reload")
+    for (const { page } of tabs) expect(page.asked).toContain("reload")
   })
+})
+
+test("a folder's pages keep their port, by which a browser keeps their data, unless somebody else has it", async () => {
+  const first = await make()
+  const { url } = await first.show("tab")
+  const { host, port } = new URL(url)
+  expect(new URL((await (await make()).show("tab")).url).host).not.toBe(host)
+  first.window.close()
+  await expect(fetch(url)).rejects.toThrow("fetch failed")
+  const again = await make()
+  expect(new URL((await again.show("tab")).url).host).toBe(host)
+  expect(Number(port)).toBeLessThan(32_768)
+})
+
+test("out of a served page only a link leads that the user has pressed, and into his own browser", async () => {
+  const { fake, show } = await make()
+  const { tab, page, url } = await show("tab")
+  const opened = vi.spyOn(fake.platform.shell, "openUrl").mockResolvedValue()
+  const goes = (to: string, from = [url]) => page.navigates({ url: to, redirect: false, from })
+  expect([goes(new URL("/a.html", url).href), goes("http://out.test/?secret")]).toEqual([true, false])
+  expect(goes("http://out.test/", [`blob:${new URL(url).origin}/1`, "about:blank"])).toBe(false)
+  page.emit("windowRequested", { url: "http://out.test/?secret" })
+  page.emit("linkPressed", { url: "http://out.test/other" })
+  expect([opened.mock.calls, page.loads]).toEqual([[], [url]])
+  expect(goes("http://out.test/other")).toBe(false)
+  expect(opened.mock.calls).toEqual([["http://out.test/other"]])
+
+  await tab.navigate("http://localhost:1/")
+  page.emit("loaded")
+  expect(goes("http://out.test/", ["http://localhost:1/"])).toBe(true)
+  expect(opened).toHaveBeenCalledTimes(1)
 })
 
 test("what comes late, or after a failure, changes nothing; a stop goes back to the page that is there", async () => {

@@ -1,8 +1,11 @@
 // The preview tabs of all windows. A window shows at most one.
 import type { PreviewBounds, PreviewState } from "../../../contract/bridge.ts"
-import type { AppWindow, Platform } from "../../platform/types.ts"
+import type { AppWindow } from "../../platform/types.ts"
 import { settings } from "../../settings.ts"
+import { openLink } from "../open-link.ts"
+import type { Services } from "../services.ts"
 import { previewViewBounds, type Size } from "../placement.ts"
+import { createPreviewServers } from "./servers.ts"
 import { emptyState, PreviewTab } from "./tab.ts"
 
 export type Previews = ReturnType<typeof createPreviews>
@@ -11,7 +14,9 @@ const partition = "preview"
 /** The browser's own keys for a reload, beside the menu's. */
 const reloadKeys = ["F5", "Ctrl+F5", ...(process.platform === "darwin" ? ["Shift+Cmd+R"] : ["Ctrl+Shift+R"])]
 
-export const createPreviews = (platform: Platform) => {
+export const createPreviews = (services: Pick<Services, "platform" | "desktopLog" | "settingsStore">) => {
+  const { platform } = services
+  const serve = createPreviewServers(services.settingsStore("corvane.previews"))
   const windows = new Map<AppWindow, Map<string, PreviewTab>>()
   const tabsOf = (window: AppWindow) => [...(windows.get(window)?.values() ?? [])]
   const find = (window: AppWindow, id: string) => windows.get(window)?.get(id)
@@ -52,7 +57,9 @@ export const createPreviews = (platform: Platform) => {
     const tab =
       tabs.get(id) ??
       new PreviewTab({
+        serve,
         addView: () => window.addView({ partition, background: "#141416" }),
+        openOutside: (url) => void openLink(services, window, url).catch(() => {}),
         publishState: (state) => platform.ipc.push(window, "onPreviewState", id, state),
         publishSnapshot: (image) => platform.ipc.push(window, "onPreviewSnapshot", id, image),
       })

@@ -6,12 +6,16 @@ import type { Page, Rect, View } from "../../platform/types.ts"
 import { settings } from "../../settings.ts"
 import { reproject, type Size } from "../placement.ts"
 import { isAllowed } from "./address.ts"
-import { createPreviewServer, type PreviewServer } from "./server.ts"
+import type { PreviewServer } from "./server.ts"
 
 export const emptyState: PreviewState = { url: "", title: "", status: "idle", canGoBack: false, canGoForward: false }
 
 interface TabHost {
+  /** For as long as the tab doesn't stop it. */
+  serve(directory: string, onChange: () => void): Promise<PreviewServer>
   addView(): View
+  /** In the user's own browser. */
+  openOutside(url: string): void
   publishState(state: PreviewState): void
   /** A data URL; null takes the last one back. */
   publishSnapshot(image: string | null): void
@@ -38,6 +42,14 @@ const newDocument = () => ({
   /** What its content policy has kept from it. */
   refused: new Set<string>(),
 })
+
+const originOf = (url: string) => URL.parse(url)?.origin
+/** By WebRTC a page could talk past its content policy, from a frame as well. */
+const withoutCalls = (origin: string) => `
+  if ([self.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) {
+    delete self.RTCPeerConnection
+    delete self.webkitRTCPeerConnection
+  }`
 
 const aborted = -3
 const findingsTold = 10
@@ -70,6 +82,8 @@ export class PreviewTab {
   #hasSnapshot = false
   /** By folder. They last as long as the tab, or its way back would lead nowhere. */
   readonly #servers = new Map<string, PreviewServer>()
+  /** The latest link that was pressed, and the latest way out that a served page was refused. */
+  readonly #leaving: { pressed?: string | undefined; refused?: string | undefined } = {}
 
   constructor(host: TabHost) {
     this.#host = host
@@ -125,8 +139,10 @@ export class PreviewTab {
     const navigation = ++this.#navigation
     this.#withdrawSnapshot()
     this.#show({ status: "loading", url, page: this.#shown.page, isAsked: true })
-    const failure = await this.#page()
-      .load(url)
+    const page = this.#page()
+    const isServed = this.#serverOf(url) !== undefined
+    const failure = await (isServed ? page.prepare(withoutCalls(originOf(url)!)) : Promise.resolve())
+      .then(() => page.load(url))
       .then(
         () => undefined,
         ({ message }: Error) => message,
@@ -144,7 +160,7 @@ export class PreviewTab {
     const navigation = ++this.#navigation
     const onChange = () => void (this.#serverOf(this.state.url)?.[0] === directory && this.reload())
     const known = this.#servers.get(directory)
-    const server = known ?? (await createPreviewServer(directory, onChange).catch(() => undefined))
+    const server = known ?? (await this.#host.serve(directory, onChange).catch(() => undefined))
     const url = await server?.urlOf(file)
     if (navigation !== this.#navigation) {
       if (!known) server?.stop()
@@ -252,8 +268,21 @@ export class PreviewTab {
       this.#show(isReady ? { status: "ready", page: loaded } : { status: "loading", url, page: loaded })
     }
 
-    page.allowNavigation(({ url }) => isAllowed(url))
-    on("windowRequested", ({ url }) => void (isAllowed(url) && this.navigate(url)))
+    page.allowNavigation(({ url, redirect, from }) => {
+      if (!isAllowed(url)) return false
+      // only an address that the user has given leads to a redirect elsewhere: our servers send nobody away
+      if (redirect || !this.#leadsOut(url, from)) return true
+      this.#leave("refused", url)
+      return false
+    })
+    on("windowRequested", ({ url }) => {
+      if (!isAllowed(url)) return
+      if (this.#leadsOut(url, [page.url()])) this.#leave("refused", url)
+      else void this.navigate(url)
+    })
+    on("linkPressed", ({ url }) => {
+      if (isAllowed(url) && this.#leadsOut(url, [page.url()])) this.#leave("pressed", url)
+    })
     on("reloadKey", () => void this.reload())
     on("loading", () => {
       const { status, page } = this.#shown
@@ -307,6 +336,30 @@ export class PreviewTab {
       void this.navigate(url)
     })
     on("gone", ({ reason }) => this.#fail(reason || "render-process-gone", this.state.url))
+  }
+
+  /**
+   * A served page reads the project's files, and could carry them off in an address. So only a link that the user has
+   * pressed leads out of it. What it makes in its own name, such as a "blob:", counts as served, too.
+   */
+  #leadsOut(url: string, from: string[]) {
+    const served = new Set(this.#servers.values().map(({ base }) => originOf(base)))
+    return from.some((one) => served.has(originOf(one)) && originOf(one) !== originOf(url))
+  }
+
+  /** Press and request come by different ways: whichever is the second opens the link. */
+  #leave(what: "pressed" | "refused", url: string) {
+    const address = url.replace(/#.*/s, "")
+    const other = what === "pressed" ? "refused" : "pressed"
+    if (this.#leaving[other] === address) {
+      this.#leaving[other] = undefined
+      return this.#host.openOutside(url)
+    }
+    this.#leaving[what] = address
+    setTimeout(
+      () => this.#leaving[what] === address && (this.#leaving[what] = undefined),
+      settings.previewPress,
+    ).unref()
   }
 
   #show(shown: Shown) {

@@ -153,11 +153,11 @@ test("the view shows only a site that has loaded, and holds only the studio's ow
   page.emit("committed", { url: page.url(), httpStatus: 200 })
   page.emit("loaded")
   expect([studios.show(window, area, "nsfw"), view!.visible, view!.bounds!.width]).toEqual(["ready", true, 280])
-  expect([page.url(), page.navigates({ url: "https://example.com", redirect: true })]).toEqual([
+  expect([page.url(), page.navigates({ url: "https://example.com", redirect: true, from: [] })]).toEqual([
     `${site}/studio/nsfw`,
     false,
   ])
-  expect(page.navigates({ url: "https://example.com/help", redirect: false })).toBe(false)
+  expect(page.navigates({ url: "https://example.com/help", redirect: false, from: [] })).toBe(false)
   page.emit("windowRequested", { url: "https://example.com/terms" })
   page.emit("windowRequested", { url: `${site}/studio/works` })
   expect([opened, page.url()]).toEqual([
