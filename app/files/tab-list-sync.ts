@@ -1,7 +1,7 @@
 import type { Accessor } from "solid-js"
 import { TAB_WHEEL_STEP } from "./settings.ts"
 
-/** Keeps a new tab in sight, and lets the wheel move the strip. Gives what ends that. */
+/** Keeps a new tab in sight, and the open one when the strip gets narrower; the wheel moves it. Gives what ends that. */
 export const createFileTabListSync = ({ el, contextOpen }: { el: HTMLElement; contextOpen: Accessor<boolean> }) => {
   const towardsEnd = () => (getComputedStyle(el).direction === "rtl" ? -1 : 1)
   let last = { width: el.scrollWidth, contextOpen: contextOpen() }
@@ -18,6 +18,10 @@ export const createFileTabListSync = ({ el, contextOpen }: { el: HTMLElement; co
     frame = requestAnimationFrame(update)
   })
   observer.observe(el, { childList: true })
+  const size = new ResizeObserver(() =>
+    el.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest", inline: "nearest" }),
+  )
+  size.observe(el)
 
   const onWheel = (event: WheelEvent) => {
     if (Math.abs(event.deltaY) <= Math.abs(event.deltaX)) return
@@ -28,6 +32,7 @@ export const createFileTabListSync = ({ el, contextOpen }: { el: HTMLElement; co
   return () => {
     el.removeEventListener("wheel", onWheel)
     observer.disconnect()
+    size.disconnect()
     cancelAnimationFrame(frame)
   }
 }

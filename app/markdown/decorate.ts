@@ -32,8 +32,10 @@ const frameTable = (table: HTMLTableElement) => {
   frame.tabIndex = 0
   table.replaceWith(frame)
   frame.append(table)
-  for (const cell of table.querySelectorAll("td"))
+  for (const cell of table.querySelectorAll("td")) {
     cell.toggleAttribute("data-number", /^\D{0,3}\d[\d\s.,:/–-]*\S{0,4}$/.test(cell.textContent))
+    cell.toggleAttribute("data-code", /^\s*\S{1,20}\s*$/.test(cell.textContent))
+  }
 }
 
 /** Only the web and mail are linked to. What else a link names may be a file, now or later. */

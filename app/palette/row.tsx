@@ -68,7 +68,7 @@ export const PaletteRow = (props: {
           {(item) => (
             <>
               <span data-slot="palette-sign">
-                <FileIcon node={{ path: item().path, type: "file" }} />
+                <FileIcon node={{ path: item().path, type: "file" }} mono />
               </span>
               <span data-slot="palette-path" dir="ltr" translate="no">
                 <span>{getDirectory(item().path)}</span>

@@ -24,6 +24,7 @@ export const getSessionContext = (messages: readonly Message[] = [], providers: 
   const model = provider?.models[message.modelID]
   const limit = model?.limit.context
   const total = tokenTotal(message)
+  const { input, cache } = message.tokens
   return {
     message,
     provider,
@@ -31,7 +32,8 @@ export const getSessionContext = (messages: readonly Message[] = [], providers: 
     providerLabel: provider?.name ?? message.providerID,
     modelLabel: model?.name ?? message.modelID,
     limit,
-    input: message.tokens.input,
+    /** All that was sent, also what the provider had in its cache. */
+    input: input + cache.read + cache.write,
     total,
     /** In whole percent, also above 100. */
     usage: limit ? Math.round((total / limit) * 100) : null,

@@ -35,11 +35,12 @@ const createPlan = (sessionID: () => string) => {
     return todos && { turn: request?.id, todos }
   })
   const request = createMemo(() => turn().request)
-  // looked for once in a turn: there may be thousands of messages
+  // a plan with open steps stays for one turn more; looked for once in a turn: there may be thousands of messages
   const earlier = createMemo(
     on(request, (request) => {
       const all = messages()
-      const todos = lastTodos(all.slice(0, Math.max(0, all.indexOf(request!))).toReversed(), partsOf)
+      const before = latestTurn(all.slice(0, Math.max(0, all.indexOf(request!))), partsOf)
+      const todos = lastTodos(before.answers, partsOf)
       return { turn: "", todos: todos && hasOpenSteps(todos) ? todos : noTodos }
     }),
   )

@@ -88,6 +88,7 @@ export const PromptInputV2SuggestionIcon = (props: { item: Suggestion }) => (
           path: props.item.path ?? props.item.label,
           type: props.item.kind === "reference" || props.item.path?.endsWith("/") ? "directory" : "file",
         }}
+        mono
       />
     </Match>
   </Switch>

@@ -154,7 +154,7 @@ export const CommentField = (props: CommentFieldProps) => {
                   on:mousedown={(event) => event.preventDefault()}
                   onClick={() => insert(path)}
                 >
-                  <FileIcon node={{ path, type: name ? "file" : "directory" }} />
+                  <FileIcon node={{ path, type: name ? "file" : "directory" }} mono />
                   <span data-slot={`${props.slot}-mention-path`}>
                     <span data-slot={`${props.slot}-mention-dir`}>{path.slice(0, path.length - name.length)}</span>
                     <span data-slot={`${props.slot}-mention-file`}>{name}</span>

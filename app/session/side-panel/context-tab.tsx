@@ -60,7 +60,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
     const asked = page.timeline.userMessages().length
     return [
       ["context.stats.messages", count(messages().length)],
-      ["context.stats.inputTokens", number(tokens?.input)],
+      ["context.stats.inputTokens", number(context()?.input)],
       ["context.stats.outputTokens", number(tokens?.output)],
       ["context.stats.reasoningTokens", number(tokens?.reasoning)],
       ["context.stats.cacheTokens", `${number(tokens?.cache.read)} / ${number(tokens?.cache.write)}`],

@@ -105,7 +105,11 @@ const make = async () => {
   await fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
   const window = fake.windows[0]!
   onTestFinished(() => window.close())
-  const services = { platform: fake.platform, desktopLog: createLog(folder), settingsStore: (name = "") => stores.store(name) }
+  const services = {
+    platform: fake.platform,
+    desktopLog: createLog(folder),
+    settingsStore: (name = "") => stores.store(name),
+  }
   const previews = createPreviews(services)
   const show = async (id: string) => {
     previews.place(window, id, bounds)
