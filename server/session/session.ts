@@ -71,6 +71,8 @@ export class Session extends Context.Service<
     readonly fork: (input: {
       readonly sessionID: SessionID
       readonly messageID?: MessageID
+      /** For a sub-agent's session, which goes on in a fork of its caller's. */
+      readonly parentID?: SessionID
     }) => Effect.Effect<Info, SessionNotFoundError>
     readonly get: (sessionID: SessionID) => Effect.Effect<Info, SessionNotFoundError>
     readonly children: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Info>, SessionNotFoundError>
@@ -381,7 +383,7 @@ const layer = Layer.effect(
         const path = relative(publicWorktree(instance), directory).replaceAll(sep, "/")
         return yield* store({ ...input, projectID: project.id, directory, ...(path && { path }) })
       }),
-      fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
+      fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID, parentID }) {
         const source = yield* get(sessionID)
         yield* runs.ended(sessionID) // or the fork's last turn couldn't be undone
         const all = yield* messages({ sessionID })
@@ -389,7 +391,9 @@ const layer = Layer.effect(
         const { projectID, directory, path, workspaceID, agent, model, metadata, permission } = source
         const title = isDefaultTitle(source.title) ? undefined : source.title
         const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
-        const session = yield* store(own)
+        const session = yield* store(
+          parentID ? { ...own, parentID, metadata: { ...metadata, corvaneCopyOf: sessionID } } : own,
+        )
         // what has been taken back stays behind
         const { messageID: revertedID, partID } = source.revert ?? {}
         const reverted = all.findIndex(({ info }) => info.id === revertedID)

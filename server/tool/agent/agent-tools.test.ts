@@ -140,6 +140,24 @@ test("a task is continued only in a child of the caller, and a child of plan mod
   expect(systemOf(requests.at(-2))).toContain("You may change none of the project's files")
 })
 
+test("a task goes on in a fork of the conversation, and the source keeps its own", async () => {
+  const session = await agent.open({ answer: byPrompt({ one: [say("First"), say("Second"), say("Third")] }) })
+  const { client, sessionID, prompt, script, calls } = session
+  await prompt("go", call("task", task("one")), say("Done"))
+  const task_id = await childOf(session)
+  const { id: fork } = (await client.session.fork({ sessionID })).data
+  for (const word of ["more", "and more"]) {
+    script.push(call("task", task(word, { task_id })), say("Done"))
+    await client.session.prompt({ sessionID: fork, parts: [{ type: "text", text: word }] })
+  }
+  const outputs = (await calls(fork)).map(({ state }) => taskResult((state as any).output))
+  expect(outputs).toEqual(["First", "Second", "Third"])
+  const copies = (await client.session.children({ sessionID: fork })).data
+  expect(copies).toHaveLength(1)
+  expect(await session.messages(copies[0]!.id)).toHaveLength(6)
+  expect(await session.messages(task_id)).toHaveLength(2)
+})
+
 test("a task that is continued twice at once gives both calls an answer; the user's own agents are no sub-agents", async () => {
   const session = await agent.open({ answer: byPrompt({ one: [say("First"), say("Second"), say("Third")] }) })
   const { prompt, calls } = session

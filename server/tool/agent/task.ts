@@ -112,6 +112,25 @@ export const taskTool = define(
         return yield* new ToolError({ message: `The configuration allows sub-agents only to a depth of ${limit}` })
     })
 
+    /** A fork's conversation speaks of tasks that belong to its source: it gets copies of its own. */
+    const taskIn = Effect.fnUntraced(function* ({ sessionID: parentID, messages }: ToolContext, taskID: string) {
+      const children = yield* sessions.children(parentID)
+      const own = children.find(({ id, metadata }) => id === taskID || metadata?.corvaneCopyOf === taskID)
+      if (own) return own
+      const offered = messages
+        .flatMap(({ parts }) => parts)
+        .flatMap((part) =>
+          part.type === "tool" && part.tool === "task" && part.state.status === "completed"
+            ? [part.state.metadata]
+            : [],
+        )
+        .find(({ sessionId }) => sessionId === taskID)
+      return (
+        offered &&
+        (yield* Effect.orElseSucceed(sessions.fork({ sessionID: taskID as SessionID, parentID }), () => undefined))
+      )
+    })
+
     /** The session that the task works in, under the caller's present rules. */
     const childOf = Effect.fnUntraced(function* (args: Arguments, context: ToolContext, agent: AgentInfo) {
       const parent = yield* sessions.get(context.sessionID)
@@ -139,7 +158,7 @@ export const taskTool = define(
           title: taskTitle(args.description, agent.name),
         })).id
       }
-      const child = (yield* sessions.children(parent.id)).find(({ id }) => id === args.task_id)
+      const child = yield* taskIn(context, args.task_id)
       if (!child)
         return yield* new ToolError({
           message: `This session has no task ${args.task_id}. Leave task_id out to start a new one.`,
