@@ -40,11 +40,9 @@ journey("a turn shows its work while it runs, and its result when it is done", a
   })
   await newSession(page)
   await send(page, "Убирай из афиши начавшиеся показы")
-  await expect(rows(page, "Thinking")).toBeVisible()
   begun!.resolve()
   await page.getByRole("button", { name: "Сравниваю даты" }).click()
   await expect(page.getByText("Функция сравнивает только дни")).toBeVisible()
-  await expect(rows(page, "Thinking")).toHaveCount(0)
 
   // a large piece, shown in many small steps
   await page.evaluate(() => {

@@ -151,8 +151,8 @@ export const dict = {
   "session.revertDock.summary.other": "{{count}} messages taken back",
   "session.revertDock.useGit":
     "What commands have changed goes back only where Git is installed and the project lies in a repository",
-  "session.revertDock.kept.one": "{{count}} file stays as it is",
-  "session.revertDock.kept.other": "{{count}} files stay as they are",
+  "session.revertDock.kept.one": "{{count}} file stays as it is (changed since)",
+  "session.revertDock.kept.other": "{{count}} files stay as they are (changed since)",
   "session.revertDock.history": "Git isn't set back. Before that: {{head}}",
   "session.revertDock.unsure": "Changes to files may remain",
   "session.redo.kept.one": "{{count}} file stays without its change: you have edited it since",

@@ -2,7 +2,6 @@
 import { createMemo, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
-import { useSettings } from "../../settings/settings.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
@@ -114,7 +113,6 @@ const AssistantRow = (props: RowProps<"AssistantPart">) => {
 
 const ThinkingRow = (props: { id: string; view: TimelineView }) => {
   const { t } = useLanguage()
-  const { general } = useSettings()
   const { partsOf } = useParts()
   const heading = createMemo(() =>
     props.view.projection
@@ -125,12 +123,12 @@ const ThinkingRow = (props: { id: string; view: TimelineView }) => {
       .find(Boolean),
   )
   return (
-    <p data-component="turn-status">
-      <TextShimmer text={t("ui.sessionTurn.status.thinking")} />
-      <Show when={!general.showReasoningSummaries() && heading()}>
+    <Show when={heading()}>
+      <p data-component="turn-status">
+        <TextShimmer text={t("ui.sessionTurn.status.thinking")} />
         <TextReveal text={heading()} travel={25} duration={700} truncate />
-      </Show>
-    </p>
+      </p>
+    </Show>
   )
 }
 

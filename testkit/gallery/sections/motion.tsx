@@ -1,7 +1,6 @@
-import { createSignal, onCleanup, Show } from "solid-js"
+import { createSignal, onCleanup } from "solid-js"
 import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
 import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
-import { Spinner } from "../../../app/ui/status/spinner.tsx"
 import { TextReveal } from "../../../app/ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../../app/ui/status/text-shimmer.tsx"
 import { TextStrikethrough } from "../../../app/ui/status/text-strikethrough.tsx"
@@ -52,9 +51,6 @@ export default function Motion() {
       <span data-test="counter" style={{ display: hidden() ? "none" : undefined }}>
         <AnimatedNumber value={number()} />
       </span>
-      <Show when={!done()}>
-        <Spinner />
-      </Show>
     </div>
   )
 }

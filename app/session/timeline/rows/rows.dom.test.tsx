@@ -87,7 +87,6 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
     "idle",
     "read thought question task",
   ],
-  ["a turn without a word yet thinks", [[unfinished]], "busy", "Thinking"],
   ["a result waits for the turn's end", [[{}, check, preview]], "busy", "bash preview_open"],
   ["and then takes the preview in", [[{}, check, preview]], "idle", "bash DiffSummary"],
   [

@@ -112,8 +112,13 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
 
   const previews = isComplete && turn.previewEnabled ? parts.filter(completedPreview) : []
   const result = isComplete && resultOf(turn, parts, previews)
+  // the line above the composer says that the agent thinks: this one says of what, where the thoughts are hidden
   const isThinking =
-    status === "busy" && compaction?.divider !== "compacting" && !error && (!showReasoning || !parts.length)
+    status === "busy" &&
+    compaction?.divider !== "compacting" &&
+    !error &&
+    !showReasoning &&
+    assistants.some(({ id }) => partsOf(id).some(({ type }) => type === "reasoning"))
   const contents: ReadonlyArray<Content | false | undefined> = [
     { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
