@@ -69,6 +69,13 @@ test("only Corvane's own words stand in its tags", () => {
   expect(content.map(({ text }: any) => text)).toEqual([plain, note.text])
 })
 
+test("the user is told once of a picture that the model can't read", () => {
+  const blind = makeModel("m", { modalities: { input: ["text"], output: ["text"] } })
+  const [first, , second] = toModelMessages([user(picture), assistant([text("No")]), user(picture)], blind) as any
+  expect(first.content[0].text).toBe("[a.png, which this model can't read]")
+  expect(second.content[0].text).toContain('Cannot read "a.png"')
+})
+
 test("tells what became of an answer or a task that was stopped", () => {
   const stopped = (message: string) =>
     assistant([text("Half")], { error: { name: "MessageAbortedError", data: { message } } })

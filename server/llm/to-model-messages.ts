@@ -19,7 +19,10 @@ type Content<M extends { content: unknown }> = Exclude<M["content"], string>
  */
 export const toModelMessages = (messages: ReadonlyArray<WithParts>, model: ProviderModel): ModelMessage[] =>
   withoutFailedCompactions(messages).flatMap(({ info, parts }, index, all) => {
-    if (info.role === "user") return fromUser(parts, model, brokenOff(all, index))
+    if (info.role === "user") {
+      const isLast = !all.slice(index + 1).some((later) => later.info.role === "user")
+      return fromUser(parts, { model, isLast, before: brokenOff(all, index) })
+    }
     const answer = fromAssistant(info, parts, model)
     // what a compaction kept may begin inside a turn, and providers want the roles to alternate
     return info.summary && all[index + 1]?.info.role === "assistant"
@@ -52,8 +55,7 @@ const brokenOff = (messages: ReadonlyArray<WithParts>, index: number) => {
 
 const fromUser = (
   parts: ReadonlyArray<Part>,
-  model: ProviderModel,
-  before: Content<UserModelMessage>,
+  { model, isLast, before }: { model: ProviderModel; isLast: boolean; before: Content<UserModelMessage> },
 ): ModelMessage[] => {
   const content = parts.flatMap((part): Content<UserModelMessage> => {
     if (part.type === "text") return part.text && !part.ignored ? [{ type: "text", text: wordsOf(part) }] : []
@@ -61,7 +63,9 @@ const fromUser = (
     if (part.type === "file") {
       if (!mimeToModality(part.mime) || !part.url.startsWith("data:")) return []
       const problem = attachmentProblem(model, part.mime, part.filename)
-      return [problem ? { type: "text", text: problem } : file(part)]
+      if (!problem) return [file(part)]
+      // the user is told once
+      return [{ type: "text", text: isLast ? problem : `[${part.filename ?? "A file"}, which this model can't read]` }]
     }
     if (part.type === "subtask") return [{ type: "text", text: calledByUser }]
     if (part.type === "compaction") return [{ type: "text", text: "Summarize our conversation so far." }]
