@@ -62,6 +62,27 @@ posixTest("a formatter that would follow a file's modules gets only its text", a
   vi.unstubAllEnvs()
 })
 
+posixTest("one that is only installed changes nothing; in a part of the project its own settings count", async () => {
+  const bin = mkdtempSync(join(home, "bin-"))
+  const program = '#!/bin/sh\nfor last; do :; done\necho "# $(basename "$PWD") $1 $2" >> "$last"\n'
+  for (const name of ["ruff", "shfmt"]) writeFileSync(join(bin, name), program, { mode: 0o755 })
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`)
+  const place = await open(true)
+  writeFiles(place.directory, {
+    "pyproject.toml": "[tool.ruff]\nline-length = 100\n",
+    "part/pyproject.toml": "[tool.ruff.format]\n",
+    "part/.editorconfig": "[*.sh]\nswitch_case_indent = true\n",
+  })
+  for (const name of ["a.py", "a.sh", "part/deep/a.py", "part/a.sh"]) await place.create(name, "x\n")
+  expect(["a.py", "a.sh", "part/deep/a.py", "part/a.sh"].map(place.read)).toEqual([
+    "x\n",
+    "x\n",
+    "x\n# part format --force-exclude\n",
+    expect.stringMatching(/^x\n# part -w .*a\.sh\n$/),
+  ])
+  vi.unstubAllEnvs()
+})
+
 test("one that hangs ends with all that it started, and the edit stays", async () => {
   const place = await open({ slow: { command: stubbornPair, extensions: [".x"] } })
   const turn = place.create("a.x", "text")
@@ -93,6 +114,7 @@ test("entries change the table in place", async () => {
     gofmt: { disabled: true },
   })
   expect(table.map(({ name }) => name)).toEqual(["prettier", "biome", "oxfmt", "rustfmt", "clang-format", "shfmt"])
-  const command = await table[0]!.enabled({ directory: agent.home, worktree: "/", experimentalOxfmt: false })
-  expect([command, table[0]!.extensions.includes(".ts")]).toEqual([["mine"], true])
+  const place = { directory: agent.home, worktree: "/", folder: "/", experimentalOxfmt: false }
+  const own = { command: ["mine"], cwd: agent.home }
+  expect([await table[0]!.enabled(place), table[0]!.extensions.includes(".ts")]).toEqual([own, true])
 })

@@ -1,7 +1,7 @@
 import { Context, Effect, Layer } from "effect"
 import { ChildProcess } from "effect/process"
 import { readFile, writeFile } from "node:fs/promises"
-import { extname } from "node:path"
+import { dirname, extname } from "node:path"
 import type { FormatterStatus } from "../../contract/lsp.ts"
 import { sameBytes } from "../runtime/bytes.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
@@ -12,7 +12,7 @@ import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { AppProcess, appProcessNode } from "../runtime/system/process.ts"
 import { configuredFormatters } from "./formatters.ts"
-import type { Command, Formatter } from "./formatters.ts"
+import type { Formatter, Found } from "./formatters.ts"
 import { withOurNode } from "./project-files.ts"
 import { settings } from "./settings.ts"
 
@@ -40,26 +40,25 @@ const layer = Layer.effect(
         if (!formatter) yield* Effect.logInfo("all formatters are disabled")
         yield* Effect.logInfo("init")
         // only what was found: a formatter may be installed at any time
-        const commands = new Map<string, Command>()
-        const withCommands = (formatters: ReadonlyArray<Formatter>) =>
+        const known = new Map<string, Found>()
+        const withCommands = (formatters: ReadonlyArray<Formatter>, folder = instance.directory) =>
           Effect.promise(() =>
             Promise.all(
               formatters.map(async (formatter) => {
-                const command =
-                  commands.get(formatter.name) ?? (await formatter.enabled({ ...instance, experimentalOxfmt }))
-                if (command) commands.set(formatter.name, command)
-                return { ...formatter, command }
+                const key = `${formatter.name}\0${folder}`
+                const found = known.get(key) ?? (await formatter.enabled({ ...instance, folder, experimentalOxfmt }))
+                if (found) known.set(key, found)
+                return { ...formatter, found }
               }),
             ),
           )
-        return { directory: instance.directory, table: formatter ? configuredFormatters(formatter) : [], withCommands }
+        return { table: formatter ? configuredFormatters(formatter) : [], withCommands }
       }),
     )
 
     const run = Effect.fnUntraced(function* (
-      command: Command,
+      { command, cwd }: Found,
       file: string,
-      cwd: string,
       { environment, isFilter }: Formatter,
     ) {
       yield* Effect.logInfo("running", { command })
@@ -101,19 +100,20 @@ const layer = Layer.effect(
       init: Effect.fn("Format.init")(() => Effect.asVoid(state.get)),
       status: Effect.fn("Format.status")(function* () {
         const { table, withCommands } = yield* state.get
-        return (yield* withCommands(table)).map(({ name, extensions, command }) => ({
+        return (yield* withCommands(table)).map(({ name, extensions, found }) => ({
           name,
           extensions,
-          enabled: !!command,
+          enabled: !!found,
         }))
       }),
       file: Effect.fn("Format.file")(function* (file) {
-        const { directory, table, withCommands } = yield* state.get
+        const { table, withCommands } = yield* state.get
         if (!table.length) return false
         yield* Effect.logInfo("formatting", { file })
-        const found = yield* withCommands(table.filter(({ extensions }) => extensions.includes(extname(file))))
-        for (const { command, ...formatter } of found) if (command) yield* run(command, file, directory, formatter)
-        return found.some(({ command }) => command)
+        const fitting = table.filter(({ extensions }) => extensions.includes(extname(file)))
+        const formatters = yield* withCommands(fitting, dirname(file))
+        for (const { found, ...formatter } of formatters) if (found) yield* run(found, file, formatter)
+        return formatters.some(({ found }) => found)
       }),
     })
   }),

@@ -5,41 +5,66 @@ import { Process } from "../runtime/system/process.ts"
 import { which } from "../runtime/system/which.ts"
 import type { Instance } from "./definition.ts"
 import { extensionsOf, scripts } from "./languages.ts"
-import { environmentProgram, foldersUp, projectProgram, runnable, textOf, usesTool } from "./project-files.ts"
+import {
+  environmentProgram,
+  foldersUp,
+  mentions,
+  projectProgram,
+  runnable,
+  textOf,
+  toolFolder,
+} from "./project-files.ts"
 import { settings } from "./settings.ts"
 
-type Context = Instance & { readonly experimentalOxfmt: boolean }
+type Context = Instance & {
+  readonly experimentalOxfmt: boolean
+  /** The file's: in a project of several parts each can have its own settings. */
+  readonly folder: string
+}
 /** An argument may hold "$FILE". */
 export type Command = ReadonlyArray<string>
+
+/** How it is started, and where: there it finds its settings. */
+export interface Found {
+  readonly command: Command
+  readonly cwd: string
+}
 
 export interface Formatter {
   readonly name: string
   readonly extensions: ReadonlyArray<string>
   readonly environment?: Readonly<Record<string, string>>
-  readonly enabled: (context: Context) => Promise<Command | false>
+  readonly enabled: (context: Context) => Promise<Found | false>
   /** It reads the text and writes the new one: given a file by its name it would also format those that this one names. */
   readonly isFilter?: boolean | undefined
 }
 
 const onPath =
   (name: string, ...args: string[]): Formatter["enabled"] =>
-  async () => {
+  async ({ directory }) => {
     const program = which(name)
-    return program ? [program, ...args] : false
+    return program ? { command: [program, ...args], cwd: directory } : false
   }
 
 /** For formatters with a style of their own, which only a project that has chosen them wants. */
 const chosen =
   (name: string, dependency: string, files: string[], ...args: string[]): Formatter["enabled"] =>
   async (context) => {
-    const { directory } = context
-    const program =
-      usesTool(directory, context, dependency, files) && (projectProgram(name, directory, context) ?? which(name))
-    return program ? [...runnable(program), ...args, "$FILE"] : false
+    const cwd = toolFolder(context.folder, context, dependency, files)
+    const program = cwd !== undefined && (projectProgram(name, context.folder, context) ?? which(name))
+    return program ? { command: [...runnable(program), ...args, "$FILE"], cwd } : false
   }
 
 const oxfmt = chosen("oxfmt", "oxfmt", [".oxfmtrc*"])
-const ruff = ({ directory }: Context) => environmentProgram("ruff", directory) ?? which("ruff")
+
+const ruff = (context: Context) =>
+  foldersUp(context.folder, context)
+    .values()
+    .map((level) => environmentProgram("ruff", level))
+    .find(Boolean) ?? which("ruff")
+/** Many projects have only their faults found by it. */
+const ruffFolder = ({ folder, ...instance }: Context) =>
+  mentions(folder, instance, /\bruff[\s-]format\b|^\[(?:tool\.ruff\.)?format\]/m)
 
 const builtIn: ReadonlyArray<Formatter> = [
   {
@@ -73,19 +98,21 @@ const builtIn: ReadonlyArray<Formatter> = [
     name: "ruff",
     extensions: extensionsOf("python"),
     enabled: async (context) => {
-      const program = ruff(context)
-      return program ? [program, "format", "$FILE"] : false
+      const cwd = ruffFolder(context)
+      const program = cwd !== undefined && ruff(context)
+      return program ? { command: [program, "format", "--force-exclude", "$FILE"], cwd } : false
     },
   },
   {
     name: "uv",
     extensions: extensionsOf("python"),
     enabled: async (context) => {
-      const program = !ruff(context) && which("uv") // uv formats with ruff
+      const cwd = ruffFolder(context)
+      const program = cwd !== undefined && !ruff(context) && which("uv") // uv formats with ruff
       if (!program) return false
       const abort = AbortSignal.timeout(settings.probeTimeout)
       const { code } = await Process.run([program, "format", "--help"], { nothrow: true, abort })
-      return code === 0 && [program, "format", "--offline", "--", "$FILE"]
+      return code === 0 && { command: [program, "format", "--offline", "--", "--force-exclude", "$FILE"], cwd }
     },
   },
   { name: "gofmt", extensions: extensionsOf("go"), enabled: onPath("gofmt", "-w", "$FILE") },
@@ -93,11 +120,12 @@ const builtIn: ReadonlyArray<Formatter> = [
     name: "rustfmt",
     extensions: extensionsOf("rust"),
     isFilter: true,
-    enabled: (context) => {
+    enabled: async (context) => {
       // by itself it reads the oldest edition
-      const manifests = foldersUp(context.directory, context).map((folder) => textOf(join(folder, "Cargo.toml")))
+      const manifests = foldersUp(context.folder, context).map((folder) => textOf(join(folder, "Cargo.toml")))
       const [, edition = "2021"] = /^edition\s*=\s*"(\d{4})"/m.exec(manifests.join("\n")) ?? []
-      return onPath("rustfmt", "--edition", edition)(context)
+      const found = await onPath("rustfmt", "--edition", edition)(context)
+      return found && { ...found, cwd: context.folder } // from there it looks for its settings
     },
   },
   {
@@ -105,7 +133,19 @@ const builtIn: ReadonlyArray<Formatter> = [
     extensions: extensionsOf("c", "cpp"),
     enabled: chosen("clang-format", "clang-format", [".clang-format", "_clang-format"], "-i"),
   },
-  { name: "shfmt", extensions: extensionsOf("shellscript"), enabled: onPath("shfmt", "-w", "$FILE") },
+  {
+    name: "shfmt",
+    extensions: extensionsOf("shellscript"),
+    enabled: async (context) => {
+      const cwd = mentions(
+        context.folder,
+        context,
+        /\bshfmt\b|^\s*(?:shell_variant|switch_case_indent|space_redirects)\b/m,
+      )
+      const found = cwd !== undefined && (await onPath("shfmt", "-w", "$FILE")(context))
+      return found && { ...found, cwd }
+    },
+  },
 ]
 
 export const configuredFormatters = (
@@ -124,7 +164,10 @@ export const configuredFormatters = (
         extensions: extensions ?? known?.extensions ?? [],
         environment,
         isFilter: command ? undefined : known?.isFilter,
-        enabled: known && !command ? known.enabled : async () => (command?.length ? command : false),
+        enabled:
+          known && !command
+            ? known.enabled
+            : async ({ directory }) => (command?.length ? { command, cwd: directory } : false),
       })
   }
   return [...table.values()]

@@ -45,13 +45,28 @@ export const textOf = (file: string): string => {
 
 export const manifestOf = (folder: string) => parseRecord(textOf(join(folder, "package.json")))
 
-/** Whether the project depends on the package, or has settings for it. */
-export const usesTool = (folder: string, instance: Place, name: string, files: ReadonlyArray<string>): boolean =>
-  foldersUp(folder, instance).some((level) => {
+/** Where the project depends on the package, or has settings for it. The nearest folder counts. */
+export const toolFolder = (
+  folder: string,
+  instance: Place,
+  name: string,
+  files: ReadonlyArray<string>,
+): string | undefined =>
+  foldersUp(folder, instance).find((level) => {
     const manifest = manifestOf(level)
     const lists = [manifest, manifest.dependencies, manifest.devDependencies]
     return holds(level, files) || lists.some((list) => isRecord(list) && name in list)
   })
+export const usesTool = (...tool: Parameters<typeof toolFolder>): boolean => toolFolder(...tool) !== undefined
+
+/** Where people write down which programs the project's texts go through. */
+const rulebooks = [
+  ...["pyproject.toml", "ruff.toml", ".ruff.toml", ".editorconfig", ".pre-commit-config.yaml", "package.json"],
+  ...["Makefile", "justfile", "Taskfile.yml", "tox.ini", "noxfile.py"],
+]
+/** The nearest folder in which one of them says so. */
+export const mentions = (folder: string, instance: Place, said: RegExp): string | undefined =>
+  foldersUp(folder, instance).find((level) => rulebooks.some((name) => said.test(textOf(join(level, name)))))
 
 /** The folder of a package, as the project's code in `from` would find it. */
 export const resolvePackage = (name: string, from: string, instance: Place): string | undefined =>
