@@ -1,9 +1,8 @@
 // Everything that talks to one server.
 import { createSignal, onCleanup, type Accessor } from "solid-js"
-import type { Client, ClientOptions } from "../../contract/client.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
-import { createSdkForServer, type PageApi } from "./api.ts"
+import type { PageApi } from "./api.ts"
 import { ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
@@ -26,27 +25,21 @@ export interface ServerSDK {
   /** Nobody answered when the generation was asked for: it is a guess. */
   readonly isSilent: Accessor<boolean>
   readonly url: string
-  /** For the whole server. Error answers reject. */
-  readonly client: Client<true>
-  /** One API, whatever the server's generation. */
+  /** For the whole server, whatever its generation. Error answers reject. */
   readonly api: PageApi
   readonly event: EventStream
-  createClient<Throws extends boolean = false>(options?: SdkOptions<Throws>): Client<Throws>
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
   ensureDirSdkContext(directory: string): DirectorySDK
 }
-type SdkOptions<Throws extends boolean = boolean> = Omit<ClientOptions<Throws>, "baseUrl" | "fetch">
 
 /** The same for one project directory: every request is for it, unless it names another. */
 export interface DirectorySDK {
   readonly scope: ServerScope
   readonly directory: string
-  readonly client: Client<true>
   readonly api: PageApi
   readonly event: DirectoryEvents
   readonly terminalAddress: ReturnType<typeof createTerminalAddress>
   readonly url: string
-  createClient: ServerSDK["createClient"]
 }
 
 /** The directory's events alone, by their type. */
@@ -65,7 +58,6 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     return setProtocolKind(found ?? "v2")
   }
   const protocol = detect()
-  const createClient: ServerSDK["createClient"] = (options) => createSdkForServer({ ...options, server: http, fetch })
   const event = createEventStream({ connection: server, protocol, fetch })
   const apiFor = (directory?: string) =>
     createCompatibleApi({
@@ -78,15 +70,12 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     })
   const createDirSdkContext = (directory: string): DirectorySDK => {
     const emitter = createEmitter()
-    const client = createClient({ directory, throwOnError: true })
     onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))
     return {
       scope,
       directory,
-      createClient,
       url: http.url,
-      client,
-      terminalAddress: createTerminalAddress({ protocol, server, directory, client }),
+      terminalAddress: createTerminalAddress({ protocol, server, directory, fetch }),
       api: apiFor(directory),
       event: emitter,
     }
@@ -99,9 +88,7 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     tellsHistory: protocol.then((protocol) => protocol === "v2"),
     isSilent,
     event,
-    createClient,
     url: http.url,
-    client: createClient({ throwOnError: true }),
     api: apiFor(),
     ensureDirSdkContext: createRefCountMap(createDirSdkContext),
   }

@@ -1,6 +1,6 @@
 import { batch, onCleanup, onMount } from "solid-js"
 import { settings } from "./settings.ts"
-import { createApiForServer, createSdkForServer } from "./api.ts"
+import { createApiForServer, createSdkForServer } from "./clients.ts"
 import { isLocalHost, type ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"

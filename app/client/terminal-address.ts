@@ -1,6 +1,6 @@
 // Where a terminal's socket is reached. It can send no headers, so the address has to say who asks.
-import type { Client } from "../../contract/client.ts"
 import type { PtyID } from "../../contract/identifier.ts"
+import { createSdkForServer } from "./clients.ts"
 import { authTokenFromCredentials, type ServerConnection } from "./connection.ts"
 import type { Protocol } from "./v1-api.ts"
 
@@ -32,17 +32,17 @@ interface Place {
   readonly protocol: Promise<Protocol>
   readonly server: ServerConnection
   readonly directory: string
-  readonly client: Client<true>
+  readonly fetch?: typeof fetch | undefined
 }
 
 /** `cursor`: how much of the output is known. Gives the status of a refusal; rejects when no answer comes. */
 export const createTerminalAddress =
-  ({ protocol, server, directory, client }: Place) =>
+  ({ protocol, server, directory, fetch }: Place) =>
   async (id: string, cursor: number): Promise<URL | number> => {
     const generation = await protocol
-    const asking = { headers: { "x-kestrune-ticket": "1" }, throwOnError: false } as const
-    const { pty, v2 } = client
-    const answer = await (generation === "v1" ? pty : v2.pty).connectToken({ ptyID: id as PtyID }, asking)
+    const headers = { "x-kestrune-ticket": "1" }
+    const { pty, v2 } = createSdkForServer({ server: server.http, directory, headers, fetch })
+    const answer = await (generation === "v1" ? pty : v2.pty).connectToken({ ptyID: id as PtyID })
     const { status } = answer.response
     // an older server has no tickets; for an address that it doesn't know it may serve its page
     const hasNoTickets = status === 404 || status === 405 || (status === 200 && answer.error !== undefined)

@@ -3,7 +3,8 @@ import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import { Identifier } from "../../contract/new-identifier.ts"
-import { createSdkForServer, statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
+import { statusOf, type PageApi, type PromptInput } from "./api.ts"
+import { createSdkForServer, type Admitted, type Api } from "./clients.ts"
 import type { Endpoint } from "./connection.ts"
 import type { EventStream } from "./event.ts"
 import type { Location, ModelReference } from "./records.ts"
@@ -110,6 +111,8 @@ export const createV1Api = (
         if (reload) await here().global.dispose()
       },
       setKey: async ({ providerID, key }) => void (await here().auth.set({ providerID, auth: { type: "api", key } })),
+      checkAddress: async ({ providerID, location }) =>
+        (await at(location).provider.address.check({ providerID })).data,
       signedInByPlugins: async ({ location } = {}) => Object.keys((await at(location).provider.auth()).data),
       list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
     },

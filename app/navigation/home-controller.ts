@@ -114,4 +114,4 @@ export type HomeController = ReturnType<typeof createHomeController>
 
 /** The server's home directory, asked for where the page doesn't know it yet. Nothing when that fails. */
 export const homeDirectoryOf = async ({ sdk, sync }: ServerContext): Promise<string | undefined> =>
-  sync.data.path.home || (await sdk.client.path.get().catch(() => undefined))?.data.home || undefined
+  sync.data.path.home || (await sdk.api.path.get().catch(() => undefined))?.home || undefined

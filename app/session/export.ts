@@ -1,4 +1,3 @@
-import type { SessionID } from "../../contract/identifier.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import {
   downloadSessionExport,
@@ -16,7 +15,7 @@ export const useConversationCopy = () => {
   const sdk = useSDK()
   const { t } = useLanguage()
   const read = async (sessionID: string) => {
-    const exported = await fetchSessionExport({ sessionID: sessionID as SessionID, client: sdk().client })
+    const exported = await fetchSessionExport(sdk().api, { sessionID })
     const roles = { user: t("corvane.dialog.share.user"), assistant: t("corvane.dialog.share.assistant") }
     return sessionTranscript(exported, roles)
   }
@@ -32,7 +31,7 @@ export const useSessionExport = () => {
   const { t } = useLanguage()
   return async function exportSession(sessionID: string): Promise<void> {
     try {
-      const data = await fetchSessionExport({ sessionID: sessionID as SessionID, client: sdk().client })
+      const data = await fetchSessionExport(sdk().api, { sessionID })
       const filename = sessionExportFilename(data.info)
       downloadSessionExport(filename, data)
       showToast({

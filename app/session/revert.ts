@@ -1,6 +1,6 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
-import type { MessageID, SessionID } from "../../contract/identifier.ts"
+import type { MessageID } from "../../contract/identifier.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../contract/prompt.ts"
 import type { SessionRevert } from "../../contract/session.ts"
@@ -104,9 +104,8 @@ export const createRevert = ({
     const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
     const files = [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
     if (!files.length) return []
-    const ids = { sessionID: sessionID as SessionID, messageID: messageID as MessageID }
-    const request = sdk().client.session.revertFiles(ids)
-    const goesBack = new Set((await request.catch(() => ({ data: files }))).data) // an older server doesn't tell
+    const request = sdk().api.session.revertFiles({ sessionID, messageID })
+    const goesBack = new Set(await request.catch(() => files)) // an older server doesn't tell
     return files.filter((file) => goesBack.has(file))
   }
 

@@ -302,7 +302,7 @@ const createGitInitialisation = () => {
     if (pending()) return
     setPending(true)
     try {
-      const { data: project } = await sdk().client.project.initGit()
+      const project = await sdk().api.project.initGit()
       if (!project) return
       batch(() => {
         const { found, index } = Binary.search(server().data.project, project.id, idOf)

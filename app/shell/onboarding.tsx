@@ -37,7 +37,7 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
     if (!shouldTrigger || !directory) return
     console.info("[desktop-onboarding] starting first launch draft", { directory })
     // as any empty folder that becomes a project: without a repository nothing could be undone
-    await untrack(sdk).createClient({ directory }).project.initGit()
+    await untrack(sdk).api.project.initGit({ location: { directory } }).catch(console.error)
     servers.projects.open(directory)
     servers.projects.touch(directory)
     tabs.select(await tabs.newDraft({ server: key, directory }))

@@ -145,7 +145,7 @@ const createDirectoryFiles = (
   const read = createSharedReads(async (path) => {
     change(path, { path, name: getFilename(path), loading: true, error: undefined })
     try {
-      const { data: content } = await sdk.client.file.read({ path })
+      const content = await sdk.api.file.content({ path })
       if (isDisposed) return
       if (!isFileContent(content)) throw new Error(t("corvane.files.unavailable"))
       if (!content.content && (await isMissing(sdk, path))) {
@@ -165,7 +165,7 @@ const createDirectoryFiles = (
 
   const tree = createFileTreeStore({
     normalizeDir: paths.normalizeDir,
-    list: async (path) => (await sdk.client.file.list({ path })).data ?? [],
+    list: (path) => sdk.api.file.nodes({ path }),
     onError: (error) => report("toast.file.listFailed.title", error),
   })
 
@@ -201,8 +201,8 @@ const createDirectoryFiles = (
   }
   const lookAgain = async () => {
     // the user has asked for nothing, and needn't hear that the server is away
-    const isThere = await sdk.client.path.get().then(
-      () => !isDisposed,
+    const isThere = await sdk.api.path.get().then(
+      (paths) => paths !== undefined && !isDisposed,
       () => false,
     )
     if (!isThere) return

@@ -3,7 +3,7 @@ import { batch } from "solid-js"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
-import { statusOf, type Api, type PromptInput } from "../../client/api.ts"
+import { statusOf, type PageApi, type PromptInput } from "../../client/api.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import {
   isImagePart,
@@ -40,7 +40,7 @@ export interface PromptDraft {
 }
 
 export interface DraftDelivery {
-  readonly api: Pick<Api["session"], "command" | "prompt">
+  readonly api: Pick<PageApi["session"], "command" | "prompt">
   readonly sync: Pick<DirectorySync, "data" | "session">
   readonly serverSync: Pick<ServerSync, "session">
   /** Asks the server for the message, when the answer to the request was lost. */
@@ -89,7 +89,7 @@ export const departures = (): ReadonlyArray<Departure> => [...onTheirWay.values(
 /** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
 export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)?.arrival
 
-export const stopTurn = async ({ interrupt }: Pick<Api["session"], "interrupt">, sessionID: string): Promise<void> => {
+export const stopTurn = async ({ interrupt }: Pick<PageApi["session"], "interrupt">, sessionID: string): Promise<void> => {
   const stop = () => interrupt({ sessionID }).catch(() => {})
   const arrival = arrivalAt(sessionID)
   await stop()

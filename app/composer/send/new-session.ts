@@ -49,13 +49,12 @@ export const useSessionStart = (options: NewSessionOptions) => {
 
   /** The server answers when the checkout is complete. Its start-up script runs after that. */
   const createWorktree = async (): Promise<string | undefined> => {
-    const { client, directory } = sdk()
+    const { api, directory } = sdk()
     const title = t("prompt.toast.worktreeCreateFailed.title")
     onStartFailure(serverSDK().event, (message) => tell(t("prompt.toast.worktreeStartFailed.title"), message))
-    const created: unknown = await client.worktree.create({ directory }).then(
-      ({ data }) => data,
-      (error: unknown) => tell(title, failureText(error, t)),
-    )
+    const created: unknown = await api.worktree
+      .create({ directory })
+      .catch((error: unknown) => tell(title, failureText(error, t)))
     if (!isRecord(created) || typeof created.directory !== "string") return tell(title, t("common.requestFailed"))
     return created.directory
   }

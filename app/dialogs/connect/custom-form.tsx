@@ -83,19 +83,19 @@ export const CustomProviderForm = (props: {
   }
 
   const save = async ({ providerID, key, config }: Valid) => {
-    const { client, isConfigurable } = sdk()
+    const { api, isConfigurable } = sdk()
     const store = sync()
     if (!isConfigurable()) throw new Error(t("provider.custom.unavailable"))
     const disabled_providers = (store.data.config.disabled_providers ?? []).filter((id) => id !== providerID)
-    if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
+    if (key) await api.provider.setKey({ providerID, key })
     // a stored key would win over a typed variable
-    else if (!hasKey || form.apiKey.trim()) await client.auth.remove({ providerID })
+    else if (!hasKey || form.apiKey.trim()) await api.provider.signOut({ providerID })
     try {
       await store.updateConfig({ provider: { [providerID]: config }, disabled_providers })
     } catch (error) {
       // the key alone would make the id exist, and the next try would be refused
       if (key && !edited)
-        await client.auth.remove({ providerID }).then(
+        await api.provider.signOut({ providerID }).then(
           () => store.refreshProviders(),
           () => {},
         )
@@ -113,11 +113,8 @@ export const CustomProviderForm = (props: {
       await save(result)
       const { providerID, name } = result
       const found = await sdk()
-        .client.provider.address.check({ providerID })
-        .then(
-          ({ data }) => data,
-          () => undefined,
-        )
+        .api.provider.checkAddress({ providerID })
+        .catch(() => undefined)
       dialog.closeSelf()
       showAddress(providerID, name, found)
     } catch (error) {

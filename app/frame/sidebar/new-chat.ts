@@ -34,7 +34,7 @@ export const useNewChat = () => {
       const project = home.project.newSession()?.worktree
       const load = async () => {
         const directory = project ?? (await homeDirectoryOf(context))
-        return (await context.sdk.createClient({ directory, throwOnError: true }).app.skills()).data ?? []
+        return [...(await context.sdk.api.skill.list({ location: { directory } })).data]
       }
       const select = (skills: PromptSkill[]) =>
         project ? home.project.openProjectNewSession(server, project, skills) : void openWithoutProject(server, skills)

@@ -1,31 +1,23 @@
 // A session as a file: whole as JSON, or its visible conversation as markdown.
 import { isReply } from "../../../contract/answer.ts"
-import type { Client } from "../../../contract/client.ts"
 import { isDefaultTitle } from "../../../contract/default-title.ts"
 import type { Message, Part } from "../../../contract/message.ts"
 import { lineOf } from "../../../contract/prompt.ts"
 import type { Session } from "../../../contract/session.ts"
+import type { PageApi } from "../../client/api.ts"
 
 export interface SessionExport {
   readonly info: Session
   readonly messages: ReadonlyArray<{ readonly info: Message; readonly parts: ReadonlyArray<Part> }>
 }
 
-/** From the server, for the page holds only the newest messages. `client` is bound to the session's directory. */
-export const fetchSessionExport = async ({
-  client,
-  sessionID,
-}: {
-  client: Client<true>
-  sessionID: Session["id"]
-}): Promise<SessionExport> => {
-  const [session, messages] = await Promise.all([
-    client.session.get({ sessionID }),
-    client.session.messages({ sessionID }),
-  ])
-  if (!session.data) throw new Error(`Session not found: ${sessionID}`)
-  if (!messages.data) throw new Error(`Failed to load messages for session: ${sessionID}`)
-  return { info: session.data, messages: messages.data }
+/** From the server, for the page holds only the newest messages. */
+export const fetchSessionExport = async (
+  api: PageApi,
+  address: { sessionID: string; directory?: string },
+): Promise<SessionExport> => {
+  const [info, { messages }] = await Promise.all([api.session.get(address), api.session.conversation(address)])
+  return { info, messages }
 }
 
 export const sessionExportFilename = ({ id, title, slug }: { id: string; title?: string; slug?: string }): string => {

@@ -19,16 +19,14 @@ export const createLoadCorvaneContext = (
   getContext: () => ServerContext | undefined,
   { id, directory, workspaceID }: Source,
 ) => {
-  const client = getContext()?.sdk.createClient({ directory, throwOnError: true })
+  const api = getContext()?.sdk.api
   return async (): Promise<string> => {
-    if (!client) return ""
-    const address = { sessionID: id, ...(workspaceID && { workspace: workspaceID }) }
-    const { data: info } = await client.session.get(address)
+    if (!api) return ""
+    const address = { sessionID: id, directory, workspace: workspaceID }
+    const info = await api.session.get(address)
     // all of the newest messages may have been taken back
-    const { data: messages } = await client.session.messages({
-      ...address,
-      ...(!info.revert && { limit: handoffMessages }),
-    })
+    const limit = info.revert ? undefined : handoffMessages
+    const { messages } = await api.session.conversation({ ...address, limit })
     return lastAnswer({ info, messages })
   }
 }

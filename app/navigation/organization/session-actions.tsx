@@ -68,11 +68,10 @@ export const useSessionMenuInputs = (
     },
     folderLabel: folderLabels[platform.os ?? "linux"],
     async loadShare() {
-      const client = home.server
-        .focusedContext()
-        ?.sdk.createClient({ directory: session().directory, throwOnError: true })
-      if (!client) throw new Error(t("common.requestFailed"))
-      return fetchSessionExport({ client, sessionID: session().id })
+      const context = home.server.focusedContext()
+      if (!context) throw new Error(t("common.requestFailed"))
+      const { id: sessionID, directory } = session()
+      return fetchSessionExport(context.sdk.api, { sessionID, directory })
     },
     async fork() {
       const connection = home.server.focused()

@@ -3,7 +3,6 @@ import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useTabs } from "../../state/tabs.ts"
-import type { ServerContext } from "../../sync/global.ts"
 import { isSessionNotFoundError, sessionTitle } from "../../sync/error-text.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -16,8 +15,7 @@ export interface PlacedSession {
   readonly directory: string
 }
 
-const clientOf = ({ sdk }: ServerContext, { directory }: Session) => sdk.createClient({ directory, throwOnError: true })
-const addressOf = ({ id, workspaceID }: Session) => ({ sessionID: id, ...(workspaceID && { workspace: workspaceID }) })
+const addressOf = ({ id, directory, workspaceID }: Session) => ({ sessionID: id, directory, workspace: workspaceID })
 
 export const createSessionActions = (home: HomeController, organization: SessionOrganization) => {
   const tabs = useTabs()
@@ -26,18 +24,15 @@ export const createSessionActions = (home: HomeController, organization: Session
 
   /** Rejects with the server's refusal. */
   const removeFromHistory = async (server: ServerConnection, session: Session, how: "archive" | "delete") => {
-    const context = home.server.context(server)
-    const { sync } = context
+    const { sdk, sync } = home.server.context(server)
     const { id, directory } = session
     const archived = Date.now()
     if (how === "delete")
-      await clientOf(context, session)
-        .session.delete(addressOf(session))
-        .catch((error: unknown) => {
-          // another window was faster
-          if (!isSessionNotFoundError(error, id)) throw error
-        })
-    else await clientOf(context, session).session.update({ ...addressOf(session), time: { archived } })
+      await sdk.api.session.remove(addressOf(session)).catch((error: unknown) => {
+        // another window was faster
+        if (!isSessionNotFoundError(error, id)) throw error
+      })
+    else await sdk.api.session.archive(addressOf(session))
 
     void tabs.removeSessions({ server: ServerConnection.key(server), directory, sessionIDs: [id] })
     if (how === "delete") sync.session.forget(id)
@@ -66,10 +61,10 @@ export const createSessionActions = (home: HomeController, organization: Session
 
   /** Takes it out of the archive. The server's event puts it back into the lists. */
   const restore = (session: Session, server?: ServerConnection) =>
-    attempt((from) => {
-      const { session: sessions } = clientOf(home.server.context(from), session)
-      return sessions.update({ ...addressOf(session), time: { archived: null } })
-    }, server)
+    attempt(
+      (from) => home.server.context(from).sdk.api.session.archive({ ...addressOf(session), restore: true }),
+      server,
+    )
   const isWorking = (session: Session, server: ServerConnection) =>
     home.server.context(server).sync.session.data.session_working(session.id)
   /** A session that has left the lists by one press says so, and can come back. The archive stops its work. */
@@ -105,17 +100,16 @@ export const createSessionActions = (home: HomeController, organization: Session
     rename: (session: Session, title: string) =>
       attempt(async (server) => {
         const { sdk, sync } = home.server.context(server)
-        const { id, directory } = session
-        await sdk.api.session.rename({ sessionID: id, title, directory })
-        sync.session.change(id, { title })
+        await sdk.api.session.rename({ ...addressOf(session), title })
+        sync.session.change(session.id, { title })
       }),
     /** A copy of the whole session. Nothing while it works, or when the server refuses. */
     async forkFull(session: Session, server: ServerConnection): Promise<Session | undefined> {
-      const context = home.server.context(server)
+      const { sdk, sync } = home.server.context(server)
       if (isWorking(session, server)) return void showToast({ title: t("corvane.dialog.fork.busy") })
-      const info = (await clientOf(context, session).session.fork(addressOf(session)).catch(requestFailed))?.data
-      if (info) context.sync.session.remember(info)
-      return info
+      const copy = await sdk.api.session.fork(addressOf(session)).catch(requestFailed)
+      if (copy) sync.session.remember(copy)
+      return copy ?? undefined
     },
   }
 }

@@ -89,7 +89,7 @@ export const useReadFile = (scope: string): ReadFile => {
   const sdk = useSDK()
   return async (path) => {
     try {
-      return (await sdk().client.file.read({ path })).data
+      return await sdk().api.file.content({ path })
     } catch (error) {
       console.debug(`[${scope}] failed to read file`, { path, error })
       return undefined

@@ -21,10 +21,8 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
   const directory = server.home
   const http = { url: server.url, password: server.password }
   const protocol = Promise.resolve(generation)
-  const client = server.client({
-    directory,
-    fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
-  })
+  const through: typeof fetch = async (url, init) =>
+    ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init)
   const api = openPageApi(http, { directory, builtinSidecar: true, protocol: generation })
   const widget = openWidget({ cols: 40, rows: 8 })
   const ended = Promise.withResolvers<ConnectionEnd>()
@@ -34,7 +32,7 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
     sdk: {
       directory,
       api,
-      terminalAddress: createTerminalAddress({ protocol, directory, client, server: { type: "http", http } }),
+      terminalAddress: createTerminalAddress({ protocol, directory, fetch: through, server: { type: "http", http } }),
     },
     ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onExit: exited.resolve, onCaughtUp() {} },
     onOutput: (text) => widget.terminal.write(text),

@@ -48,10 +48,10 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: Sess
       showToast({ variant: "success", title: t("session.share.copy.copied") })
   }
   const contentOf = async (path: string) => {
-    const { data } = await sdk().client.file.read({ path })
+    const file = await sdk().api.file.content({ path })
     // a file that is gone reads as an empty one
-    if (data?.type !== "text" || data.encoding || !data.content) throw new Error(`${path} has no text`)
-    return data.content
+    if (file?.type !== "text" || file.encoding || !file.content) throw new Error(`${path} has no text`)
+    return file.content
   }
 
   const lookUp = (element: HTMLElement): CopyItem | undefined => {

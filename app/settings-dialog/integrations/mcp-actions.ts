@@ -131,7 +131,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
       }),
     remove: (name: string) =>
       actHere("saveFailed", async ({ sdk, sync }, path) => {
-        await sdk.createClient({ directory: path, throwOnError: true }).mcp.remove({ name })
+        await sdk.api.mcp.remove({ server: name, location: { directory: path } })
         await sync.mcp.refresh(path)
       }),
     signOut: (name: string) => actHere("connectFailed", ({ sync }, path) => sync.mcp.signOut(path, name)),

@@ -28,8 +28,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
     const connection = servers.find(server)
     if (!directory || !connection) return undefined
     const { sdk, sync } = global.ensureServerCtx(connection)
-    const { client } = sdk.ensureDirSdkContext(directory)
-    return { state: permission.ensureServerState(server), directory, client, events: sdk.event, sync }
+    return { state: permission.ensureServerState(server), directory, sdk, sync }
   })
   return (
     <SettingsPage title={t("corvane.permissions.heading")}>
@@ -44,7 +43,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
         </SettingsNote>
       </SettingsSection>
       <Show when={place()} keyed>
-        {({ state, directory, client, events, sync }) => (
+        {({ state, directory, sdk, sync }) => (
           <>
             <Show when={props.sessionID} keyed>
               {(id) => (
@@ -71,8 +70,9 @@ export const CorvanePermissions = (props: PermissionsProps) => {
               }}
             />
             <SavedPermissions
-              client={client}
-              events={events}
+              saved={sdk.api.permission.saved}
+              directory={directory}
+              events={sdk.event}
               takeDesktopBack={
                 props.sessionID && state.isDesktopAllowed(props.sessionID, directory)
                   ? () => state.takeDesktopBack(props.sessionID!, directory)

@@ -78,9 +78,9 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
 
   /** The providers that plug-ins sign in to. */
   const [signedInByPlugins] = createResource(
-    () => sdk().createClient({ directory: directory(), throwOnError: true }),
-    async ({ provider }) => Object.keys((await provider.auth()).data),
-    { initialValue: [] as string[] },
+    () => ({ api: sdk().api, location: { directory: directory() } }),
+    ({ api, location }) => api.provider.signedInByPlugins({ location }),
+    { initialValue: [] as ReadonlyArray<string> },
   )
   /** A configured address counts as connected without a key, too, whether or not its service wants one. */
   const wantsKey = ({ id, source }: Item) => {
@@ -101,18 +101,15 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
     void dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)
 
   const disconnect = async ({ id: providerID, name: provider }: Item) => {
-    const { client } = sdk()
+    const { provider: providers } = sdk().api
     const store = sync()
     try {
       if (isConfigCustom(providerID)) {
         // its entry stays, for the day it is connected again
-        await client.auth.remove({ providerID }).catch(() => {})
+        await providers.signOut({ providerID }).catch(() => {})
         const before = store.data.config.disabled_providers ?? []
         await store.updateConfig({ disabled_providers: [...new Set([...before, providerID])] })
-      } else {
-        await client.auth.remove({ providerID })
-        await client.global.dispose()
-      }
+      } else await providers.signOut({ providerID, reload: true })
       showToast({
         variant: "success",
         icon: "circle-check",

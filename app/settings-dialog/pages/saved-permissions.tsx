@@ -1,7 +1,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createSignal, For, onCleanup, Show, untrack } from "solid-js"
-import type { Client } from "../../../contract/client.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
+import type { PageApi } from "../../client/api.ts"
 import type { EventStream, PageEvent } from "../../client/event.ts"
 import { grantText, toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -11,19 +11,21 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { visibleText } from "../../ui/visible-text.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 
-/** What the user has allowed in the client's folder beyond one request, to take it back. */
+/** What the user has allowed in the folder beyond one request, to take it back. */
 export const SavedPermissions = (props: {
-  client: Client<true>
+  saved: PageApi["permission"]["saved"]
+  directory: string
   events: Pick<EventStream, "listen">
   /** Given where the agent may control the computer in the session at hand. */
   takeDesktopBack: (() => void) | undefined
 }) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
-  const saved = untrack(() => props.client.v2.permission.saved)
+  const saved = untrack(() => props.saved)
+  const at = { location: { directory: untrack(() => props.directory) } }
   const [items, setItems] = createSignal<ReadonlyArray<SavedPermission>>()
   const [busy, setBusy] = createSignal(false)
-  const load = async () => setItems((await saved.list()).data.data)
+  const load = async () => setItems(await saved.list(at))
   load().catch(requestFailed)
   const reload = () => void load().catch(() => {})
   const hear = ({ type, properties }: PageEvent) => {
@@ -37,7 +39,7 @@ export const SavedPermissions = (props: {
   const takeBack = async (id: string) => {
     setBusy(true)
     try {
-      await saved.remove({ id })
+      await saved.remove({ id, ...at })
       await load()
     } catch (error) {
       requestFailed(error)

@@ -15,8 +15,8 @@ export const createMediaCatalogue = () => {
       .join(),
   )
   const ask = async () => {
-    const { data } = await sdk().client.mcp.catalog()
-    return data.filter(({ server, selectable }) => selectable || server !== studioMcpName)
+    const models = await sdk().api.mcp.models()
+    return models.filter(({ server, selectable }) => selectable || server !== studioMcpName)
   }
   createEffect(
     on([sdk, connected], () => {

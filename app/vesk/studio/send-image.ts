@@ -50,8 +50,7 @@ export const useSendImage = () => {
     if (!source || !connection) throw new Error("The session's server is gone")
     const { server, sessionId, directory, workspace } = source
     const { sdk } = home.server.context(connection)
-    const client = sdk.createClient({ directory, throwOnError: true })
-    const { data: session } = await client.session.get({ sessionID: sessionId, ...(workspace && { workspace }) })
+    const session = await sdk.api.session.get({ sessionID: sessionId, directory, workspace })
     if (session.time.archived) throw new Error("The session is archived")
     const tab = { type: "session", server, sessionId } as const
     await attach(

@@ -1,6 +1,6 @@
 // A page that talks to a server as the application does. The check in ../../checks/client.ts drives it by `probe`.
 import { createEffect, createRoot } from "solid-js"
-import { createSdkForServer } from "../../../../app/client/api.ts"
+import { createSdkForServer } from "../../../../app/client/clients.ts"
 import { ServerConnection, type Endpoint } from "../../../../app/client/connection.ts"
 import type { PageEvent } from "../../../../app/client/event.ts"
 import { checkServerHealth } from "../../../../app/client/health.ts"

@@ -180,7 +180,7 @@ const Choice = (props: { draft?: DraftTab }) => {
   }
   const send = async () => {
     const { server, directory, draftID } = draft!
-    const { data: session } = await sdk().client.session.create({ directory })
+    const session = await sdk().api.session.create({ location: { directory } })
     local.session.promote(directory, session.id)
     await tabs.promoteDraft(draftID, { server, sessionId: session.id })
     return session.id

@@ -1,0 +1,465 @@
+// The clients for servers of either generation. The page calls them through its one API: no other room has them.
+import {
+  createClient,
+  failureMessage,
+  readEvents,
+  type Answer,
+  type Client,
+  type ClientOptions,
+  type Fields as RequestFields,
+} from "../../contract/client.ts"
+import type { Agent } from "../../contract/agent.ts"
+import type { ModelRef, PromptPart } from "../../contract/message.ts"
+import type { PermissionRequest } from "../../contract/permission.ts"
+import type { ListResult } from "../../contract/provider.ts"
+import type { QuestionRequest } from "../../contract/question.ts"
+import { routes, secondRoutes, type Route } from "../../contract/routes.ts"
+import { settings } from "./settings.ts"
+import { credentialHeaders, type Endpoint } from "./connection.ts"
+import type {
+  AgentV2,
+  EventV2,
+  Located,
+  Location,
+  ModelReference,
+  ModelV2,
+  PermissionRequestV2,
+  ProviderV2,
+} from "./records.ts"
+
+interface ApiOptions {
+  readonly baseUrl: string
+  readonly fetch?: typeof fetch
+  readonly headers?: Readonly<Record<string, string>>
+}
+export interface RequestOptions {
+  readonly signal?: AbortSignal
+  readonly headers?: Readonly<Record<string, string>>
+}
+
+/** Why a call failed. With an error answer, `cause` has its status and decoded body. */
+export class ClientError extends Error {
+  /** "Transport": no answer came. "Status": an error answer. "Answer": one that makes no sense. */
+  readonly reason: "Transport" | "Status" | "Answer"
+  constructor(reason: ClientError["reason"], message: string, cause: unknown) {
+    super(message, { cause })
+    this.name = "ClientError"
+    this.reason = reason
+  }
+}
+
+type Gives = "answer" | "data" | "nothing" | "bytes" | "events"
+/** The contract's name for it. Those that our own server doesn't have stand here in full. */
+type RouteName = Extract<keyof typeof routes, `v2.${string}`> | `${Route["method"]} /${string}`
+interface Operation<Name extends RouteName = RouteName, Given extends Gives = Gives> {
+  readonly route: Name
+  readonly body: ReadonlyArray<string>
+  readonly gives: Given
+}
+type Fields = Record<string, unknown>
+
+const operation =
+  <Given extends Gives>(gives: Given) =>
+  <Name extends RouteName>(route: Name, ...body: (keyof Input<Name> & string)[]): Operation<Name, Given> => ({
+    route,
+    body,
+    gives,
+  })
+const answer = operation("answer")
+const data = operation("data")
+const nothing = operation("nothing")
+const bytes = operation("bytes")
+const events = operation("events")
+
+export interface At {
+  location?: Location
+}
+/** What the page says besides the contract's fields, or otherwise: mostly for servers of the first generation. */
+interface Takes {
+  /** Null: only sessions without a parent. */
+  "v2.session.list": { parentID?: string | null }
+  "v2.session.get": Location
+  "v2.session.fork": Location
+  "v2.session.remove": Location
+  "v2.session.rename": Location
+  "v2.session.prompt": Location & {
+    agent?: string
+    model?: ModelRef | ModelReference
+    variant?: string
+    system?: string
+    /** In place of text, files and agents. */
+    parts?: PromptPart[]
+  }
+  "v2.session.command": {
+    system?: string
+    /** In place of files and agents. */
+    parts?: PromptPart[]
+  }
+  "v2.session.shell": { agent?: string; model?: ModelRef | ModelReference }
+  "v2.session.compact": { model?: ModelRef | ModelReference }
+  "v2.session.permission.reply": At
+  "v2.integration.connect.key": { inputs?: Record<string, string> | undefined }
+}
+
+/** A prompt or command that the server has taken. */
+export type Admitted = Plain<Answer<"v2.session.prompt">["data"]>
+/** Answers that are not the contract's, or not only. */
+interface Gets {
+  /** Only a server of the second generation tells its process. */
+  "v2.health.get": { healthy: boolean; version: string; pid?: number }
+  // the first generation's records come as they are
+  "v2.agent.list": Located<ReadonlyArray<Agent | AgentV2>>
+  "v2.provider.list": Located<ListResult | ReadonlyArray<ProviderV2>>
+  "v2.question.request.list": Located<ReadonlyArray<QuestionRequest>>
+  "v2.permission.request.list": Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>
+  // other servers tell settings and headers, which ours keeps to itself
+  "v2.model.list": Located<ReadonlyArray<ModelV2>>
+  /** The first generation tells nothing else of it. */
+  "v2.session.revert.stage": { data: { messageID: string } }
+  "v2.session.compact": { data: Omit<Admitted, "data" | "delivery"> }
+  /** Also those that only other servers have. */
+  "v2.event.subscribe": EventV2
+}
+
+/** With any text for an identifier: other servers have their own, and the page takes them from addresses. */
+type Plain<T> = T extends string
+  ? {} extends Record<T, true>
+    ? string
+    : T
+  : T extends object
+    ? { [Name in keyof T]: Plain<T[Name]> }
+    : T
+type Listed = Extract<RouteName, keyof typeof routes>
+/** A body that the contract names is no field of its own here. */
+type Flat<Name extends Listed, All> = (typeof routes)[Name] extends { body: infer Body extends keyof All }
+  ? Omit<All, Body> & All[Body]
+  : All
+/** As `addressOf` has it. */
+type Place<Name> = Name extends keyof typeof secondRoutes
+  ? (typeof secondRoutes)[Name]["path"] extends `${string}/:sessionID${string}`
+    ? {}
+    : At
+  : {}
+type Input<Name extends RouteName> = Name extends Listed
+  ? Place<Name> &
+      (Name extends keyof Takes
+        ? Omit<Plain<Flat<Name, RequestFields<Name>>>, keyof Takes[Name]> & Takes[Name]
+        : Plain<Flat<Name, RequestFields<Name>>>)
+  : Name extends `POST ${string}` | `${string}${":" | "?"}${string}`
+    ? Fields
+    : {}
+type Told<Name extends RouteName> = Name extends keyof Gets
+  ? Gets[Name]
+  : Name extends Listed
+    ? Plain<Answer<Name>>
+    : { data: unknown }
+type Output<Name extends RouteName, Given extends Gives> = {
+  answer: Promise<Told<Name>>
+  data: Promise<Told<Name> extends { readonly data: infer Data } ? Data : never>
+  nothing: Promise<void>
+  bytes: Promise<Uint8Array<ArrayBuffer>>
+  events: AsyncGenerator<Told<Name>, void>
+}[Given]
+
+/** The route, and the members of its body. Of an input only the fields that they name are sent. */
+const operations = {
+  health: {
+    get: answer("v2.health.get"),
+    stop: answer("POST /api/service/stop", "instanceID"),
+  },
+  server: { get: answer("GET /api/server") },
+  location: { get: answer("v2.location.get") },
+  agent: { list: answer("v2.agent.list") },
+  plugin: { list: answer("v2.plugin.list") },
+  session: {
+    list: answer("v2.session.list"),
+    create: data("v2.session.create", "id", "agent", "model", "location"),
+    active: data("v2.session.active"),
+    get: data("v2.session.get"),
+    remove: nothing("v2.session.remove"),
+    fork: data("v2.session.fork", "messageID"),
+    switchAgent: nothing("v2.session.switchAgent", "agent"),
+    switchModel: nothing("v2.session.switchModel", "model"),
+    rename: nothing("v2.session.rename", "title"),
+    move: nothing("v2.session.move", "directory", "workspaceID"),
+    prompt: data("v2.session.prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
+    command: data(
+      "v2.session.command",
+      "id",
+      "command",
+      "arguments",
+      "agent",
+      "model",
+      "files",
+      "agents",
+      "delivery",
+      "resume",
+    ),
+    skill: nothing("v2.session.skill", "id", "skill", "resume"),
+    synthetic: data("v2.session.synthetic", "id", "text", "description", "metadata", "delivery", "resume"),
+    shell: nothing("v2.session.shell", "id", "command"),
+    compact: data("v2.session.compact", "id"),
+    wait: nothing("v2.session.wait"),
+    revert: {
+      stage: data("v2.session.revert.stage", "messageID", "files", "keep"),
+      clear: nothing("v2.session.revert.clear"),
+      commit: nothing("v2.session.revert.commit"),
+    },
+    context: data("v2.session.context"),
+    pending: { list: data("v2.session.pending") },
+    instructions: {
+      entry: {
+        list: data("v2.session.instructions.list"),
+        put: nothing("v2.session.instructions.put", "value"),
+        remove: nothing("v2.session.instructions.remove"),
+      },
+    },
+    generate: data("v2.session.generate", "prompt"),
+    log: events("v2.session.log"),
+    interrupt: nothing("v2.session.interrupt"),
+    background: nothing("v2.session.background"),
+    message: data("v2.session.message"),
+  },
+  message: {
+    list: answer("v2.session.messages"),
+  },
+  model: {
+    list: answer("v2.model.list"),
+    default: answer("v2.model.default"),
+  },
+  generate: { text: data("POST /api/generate?location", "prompt", "model") },
+  provider: {
+    list: answer("v2.provider.list"),
+    get: answer("v2.provider.get"),
+  },
+  integration: {
+    list: answer("v2.integration.list"),
+    get: answer("v2.integration.get"),
+    wellknown: { add: nothing("POST /api/experimental/integration/wellknown?location", "url") },
+    connect: {
+      key: nothing("v2.integration.connect.key", "key", "label"),
+    },
+    oauth: {
+      connect: answer("v2.integration.connect.oauth", "methodID", "inputs", "label"),
+      status: answer("v2.integration.oauth.status"),
+      complete: nothing("v2.integration.oauth.complete", "code"),
+      cancel: nothing("v2.integration.oauth.cancel"),
+    },
+    command: {
+      connect: answer("POST /api/integration/:integrationID/connect/command?location", "methodID", "label"),
+      status: answer("GET /api/integration/:integrationID/connect/command/:attemptID?location"),
+      cancel: nothing("DELETE /api/integration/:integrationID/connect/command/:attemptID?location"),
+    },
+  },
+  mcp: {
+    list: answer("v2.mcp.list"),
+    add: nothing("v2.mcp.add", "config"),
+    remove: nothing("v2.mcp.remove"),
+    connect: nothing("v2.mcp.connect"),
+    disconnect: nothing("v2.mcp.disconnect"),
+    resource: {
+      catalog: answer("v2.mcp.resource.catalog"),
+    },
+  },
+  credential: {
+    update: nothing("v2.credential.update", "label"),
+    remove: nothing("v2.credential.remove"),
+  },
+  project: {
+    list: answer("v2.project.list"),
+    current: answer("v2.project.current"),
+    directories: answer("v2.project.directories"),
+  },
+  form: {
+    request: { list: answer("GET /api/form/request?location") },
+    list: data("GET /api/session/:sessionID/form"),
+    create: data("POST /api/session/:sessionID/form", "id", "title", "metadata", "fields"),
+    get: data("GET /api/session/:sessionID/form/:formID"),
+    state: data("GET /api/session/:sessionID/form/:formID/state"),
+    reply: nothing("POST /api/session/:sessionID/form/:formID/reply", "answer"),
+    cancel: nothing("POST /api/session/:sessionID/form/:formID/cancel"),
+  },
+  permission: {
+    request: {
+      list: answer("v2.permission.request.list"),
+    },
+    saved: {
+      list: data("v2.permission.saved.list"),
+      remove: nothing("v2.permission.saved.remove"),
+    },
+    create: data("v2.session.permission.create", "id", "action", "resources", "save", "metadata", "source", "agent"),
+    list: data("v2.session.permission.list"),
+    get: data("v2.session.permission.get"),
+    reply: nothing("v2.session.permission.reply", "reply", "message"),
+  },
+  file: {
+    read: bytes("v2.fs.read"),
+    list: answer("v2.fs.list"),
+    find: answer("v2.fs.find"),
+  },
+  command: { list: answer("v2.command.list") },
+  skill: { list: answer("v2.skill.list") },
+  event: { subscribe: events("v2.event.subscribe") },
+  pty: {
+    list: answer("v2.pty.list"),
+    create: answer("v2.pty.create", "command", "args", "cwd", "title", "env", "size"),
+    get: answer("v2.pty.get"),
+    update: answer("v2.pty.update", "title", "size"),
+    remove: nothing("v2.pty.remove"),
+  },
+  shell: {
+    list: answer("GET /api/shell?location"),
+    create: answer("POST /api/shell?location", "command", "cwd", "timeout", "metadata"),
+    get: answer("GET /api/shell/:id?location"),
+    timeout: answer("PATCH /api/shell/:id/timeout?location", "timeout"),
+    output: answer("GET /api/shell/:id/output?location&cursor&limit"),
+    remove: nothing("DELETE /api/shell/:id?location"),
+  },
+  question: {
+    request: { list: answer("v2.question.request.list") },
+    list: data("v2.session.question.list"),
+    reply: nothing("v2.session.question.reply", "answers"),
+    reject: nothing("v2.session.question.reject"),
+  },
+  reference: { list: answer("v2.reference.list") },
+  projectCopy: {
+    create: answer("v2.projectCopy.create", "strategy", "directory", "name"),
+    remove: nothing("v2.projectCopy.remove", "directory", "force"),
+    refresh: nothing("v2.projectCopy.refresh"),
+  },
+  vcs: {
+    status: answer("v2.vcs.status"),
+    diff: answer("v2.vcs.diff"),
+  },
+  debug: {
+    location: {
+      list: answer("GET /api/debug/location"),
+      evict: nothing("DELETE /api/debug/location?location"),
+    },
+  },
+}
+
+type Call<Input, Output> = keyof Input extends never
+  ? (options?: RequestOptions) => Output
+  : {} extends Input
+    ? (input?: Input, options?: RequestOptions) => Output
+    : (input: Input, options?: RequestOptions) => Output
+type Group<Operations> = {
+  [Name in keyof Operations]: Operations[Name] extends Operation<infer Route, infer Given>
+    ? Call<Input<Route>, Output<Route, Given>>
+    : Group<Operations[Name]>
+}
+/** The operations by group: `api.session.get({ sessionID })`. Every failure rejects. */
+export type Api = Group<typeof operations>
+
+/** A second-generation client for one server. */
+export const createApiForServer = ({ server, fetch }: { server: Endpoint; fetch?: typeof globalThis.fetch }): Api =>
+  make({ baseUrl: server.url, fetch, headers: credentialHeaders(server) })
+
+/** A first-generation client for one server. */
+export const createSdkForServer = <Throws extends boolean = false>({
+  server,
+  headers,
+  ...options
+}: { server: Endpoint; headers?: ConstructorParameters<typeof Headers>[0] } & Omit<
+  ClientOptions<Throws>,
+  "baseUrl" | "headers"
+>): Client<Throws> =>
+  createClient<Throws>({
+    ...options,
+    baseUrl: server.url,
+    headers: { ...Object.fromEntries(new Headers(headers)), ...credentialHeaders(server) },
+  })
+
+/** Neither repeats a request nor ends it after a time: that is for those who call. */
+export const make = (client: ApiOptions): Api => {
+  const build = (group: object): object =>
+    Object.fromEntries(
+      Object.entries(group).map(([name, member]) => [name, "route" in member ? call(member) : build(member)]),
+    )
+  const call = (operation: Operation) => {
+    const { path, query } = addressOf(operation.route)
+    const takesNothing = !path.includes(":") && !query.length && !operation.body.length
+    return (...args: [Fields?, RequestOptions?]) => {
+      const [input, options] = takesNothing ? [{}, args[0] as RequestOptions] : args
+      const request = () => send(client, operation.gives, prepare(client, operation, input, options))
+      return operation.gives === "events" ? readStream(request) : request().then((answer) => read(answer, operation))
+    }
+  }
+  return build(operations) as Api
+}
+
+const addressOf = (route: RouteName): { method: string; path: string; query: ReadonlyArray<string> } => {
+  if (!isListed(route)) {
+    const [, method, path, query] = /^(\w+) ([^?]+)\??(.*)$/.exec(route)!
+    return { method: method!, path: path!, query: query ? query.split("&") : [] }
+  }
+  const { method, path, query = [] }: Route = routes[route]
+  // what concerns a session, or the whole server, is at no other place
+  const isLocated = route in secondRoutes && !path.includes("/:sessionID")
+  return { method, path, query: isLocated ? ["location", ...query] : query }
+}
+const isListed = (route: string): route is keyof typeof routes => route in routes
+
+type Prepared = [URL, RequestInit]
+
+const prepare = (
+  client: ApiOptions,
+  { route, body }: Operation,
+  input: Fields = {},
+  options: RequestOptions = {},
+): Prepared => {
+  const { method, path, query } = addressOf(route)
+  const encode = (value: unknown) => encodeURIComponent(String(value))
+  const url = new URL(
+    path.replace(/:(\w+)(\*?)/g, (_, name: string, isRest: string) =>
+      isRest ? String(input[name]).split("/").map(encode).join("/") : encode(input[name]),
+    ),
+    client.baseUrl,
+  )
+  for (const name of query) {
+    const value = input[name]
+    const isRecord = typeof value === "object" && value !== null
+    const entries = isRecord ? Object.entries(value).map(([key, of]) => [`${name}[${key}]`, of]) : [[name, value]]
+    for (const [key, of] of entries) if (of !== undefined) url.searchParams.append(key, String(of))
+  }
+  const headers = new Headers(client.headers)
+  for (const [name, value] of Object.entries(options.headers ?? {})) headers.set(name, value)
+  if (body.length && !headers.has("content-type")) headers.set("content-type", "application/json")
+  const members = Object.fromEntries(body.map((name) => [name, input[name]]))
+  return [url, { method, headers, signal: options.signal, ...(body.length && { body: JSON.stringify(members) }) }]
+}
+
+/** The answer, if it has the status of success. */
+const send = async (client: ApiOptions, gives: Gives, [url, init]: Prepared): Promise<Response> => {
+  const response = await (client.fetch ?? fetch)(url, init).catch((error: unknown) => {
+    if (init.signal?.aborted) throw error
+    // in the browser's own words: by them the callers know what is worth another try
+    throw new ClientError("Transport", error instanceof Error ? error.message : String(error), error)
+  })
+  if (response.status === (gives === "nothing" ? 204 : 200)) return response
+  const text = await response.text()
+  const body = decode(text) ?? text
+  throw new ClientError("Status", failureMessage(response.status, body), { status: response.status, body })
+}
+
+const read = async (response: Response, { gives }: Operation): Promise<unknown> => {
+  if (gives === "nothing") return
+  if (gives === "bytes") return new Uint8Array(await response.arrayBuffer())
+  const answer = decode(await response.text()) as { data: unknown } | undefined
+  if (!answer) throw new ClientError("Answer", "Not an agent server's answer", { status: response.status })
+  return gives === "data" ? answer.data : answer
+}
+
+/** Nothing for a text that isn't JSON. */
+const decode = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+async function* readStream(request: () => Promise<Response>) {
+  yield* readEvents((await request()).body!, settings.MAX_EVENT_BYTES)
+}
