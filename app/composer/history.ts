@@ -39,26 +39,30 @@ export interface PromptHistory {
   /** `once`: not if any entry says the same already. */
   add(prompt: Prompt, mode: string, comments?: ReadonlyArray<HistoryComment>, once?: boolean): void
 }
+interface StoredHistory extends PromptHistory {
+  /** Settles when all that was added is stored. */
+  flush(): Promise<unknown>
+}
 
-const histories = new WeakMap<Platform, PromptHistory>()
+const histories = new WeakMap<Platform, StoredHistory>()
 
 /** The window's one history: composers come and go with their sessions. It is read at its first use. */
-export const promptHistoryOf = (platform: Platform): PromptHistory => {
+export const promptHistoryOf = (platform: Platform): StoredHistory => {
   const history = histories.get(platform) ?? createRoot(() => createPersistedPromptInputHistory(platform))
   histories.set(platform, history)
   return history
 }
-export const usePromptHistory = (): PromptHistory => promptHistoryOf(usePlatform())
+export const usePromptHistory = (): StoredHistory => promptHistoryOf(usePlatform())
 
-export const createPersistedPromptInputHistory = (platform: Platform): PromptHistory => {
+export const createPersistedPromptInputHistory = (platform: Platform): StoredHistory => {
   const open = (key: string) =>
     persisted(
       { ...Persist.prompt(Persist.global(key, [`${key}.v1`])), live: true },
       createStore<StoredList>({ entries: [] }),
       platform,
     )
-  const [normal, setNormal, , normalReady] = open("prompt-history")
-  const [shell, setShell, , shellReady] = open("prompt-history-shell")
+  const [normal, setNormal, , normalReady, normalRecord] = open("prompt-history")
+  const [shell, setShell, , shellReady, shellRecord] = open("prompt-history-shell")
   const { entries, add } = createPromptInputHistoryStore(normal, setNormal, shell, setShell)
   return {
     entries,
@@ -67,6 +71,10 @@ export const createPersistedPromptInputHistory = (platform: Platform): PromptHis
       if (ready()) return add(prompt, mode, comments, once)
       const copy = normalizePromptHistoryEntry({ prompt, comments: [...comments] })
       void ready.promise?.then(() => add(copy.prompt, mode, copy.comments, once))
+    },
+    async flush() {
+      await Promise.all([normalReady.promise, shellReady.promise])
+      await Promise.all([normalRecord.flush(), shellRecord.flush()])
     },
   }
 }

@@ -4,9 +4,11 @@ import { ServerConnection, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { halfTypedComments, keepInHistory } from "../composer/wiring/comments.ts"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { closeBrowserOfSession } from "../state/browser-pages.ts"
 import { createCommentSession } from "../state/comments.ts"
+import { removeDeletedSession } from "../state/layout-store.ts"
 import { createPromptSession } from "../state/prompt-session.ts"
 import { useGlobal } from "../sync/global.ts"
 
@@ -25,24 +27,35 @@ export const useKeepUnsent = () => {
       // whoever finds it gone, in each window, adds it in the same words: that makes one entry
       keepInHistory(history, prompt, notes, { halfTyped: halfTypedComments(notes), once: true })
       dispose()
+      await history.flush()
     })
 }
 
-/** Also of a session that another window has deleted, and that isn't on the screen. */
+/** Nothing is remembered of a deleted session, whoever has deleted it, but what was being written there. */
 export const useDeletedSessions = () => {
-  const { preview } = usePlatform()
   const global = useGlobal()
+  const platform = usePlatform()
   const keepUnsent = useKeepUnsent()
+  const { organization } = useCorvaneNavigation()
+  const closeBrowser = (id: string) => platform.preview && closeBrowserOfSession(id, platform.preview)
   createEffect(() => {
-    for (const server of global.servers.list())
+    for (const server of global.servers.list()) {
+      const { sdk, sync } = global.ensureServerCtx(server)
+      const key = ServerConnection.key(server)
+      const forget = async ({ id, directory, parentID }: { id: string; directory: string; parentID?: string }) => {
+        closeBrowser(id)
+        if (!parentID) await keepUnsent(key, id, directory)
+        removeDeletedSession(sdk.scope, directory, id, platform)
+        await organization.ready.promise
+        organization.forget(key, id)
+      }
+      onCleanup(sync.onSessionDeleted((session) => void forget(session)))
       onCleanup(
-        global.ensureServerCtx(server).sdk.event.listen(({ details: { type, properties } }) => {
-          const isGone =
-            type === "session.deleted" || (type === "session.updated" && properties.info.time.archived !== undefined)
-          if (isGone && preview) closeBrowserOfSession(properties.info?.id ?? properties.sessionID, preview)
-          if (type === "session.deleted" && properties.info && !properties.info.parentID)
-            void keepUnsent(ServerConnection.key(server), properties.info.id, properties.info.directory)
+        sdk.event.listen(({ details: { type, properties } }) => {
+          if (type === "session.updated" && properties.info.time.archived !== undefined)
+            closeBrowser(properties.info.id)
         }),
       )
+    }
   })
 }

@@ -15,7 +15,7 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionExport } from "./export.ts"
 import { useSessionFork } from "./fork.ts"
 import type { SessionPageState } from "./page-state.ts"
-import { useSessionArchive } from "./removal.ts"
+import { useSessionRemoval } from "./removal.ts"
 import type { Revert } from "./revert.ts"
 import type { SessionReview } from "./review.tsx"
 import type { SessionScroll } from "./scroll.ts"
@@ -43,7 +43,7 @@ export const useSessionCommands = (input: {
   const sync = useSync()
   const { t } = useLanguage()
   const exportSession = useSessionExport()
-  const { archive } = useSessionArchive()
+  const { archive } = useSessionRemoval()
   const { choices, fork } = useSessionFork(page.timeline.visiblePrompts)
 
   /** Shows it once it is loaded, unless the user has gone to another session. */

@@ -4,7 +4,8 @@ import { batch, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { usePlatform, type Platform } from "../platform/platform.ts"
 import { isPromptEmpty } from "../../contract/empty-prompt.ts"
-import { Persist, ServerScope } from "../storage/keys.ts"
+import { base64Encode } from "../../contract/encode.ts"
+import { Persist, ServerScope, SessionRouteKey, SessionStateKey } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { merge } from "../storage/record.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
@@ -94,6 +95,21 @@ const sessionRecords = [
 
 /** Other windows may have tabs that this one doesn't know: a prompt goes only when nothing is written in it. */
 const isWorthless = (stored: unknown) => isPromptEmpty(merge(promptStore(), stored) as PromptState)
+
+/** Also what is written there. */
+export const removeDeletedSession = (
+  scope: ServerScope,
+  directory: string,
+  sessionID: string,
+  platform: Platform,
+): void => {
+  for (const name of ["prompt", "comments", "question"]) {
+    const target = Persist.serverSession(scope, directory, sessionID, name)
+    removePersisted(name === "prompt" ? Persist.prompt(target) : target, platform)
+  }
+  const route = SessionRouteKey.fromRoute(base64Encode(directory), sessionID)
+  removeSessionState(SessionStateKey.from(scope, route), platform)
+}
 
 const removeSessionState = (key: string, platform: Platform) => {
   if (platform.preview) closeSessionBrowser(key, platform.preview)

@@ -7,6 +7,7 @@ import type { Config } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { pathKey } from "../../contract/path-key.ts"
+import type { Session } from "../../contract/session.ts"
 import type { PageEvent } from "../client/event.ts"
 import { createRefCountMap } from "../client/ref-count-map.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
@@ -57,6 +58,10 @@ export interface ServerSync {
     renamed(): { readonly from: string; readonly to: string } | undefined
   }
   readonly session: SessionCache
+  /** The user has deleted it here. */
+  forgetSession(id: string): void
+  /** Hears of each session that is deleted, also elsewhere, or while the stream was lost; maybe twice. */
+  onSessionDeleted(hear: (session: Session) => void): () => void
   /** Puts a session that is known into the list of its directory. */
   list(id: string): void
   /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
@@ -222,8 +227,14 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     })
   }
 
+  const deletionListeners = new Set<(session: Session) => void>()
+  const tellDeleted = (session: Session | undefined) => {
+    if (session) for (const hear of deletionListeners) hear(session)
+  }
+
   const hear = (name: string, event: PageEvent) => {
     const { type, properties, eventV2 } = event
+    if (type === "session.deleted") tellDeleted(properties.info ?? session.peek(properties.sessionID))
     listener.hear(event)
     if (eventV2) session.applyV2(eventV2)
     session.apply(event)
@@ -309,6 +320,14 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       renamed: folder.renamed,
     },
     session,
+    forgetSession(id) {
+      tellDeleted(session.peek(id))
+      session.forget(id)
+    },
+    onSessionDeleted(hear) {
+      deletionListeners.add(hear)
+      return () => void deletionListeners.delete(hear)
+    },
     list,
     loadRequests: live.loadRequests,
     loadStatuses: live.loadStatuses,

@@ -89,7 +89,10 @@ export const departures = (): ReadonlyArray<Departure> => [...onTheirWay.values(
 /** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
 export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)?.arrival
 
-export const stopTurn = async ({ interrupt }: Pick<PageApi["session"], "interrupt">, sessionID: string): Promise<void> => {
+export const stopTurn = async (
+  { interrupt }: Pick<PageApi["session"], "interrupt">,
+  sessionID: string,
+): Promise<void> => {
   const stop = () => interrupt({ sessionID }).catch(() => {})
   const arrival = arrivalAt(sessionID)
   await stop()

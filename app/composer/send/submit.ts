@@ -204,7 +204,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const session = started?.session ?? options.info()
     if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
     // maybe archived in another window: its answer would be in no list
-    if (session.time.archived) void navigation.sessions.session.restore(session, serverSDK().server)
+    if (session.time.archived) void navigation.sessions.session.actions(session, serverSDK().server).restore()
     const next = started && options.prompt.capture({ dir: base64Encode(session.directory), id: session.id })
     if (next) submission.retarget(next)
 

@@ -38,6 +38,7 @@ export const dict = {
     "The free usage is used up. Subscribe to Brisk to keep using these models.",
   "dialog.usageExceeded.freeTier.title": "Free limit reached",
   "palette.search.placeholder": "Search files, commands and sessions",
+  "session.archive.unavailable": "This server has no archive.",
   "session.delete.button": "Delete session",
   "session.delete.confirm": "“{{name}}” and all its messages will be deleted for good.",
   "session.delete.failed.title": "Could not delete the session",

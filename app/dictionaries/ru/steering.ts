@@ -38,6 +38,7 @@ export const dict = {
     "Бесплатный лимит израсходован. Оформи подписку Brisk, чтобы продолжить работу с этими моделями.",
   "dialog.usageExceeded.freeTier.title": "Бесплатный лимит исчерпан",
   "palette.search.placeholder": "Найти файл, команду или сессию",
+  "session.archive.unavailable": "На этом сервере нет архива.",
   "session.delete.button": "Удалить сессию",
   "session.delete.confirm": "Сессия «{{name}}» и все её сообщения будут удалены навсегда.",
   "session.delete.failed.title": "Не удалось удалить сессию",

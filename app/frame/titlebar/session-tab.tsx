@@ -14,6 +14,7 @@ import { base64Encode } from "../../../contract/encode.ts"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { SessionTabAvatar } from "../../session-layout/session-avatar.tsx"
 import { corvaneProjectName, createProjectFinder } from "../../state/projects.ts"
 import { createTabPromptState } from "../../state/prompt.ts"
@@ -22,7 +23,6 @@ import { useTabs } from "../../state/tabs.ts"
 import { withHomeTilde } from "../../state/tilde.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { useRequestFailed } from "../../sync/request-failed.ts"
 import { SessionProgressIndicatorV2 } from "./progress-indicator.tsx"
 import { TabNavItem, type TabItemProps } from "./tab-item.tsx"
 
@@ -40,7 +40,7 @@ export const SessionTabEntry = (props: EntryProps) => {
   const { t } = useLanguage()
   const tabs = useTabs()
   const global = useGlobal()
-  const requestFailed = useRequestFailed()
+  const navigation = useCorvaneNavigation()
   const owner = getOwner()
   const connection = createMemo(() =>
     global.servers.list().find((server) => ServerConnection.key(server) === props.tab.server),
@@ -80,18 +80,10 @@ export const SessionTabEntry = (props: EntryProps) => {
     })
   })
 
-  /** Every view shows the new title at once, and the old one again if the server refuses. */
   const rename = async (title: string) => {
-    const server = context()
+    const server = connection()
     const session = record()
-    if (!server || !session) return
-    const { id, directory, title: before } = session
-    const show = (title: string) => server.sync.session.change(id, { title })
-    show(title)
-    await server.sdk.api.session.rename({ sessionID: id, title, directory }).catch((error: unknown) => {
-      show(before)
-      requestFailed(error)
-    })
+    if (server && session) await navigation.sessions.session.actions(session, server).rename(title)
   }
 
   const project = () => record() && createProjectFinder(context()?.projects.list() ?? [])(record()!)

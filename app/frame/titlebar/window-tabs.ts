@@ -12,7 +12,7 @@ import type { DraftTab, Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { useCloseTab } from "../close-tab.ts"
-import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../tabs-removed.ts"
+import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../../state/tabs-removed.ts"
 
 type Place = Omit<DraftTab, "type" | "draftID">
 

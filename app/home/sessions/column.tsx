@@ -162,7 +162,7 @@ const HomeSessionRow = (props: { sessions: HomeSessionsController; record: HomeS
             data-action="home-session-archive"
             aria-label={t("common.archive")}
             icon={<Icon name="archive" />}
-            onClick={() => void props.sessions.session.archive(props.record.session)}
+            onClick={() => void props.sessions.session.actions(props.record.session).archive()}
           />
         </TooltipV2>
       </Show>

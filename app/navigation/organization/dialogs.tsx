@@ -103,19 +103,24 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
   )
 }
 
-export const DialogCorvaneDelete = (props: { title: string; remove: () => Promise<boolean> }) => {
+/** `own`: the session is the one that the page shows. */
+export const DialogCorvaneDelete = (props: { title: string; remove: () => Promise<boolean>; own?: boolean }) => {
   const { t } = useLanguage()
   const { busy, attempt } = createAttempt()
   return (
     <ConfirmDialog
-      title={t("corvane.dialog.delete")}
+      title={t(props.own ? "session.delete.title" : "corvane.dialog.delete")}
       cancelLabel={t("common.cancel")}
-      confirmLabel={t("corvane.dialog.delete.action")}
+      confirmLabel={t(props.own ? "session.delete.button" : "corvane.dialog.delete.action")}
       variant="danger"
       busy={busy()}
       onConfirm={() => void attempt(props.remove())}
     >
-      <p>{t("corvane.dialog.delete.confirm", { title: props.title })}</p>
+      <p>
+        {props.own
+          ? t("session.delete.confirm", { name: props.title })
+          : t("corvane.dialog.delete.confirm", { title: props.title })}
+      </p>
     </ConfirmDialog>
   )
 }

@@ -160,7 +160,12 @@ export const createCorvaneSessionOrganization = () => {
       update(scope, id, { ...entry(scope, id), pinned: !entry(scope, id)?.pinned }),
     /** Without a folder, to the top level. */
     move: (scope: string, id: string, folder?: string) => update(scope, id, { ...entry(scope, id), folder }),
-    forget: (scope: string, id: string) => update(scope, id),
+    /** In whichever project it stands. */
+    forget: (server: string, id: string) =>
+      change(({ projects, assignments }) => {
+        for (const [key, { entries }] of Object.entries(projects)) if (JSON.parse(key)[0] === server) delete entries[id]
+        delete assignments[sessionKey(server, id)]
+      }),
     fork: (scope: string, sourceID: string, id: string) =>
       update(scope, id, { folder: entry(scope, sourceID)?.folder, source: sourceID }),
   }

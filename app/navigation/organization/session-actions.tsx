@@ -84,7 +84,7 @@ export const useSessionMenuInputs = (
     get forking() {
       return forking()
     },
-    rename: (title) => sessions.session.rename(session(), title),
+    rename: (title) => sessions.session.actions(session()).rename(title),
     get handoff() {
       return effectiveProject(record()) ? handoff : undefined
     },
@@ -95,7 +95,7 @@ export const useSessionMenuInputs = (
         .map((project) => ({ directory: project.worktree, label: projects.project.name(project) }))
     },
     moveProject: (directory) => organization.assign(server(), session().id, directory, record().project.worktree),
-    archive: () => sessions.session.archive(session()),
-    deleteSession: () => sessions.session.delete(session()),
+    archive: () => sessions.session.actions(session()).archive(),
+    deleteSession: () => sessions.session.actions(session()).delete(),
   }
 }

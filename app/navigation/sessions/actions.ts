@@ -1,115 +1,97 @@
-// What the user does to a session from a list. Each change shows at once, without waiting for the server's event.
+// What the user does to a session, wherever he meets it.
+import { batch } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
-import { useLanguage } from "../../i18n/language.tsx"
-import { useTabs } from "../../state/tabs.ts"
+import { useLanguage, type TextKey } from "../../i18n/language.tsx"
+import { notifySessionTabsRemoved } from "../../state/tabs-removed.ts"
 import { isSessionNotFoundError, sessionTitle } from "../../sync/error-text.ts"
+import type { ServerContext } from "../../sync/global.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import type { HomeController } from "../home-controller.ts"
-import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
 
-/** A session, and the directory of the project that it belongs to by itself. */
-export interface PlacedSession {
-  readonly session: Session
-  readonly directory: string
+interface Removal {
+  /** Where the session's own page goes on. It is gone from the server then, and still in this window's lists. */
+  readonly leave?: (() => Promise<unknown>) | undefined
+  /** Nobody hears of a failure. */
+  readonly silent?: boolean
 }
 
-const addressOf = ({ id, directory, workspaceID }: Session) => ({ sessionID: id, directory, workspace: workspaceID })
+const withDescendants = (sessions: ReadonlyArray<Session>, id: string): string[] => {
+  const found = new Set([id])
+  for (const parent of found) for (const session of sessions) if (session.parentID === parent) found.add(session.id)
+  return [...found]
+}
 
-export const createSessionActions = (home: HomeController, organization: SessionOrganization) => {
-  const tabs = useTabs()
+/** Each action answers whether it has succeeded, and tells the user of a failure. */
+export const createSessionActions = (contextOf: (server: ServerConnection) => ServerContext) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
-
-  /** Rejects with the server's refusal. */
-  const removeFromHistory = async (server: ServerConnection, session: Session, how: "archive" | "delete") => {
-    const { sdk, sync } = home.server.context(server)
-    const { id, directory } = session
-    const archived = Date.now()
-    if (how === "delete")
-      await sdk.api.session.remove(addressOf(session)).catch((error: unknown) => {
-        // another window was faster
-        if (!isSessionNotFoundError(error, id)) throw error
-      })
-    else await sdk.api.session.archive(addressOf(session))
-
-    void tabs.removeSessions({ server: ServerConnection.key(server), directory, sessionIDs: [id] })
-    if (how === "delete") sync.session.forget(id)
-    else sync.session.change(id, { time: { ...session.time, archived } })
-  }
-
-  /** Runs an action on the focused server and says whether it succeeded. The user hears of a failure. */
-  const attempt = async (
-    action: (server: ServerConnection) => Promise<unknown>,
-    server = home.server.focused(),
-  ): Promise<boolean> => {
-    if (!server) return false
-    return action(server).then(
+  const attempt = (request: Promise<unknown>, failure?: TextKey): Promise<boolean> =>
+    request.then(
       () => true,
-      (error: unknown) => requestFailed(error) ?? false,
+      (error: unknown) => requestFailed(error, failure) ?? false,
     )
-  }
 
-  const deleteAndForget = async (server: ServerConnection, { session, directory }: PlacedSession) => {
-    const key = ServerConnection.key(server)
-    const scope = organization.dialogScope(key, assignedOr(organization.assignment(key, session.id), directory))
-    await removeFromHistory(server, session, "delete")
-    organization.forget(scope, session.id)
-    organization.assign(key, session.id, undefined)
-  }
+  return (server: ServerConnection, session: Session) => {
+    const { sdk, sync } = contextOf(server)
+    const { id: sessionID, directory, workspaceID: workspace } = session
+    const address = { sessionID, directory, workspace }
+    const isWorking = () => sync.session.data.session_working(sessionID)
+    const closeTabs = (sessionIDs: string[]) =>
+      notifySessionTabsRemoved({ server: ServerConnection.key(server), directory, sessionIDs })
+    const restore = () => attempt(sdk.api.session.archive({ ...address, restore: true }))
 
-  /** Takes it out of the archive. The server's event puts it back into the lists. */
-  const restore = (session: Session, server?: ServerConnection) =>
-    attempt(
-      (from) => home.server.context(from).sdk.api.session.archive({ ...addressOf(session), restore: true }),
-      server,
-    )
-  const isWorking = (session: Session, server: ServerConnection) =>
-    home.server.context(server).sync.session.data.session_working(session.id)
-  /** A session that has left the lists by one press says so, and can come back. The archive stops its work. */
-  const showArchived = (session: Session, server: ServerConnection, wasWorking: boolean) =>
-    void showToast({
-      title: t(wasWorking ? "toast.archive.stopped" : "corvane.dialog.archive.done"),
-      description: sessionTitle(session.title, t),
-      actions: [{ label: t("corvane.dialog.archive.restore"), onClick: () => void restore(session, server) }],
-    })
-
-  return {
-    archive: (session: Session) =>
-      attempt(async (server) => {
-        const wasWorking = isWorking(session, server)
-        await removeFromHistory(server, session, "archive")
-        showArchived(session, server, wasWorking)
-      }),
-    showArchived,
-    isWorking,
-    restore,
-    delete: (placed: PlacedSession) => attempt((server) => deleteAndForget(server, placed)),
-    /** One after the other, and silently: gives the ids of those that are gone. */
-    async deleteSessions(sessions: ReadonlyArray<PlacedSession>, server = home.server.focused()): Promise<string[]> {
-      if (!server) return []
-      const deleted: string[] = []
-      for (const placed of sessions)
-        await deleteAndForget(server, placed).then(
-          () => deleted.push(placed.session.id),
-          () => {},
-        )
-      return deleted
-    },
-    rename: (session: Session, title: string) =>
-      attempt(async (server) => {
-        const { sdk, sync } = home.server.context(server)
-        await sdk.api.session.rename({ ...addressOf(session), title })
-        sync.session.change(session.id, { title })
-      }),
-    /** A copy of the whole session. Nothing while it works, or when the server refuses. */
-    async forkFull(session: Session, server: ServerConnection): Promise<Session | undefined> {
-      const { sdk, sync } = home.server.context(server)
-      if (isWorking(session, server)) return void showToast({ title: t("corvane.dialog.fork.busy") })
-      const copy = await sdk.api.session.fork(addressOf(session)).catch(requestFailed)
-      if (copy) sync.session.remember(copy)
-      return copy ?? undefined
-    },
+    /** One that has left the lists by one press says so, and can come back. The archive stops its work. */
+    const archive = async (leave: Removal["leave"]) => {
+      const wasWorking = isWorking()
+      if (!(await sdk.api.session.archive(address))) throw new Error(t("session.archive.unavailable"))
+      await leave?.()
+      closeTabs([sessionID])
+      sync.session.change(sessionID, { time: { ...session.time, archived: Date.now() } })
+      showToast({
+        title: t(wasWorking ? "toast.archive.stopped" : "corvane.dialog.archive.done"),
+        description: sessionTitle(session.title, t),
+        actions: [{ label: t("corvane.dialog.archive.restore"), onClick: () => void restore() }],
+      })
+    }
+    const remove = async (leave: Removal["leave"]) => {
+      const ids = withDescendants(
+        Object.values(sync.session.data.info).filter((info) => info !== undefined),
+        sessionID,
+      )
+      await sdk.api.session.remove(address).catch((error: unknown) => {
+        if (!isSessionNotFoundError(error, sessionID)) throw error // else another window was faster
+      })
+      await leave?.()
+      closeTabs(ids)
+      batch(() => ids.forEach(sync.forgetSession))
+    }
+    return {
+      isWorking,
+      restore,
+      archive: ({ leave }: Removal = {}) => attempt(archive(leave)),
+      /** With the sessions below it. What this window remembers of them goes when the server tells that they are gone. */
+      delete: ({ leave, silent }: Removal = {}) =>
+        silent
+          ? remove(leave).then(
+              () => true,
+              () => false,
+            )
+          : attempt(remove(leave), "session.delete.failed.title"),
+      /** Every view shows the new title at once, and the old one again if the server refuses. */
+      async rename(title: string) {
+        sync.session.change(sessionID, { title })
+        const isRenamed = await attempt(sdk.api.session.rename({ ...address, title }))
+        if (!isRenamed) sync.session.change(sessionID, { title: session.title })
+        return isRenamed
+      },
+      /** A copy of the whole session. Nothing while it works, or when the server refuses. */
+      async fork(): Promise<Session | undefined> {
+        if (isWorking()) return void showToast({ title: t("corvane.dialog.fork.busy") })
+        const copy = await sdk.api.session.fork(address).catch(requestFailed)
+        return copy && sync.session.remember(copy)
+      },
+    }
   }
 }
+export type SessionActions = ReturnType<ReturnType<typeof createSessionActions>>

@@ -14,13 +14,11 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
 import { DAY_CHECK_MS, HOME_SESSION_LIMIT } from "../settings.ts"
-import { createSessionActions, type PlacedSession } from "./actions.ts"
+import { createSessionActions } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
 import { buildHomeSessionRecords, createRecordMaker, groupSessions, isInProject } from "./records.ts"
 import type { HomeSessionRecord } from "./records.ts"
 import { createSessionIndex, loadLiveMarks, loadSessions } from "./session-index.ts"
-
-const placed = ({ session, project }: HomeSessionRecord): PlacedSession => ({ session, directory: project.worktree })
 
 export interface FoundSession {
   /** The server's key. */
@@ -50,7 +48,14 @@ export const createHomeSessionsController = (
   const dialog = useDialog()
   const location = useLocation()
   const { t } = useLanguage()
-  const actions = createSessionActions(home, organization)
+  const sessionActions = createSessionActions(home.server.context)
+  /** Silently, one after the other: gives the ids of those that are gone. */
+  const deleteAll = async (server: ServerConnection | undefined, sessions: ReadonlyArray<Session>) => {
+    const deleted: string[] = []
+    for (const session of server ? sessions : [])
+      if (await sessionActions(server!, session).delete({ silent: true })) deleted.push(session.id)
+    return deleted
+  }
   const index = createSessionIndex(home.server.focusedContext)
   const server = createMemo(() => home.selection.value().server)
   const selected = createMemo(() => home.project.selected()?.worktree)
@@ -111,13 +116,11 @@ export const createHomeSessionsController = (
     const connection = home.server.focused()
     if (!connection) return
     const remove: DeleteSessions = async (entries) => {
-      const own = entries.map(({ id, session, project }) => ({
-        id,
-        session,
-        directory: project?.worktree ?? session.directory,
-      }))
-      const deleted = await actions.deleteSessions(own, connection)
-      return own.filter(({ session }) => deleted.includes(session.id)).map(({ id }) => id)
+      const deleted = await deleteAll(
+        connection,
+        entries.map(({ session }) => session),
+      )
+      return entries.filter(({ session }) => deleted.includes(session.id)).map(({ id }) => id)
     }
     void dialog.show(() => (
       <SessionSearch
@@ -134,7 +137,11 @@ export const createHomeSessionsController = (
       : [],
   )
 
-  const deleteRecords = (records: ReadonlyArray<HomeSessionRecord>) => actions.deleteSessions(records.map(placed))
+  const deleteRecords = (records: ReadonlyArray<HomeSessionRecord>) =>
+    deleteAll(
+      home.server.focused(),
+      records.map(({ session }) => session),
+    )
   // a window may stay open overnight
   const [day, setDay] = createSignal(new Date().toDateString())
   const clock = setInterval(() => setDay(new Date().toDateString()), DAY_CHECK_MS)
@@ -170,14 +177,8 @@ export const createHomeSessionsController = (
       /** Whoever keeps a selection of sessions drops it when this changes. */
       selectionScope,
       open,
-      archive: actions.archive,
-      showArchived: actions.showArchived,
-      isWorking: actions.isWorking,
-      restore: actions.restore,
-      rename: actions.rename,
-      forkFull: actions.forkFull,
-      /** Takes its pin, folder and assignment along. */
-      delete: (session: Session) => actions.delete(placed(recordMaker()(session))),
+      /** Of the server that the lists show, unless another is named. */
+      actions: (session: Session, server = home.server.focused()!) => sessionActions(server, session),
       deleteRecords,
       deleteSelected: (ids: ReadonlyArray<string>) =>
         deleteRecords(records().filter(({ session }) => ids.includes(session.id))),

@@ -1,18 +1,18 @@
-import { createSignal, Show } from "solid-js"
+import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { DialogCorvaneDelete } from "../../navigation/organization/dialogs.tsx"
 import { openSessionContext } from "../../session-layout/context-usage.tsx"
 import { useLayout } from "../../state/layout.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
-import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { useSessionExport } from "../export.ts"
 import type { SessionPageState } from "../page-state.ts"
-import { useSessionArchive } from "../removal.ts"
+import { useSessionRemoval } from "../removal.ts"
 
 export const SessionActionsMenu = (props: { page: SessionPageState; onRename: () => void }) => {
   const dialog = useDialog()
@@ -20,7 +20,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   const serverSDK = useServerSDK()
   const navigation = useCorvaneNavigation()
   const exportSession = useSessionExport()
-  const { archive, deleteSession } = useSessionArchive()
+  const { archive, deleteSession } = useSessionRemoval()
   const { t } = useLanguage()
   const sessionID = () => props.page.sessionID()!
 
@@ -38,8 +38,8 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   }
   const confirmDeletion = () => {
     const id = sessionID()
-    const name = sessionTitle(props.page.info()?.title, t) || t("command.session.new")
-    void dialog.show(() => <DialogDeleteSession name={name} onDelete={() => deleteSession(id)} />)
+    const title = sessionTitle(props.page.info()?.title, t) || t("command.session.new")
+    void dialog.show(() => <DialogCorvaneDelete title={title} remove={() => deleteSession(id)} own />)
   }
 
   return (
@@ -75,34 +75,5 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>
-  )
-}
-
-const DialogDeleteSession = (props: { name: string; onDelete: () => Promise<unknown> }) => {
-  const dialog = useDialog()
-  const { t } = useLanguage()
-  const [isDeleting, setDeleting] = createSignal(false)
-  const confirm = async () => {
-    setDeleting(true)
-    await props.onDelete()
-    dialog.closeSelf()
-  }
-  return (
-    <DialogV2 fit>
-      <DialogHeader hideClose>
-        <DialogTitleGroup
-          title={t("session.delete.title")}
-          description={t("session.delete.confirm", { name: props.name })}
-        />
-      </DialogHeader>
-      <DialogFooter>
-        <ButtonV2 variant="ghost" onClick={dialog.close}>
-          {t("common.cancel")}
-        </ButtonV2>
-        <ButtonV2 variant="danger" disabled={isDeleting()} onClick={() => void confirm()}>
-          {t("session.delete.button")}
-        </ButtonV2>
-      </DialogFooter>
-    </DialogV2>
   )
 }

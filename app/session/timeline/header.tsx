@@ -2,10 +2,10 @@
 import { createEffect, createMemo, createSignal, Show, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
-import { showRequestFailure } from "../../composer/send/failure.ts"
 import { useLanguage, type Language } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { Column } from "../../session-layout/column.tsx"
-import { useSDK, useSync } from "../../sync/contexts.ts"
+import { useServerSDK, useSync } from "../../sync/contexts.ts"
 import type { DirectoryData } from "../../sync/directory/directory-store.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { InlineInput } from "../../ui/controls/text-field.tsx"
@@ -87,8 +87,8 @@ const OwnTitle = (props: { page: SessionPageState }) => {
 }
 
 const createTitleEditor = (info: () => Session | undefined) => {
-  const sdk = useSDK()
-  const sync = useSync()
+  const serverSDK = useServerSDK()
+  const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
   /** Nothing while the editor is closed. */
   const [draft, setDraft] = createSignal<string>()
@@ -100,20 +100,13 @@ const createTitleEditor = (info: () => Session | undefined) => {
 
   const save = async () => {
     const title = draft()?.trim()
-    const sessionID = info()?.id
-    if (title === undefined || !sessionID || pending()) return
+    const session = info()
+    if (title === undefined || !session || pending()) return
     if (!title || title === before || title === label()) return close()
-    const { session } = sync()
     setPending(true)
-    try {
-      await sdk().api.session.rename({ sessionID, title })
-      session.change(sessionID, { title })
-      setDraft(undefined)
-    } catch (error) {
-      showRequestFailure(error, t)
-    } finally {
-      setPending(false)
-    }
+    const isRenamed = await navigation.sessions.session.actions(session, serverSDK().server).rename(title)
+    if (isRenamed) setDraft(undefined)
+    setPending(false)
   }
   return { label, draft, setDraft, pending, open: () => void setDraft((before = label())), close, save }
 }

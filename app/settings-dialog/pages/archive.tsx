@@ -72,7 +72,10 @@ export const SettingsArchiveV2 = () => {
   const takeOut = async (session: Session, how: "delete" | "restore") => {
     if (busy() || !isSameServer()) return
     setBusy(true)
-    const isGone = await sessions.session[how](session).finally(() => setBusy(false))
+    const isGone = await sessions.session
+      .actions(session)
+      [how]()
+      .finally(() => setBusy(false))
     if (isGone) setItems((all) => all?.filter(({ id }) => id !== session.id))
   }
 
