@@ -30,10 +30,10 @@ test("a project's formatter counts once the project has chosen it, and the diff 
   const name = "-a $& б.ts"
   await place.create(name, "export   const a=1")
   expect([await isEnabled(), place.read(name)]).toEqual([true, "export const a = 1;\n"])
-  expect((await place.calls())[0]!.state).toHaveProperty(
-    "metadata.diff",
-    expect.stringContaining("+export const a = 1;"),
-  )
+  expect((await place.calls())[0]!.state).toMatchObject({
+    metadata: { diff: expect.stringContaining("+export const a = 1;") },
+    output: expect.stringContaining("A formatter has changed the text since"),
+  })
 })
 
 const shell = (script: string, argument = "$FILE") => ({ command: ["sh", "-c", script, argument], extensions: [".x"] })

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { withTags } from "../../llm/prompts/reminders.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
-import { editorOf, makeChangeFiles, replacedText } from "./change-files.ts"
+import { editorOf, formattedNote, makeChangeFiles, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeLanguageErrors } from "./language-errors.ts"
@@ -94,7 +94,11 @@ export const applyPatchTool = define(
         const at = (path: string) => pathFrom(directory, path)
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
-          changes.map(({ path: filePath, name: relativePath, ...change }) => ({ ...change, filePath, relativePath }))
+          changes.map(({ path: filePath, name: relativePath, isFormatted: _, ...change }) => ({
+            ...change,
+            filePath,
+            relativePath,
+          }))
         const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")
 
         const editor = yield* editorOf(context, paths, (changes) => ({
@@ -103,7 +107,7 @@ export const applyPatchTool = define(
           files: records(changes),
         }))
         const changes = yield* changeFiles(editor, paths, (read) => planPatch(hunks, at, read))
-        const lines = changes.map(({ type, name }) => `${letters[type]} ${name}`)
+        const lines = changes.map((change) => `${letters[change.type]} ${change.name}${formattedNote(change)}`)
         const metadata = { diff: diffOf(changes), files: records(changes) }
         yield* context.metadata({ metadata })
 

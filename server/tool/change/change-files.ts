@@ -57,7 +57,13 @@ export interface Changed extends Difference {
   readonly movePath?: string
   /** Relative to the worktree. */
   readonly name: string
+  /** A formatter has had a word: the text isn't the one that was planned. */
+  readonly isFormatted?: true
 }
+
+/** Behind the answer to a call: who quotes what he wrote may not find it. */
+export const formattedNote = ({ isFormatted }: Pick<Changed, "isFormatted">): string =>
+  isFormatted ? " A formatter has changed the text since: read it before you edit it again." : ""
 
 export const changedText = "changed since you read it"
 export const unreadText = "that you haven't read"
@@ -314,7 +320,7 @@ export const makeChangeFiles = Effect.gen(function* () {
             () => undefined,
           )
           const isOurs = now?.text === undefined || now.text === splitBom(plan.text).text
-          return isOurs ? changes[index]! : describe({ ...plan, text: now.text! })
+          return isOurs ? changes[index]! : { ...describe({ ...plan, text: now.text! }), isFormatted: true as const }
         }),
       )
     })

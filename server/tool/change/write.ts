@@ -5,7 +5,7 @@ import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
-import { makeChangeFile, replacedText } from "./change-files.ts"
+import { formattedNote, makeChangeFile, replacedText } from "./change-files.ts"
 import { makeConfigurationErrors } from "./language-errors.ts"
 import { settings } from "../settings.ts"
 import { inStyleOf } from "./text-file.ts"
@@ -36,9 +36,10 @@ export const writeTool = define(
       description,
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof Parameters.Type, context: ToolContext) {
-        const { path, name, type, patch, additions, deletions } = yield* changeFile(filePath, context, (found) =>
+        const changed = yield* changeFile(filePath, context, (found) =>
           inStyleOf(replacedText(found, filePath), withTags(content, found?.text)),
         )
+        const { path, name, type, patch, additions, deletions } = changed
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
         const own = normalizePath(path)
@@ -60,7 +61,7 @@ export const writeTool = define(
             filediff: { file: path, patch, additions, deletions },
             ...instructions,
           },
-          output: `Wrote file successfully.${reports.join("")}${yield* configurationErrors([path])}`,
+          output: `Wrote file successfully.${formattedNote(changed)}${reports.join("")}${yield* configurationErrors([path])}`,
         }
       }),
     }
