@@ -41,7 +41,7 @@ export const renderable = (part: Part, showReasoningSummaries = true): boolean =
 export const makesMedia = ({ tool, state }: Pick<ToolPart, "tool" | "state">): boolean =>
   isStudioTool(tool) || metadataOf(state).isGenerated === true
 
-const hasMedia = (part: ToolPart) =>
+export const hasMedia = (part: ToolPart) =>
   makesMedia(part) &&
   part.state.status === "completed" &&
   Boolean(listOf(metadataOf(part.state).corvaneStudioFiles).length || part.state.attachments?.length)

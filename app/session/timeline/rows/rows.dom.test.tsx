@@ -49,6 +49,7 @@ const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })
 const refused = tool("bash", { status: "error", error: callRejected })
 const preview = tool("preview_open", { metadata: { preview: { file: "index.html" } } })
+const picture = tool("artist_draw", { metadata: { isGenerated: true }, attachments: [{ url: "data:" }] } as object)
 type Answer = [Partial<AssistantMessage>, ...Parameters<Talk["user"]>]
 
 const cases: [string, Answer[], SessionStatus["type"], string][] = [
@@ -86,6 +87,12 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
     [[{}, tool("read"), thought, tool("todowrite"), text(" "), tool("question"), tool("task")]],
     "idle",
     "read thought question task",
+  ],
+  [
+    "a picture that was made for the user isn't folded away",
+    [[{}, tool("read"), tool("write"), picture, tool("write"), tool("read"), text("your cat")]],
+    "idle",
+    "[read write] artist_draw [write read] your cat",
   ],
   ["a result waits for the turn's end", [[{}, check, preview]], "busy", "bash preview_open"],
   ["and then takes the preview in", [[{}, check, preview]], "idle", "bash DiffSummary"],

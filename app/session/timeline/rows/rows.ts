@@ -5,7 +5,7 @@ import { answerLeftOpen } from "../../../../contract/task.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
-import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
+import { groupParts, hasMedia, refsOf, renderable, type PartGroup } from "./groups.ts"
 import { LONG_LINE } from "../settings.ts"
 import { isToolPart, refusalOf, wasRejected } from "./tool-call.ts"
 import {
@@ -186,7 +186,7 @@ const assistantRows = (
   const isWork = (item: Item | undefined): item is PartGroup => {
     if (typeof item !== "object") return false
     const part = single(item)
-    return !part || (isToolPart(part) && !standaloneTools.includes(part.tool))
+    return !part || (isToolPart(part) && !standaloneTools.includes(part.tool) && !hasMedia(part))
   }
   const wasRefused = (group: PartGroup) => {
     const first = byID.get(refsOf(group)[0]!.partID)
