@@ -1,6 +1,6 @@
 // One page of the in-app browser: its bar, and the place over which the shell draws it.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createMemo, createSignal, Match, onCleanup, Show, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch, untrack } from "solid-js"
 import type { PreviewState } from "../../contract/bridge.ts"
 import { localPreviewUrl, previewHtmlPath } from "../../contract/preview-source.ts"
 import { ServerConnection } from "../client/connection.ts"
@@ -10,7 +10,7 @@ import { EmptyState } from "../review/panels/empty-states.tsx"
 import { useOpenOutside } from "../session-layout/open-file.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
-import type { PreviewSource } from "../state/browser-pages.ts"
+import { setShownPreview, type PreviewSource } from "../state/browser-pages.ts"
 import { createPathHelpers } from "../state/paths.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
@@ -60,6 +60,12 @@ export const PreviewPage = (props: PreviewPageProps) => {
   const localUrl = () => (state().status === "ready" && localPreviewUrl(state().url) ? state().url : undefined)
   const inspected = () => (props.active && opensFiles() ? localUrl() : undefined)
   const inspection = createInspection(id, inspected, () => state().served?.file)
+
+  createEffect(() => {
+    if (!props.active || !isHttpUrl(state().url)) return
+    setShownPreview(id)
+    onCleanup(() => setShownPreview())
+  })
 
   const apply = (next: PreviewState | undefined) => {
     if (!next || isDisposed) return
@@ -253,6 +259,8 @@ const BarButton = (props: { icon: FirstIconName; label: string; enabled: boolean
 const hintFor = ({ error, url }: PreviewState) => {
   if (error === "INVALID_URL") return "invalidUrl"
   if (error === "INVALID_FILE") return "invalidFile"
+  // what one may trust or log in to in a browser of one's own
+  if (error?.includes("ERR_CERT") || error?.includes("AUTH_CREDENTIALS")) return "ownBrowser"
   return localPreviewUrl(url) && error?.includes("ERR_CONNECTION_REFUSED") ? "serverOffline" : "errorHint"
 }
 

@@ -2,6 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { MessageID } from "../../contract/identifier.ts"
 import type { Message } from "../../contract/message.ts"
 import { isPrompt } from "../../contract/prompt.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -23,7 +24,7 @@ import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { diffs as validDiffs } from "../sync/records.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { VCS_REFRESH_MS } from "./settings.ts"
-import { toolDiffs, uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
+import { toolDiffs, turnSummaryDiffs } from "./timeline/rows/turn-result.ts"
 
 const none: readonly FileDiff[] = []
 
@@ -97,13 +98,19 @@ export const createReviewChanges = (page: SessionPageState) => {
    * Of the last turn that has changed files: a question about them changes none. Where the server has gone on in a turn,
    * after a summary for example, the last record has the earlier changes too.
    */
-  const recorded = () => {
+  const recorded = (): readonly FileDiff[] => {
+    const answers = Map.groupBy(page.timeline.messages(), (message) =>
+      message.role === "assistant" ? message.parentID : undefined,
+    )
+    const partsOf = (id: MessageID) => (answers.get(id) ?? []).flatMap((answer) => sync().data.part[answer.id] ?? [])
     let isDecided = false
     for (const info of page.timeline.visibleUserMessages().toReversed()) {
-      if (!isDecided && info.summary?.diffs) {
-        const diffs = uniqueSummaryDiffs(summaryOf(info))
+      if (!isDecided) {
+        // what the result below the answer lists
+        const records = summaryOf(info).map((diff) => withPaths(diff, fromWorkspace))
+        const diffs = turnSummaryDiffs(records, partsOf(info.id), sdk().directory)
         if (diffs.length) return diffs
-        isDecided = true
+        isDecided = Boolean(info.summary?.diffs)
       }
       if (isPrompt({ info, parts: sync().data.part[info.id] ?? [] })) isDecided = false
     }
@@ -111,7 +118,7 @@ export const createReviewChanges = (page: SessionPageState) => {
   }
   const turn = createMemo(() => {
     const running = soFar()
-    return (running.length ? running : recorded()).map((diff) => withPaths(diff, fromWorkspace))
+    return running.length ? running.map((diff) => withPaths(diff, fromWorkspace)) : recorded()
   })
 
   const vcsKey = () => {

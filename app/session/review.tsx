@@ -64,11 +64,15 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const diffs = () => listed().diffs
   const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
   const chosenFile = () => page.view().review.file()
+  const isRead = () =>
+    page.panel.isDesktop()
+      ? page.panel.desktopReviewOpen() && page.tabState.activeTab() === "review"
+      : page.store.mobileTab === "changes"
   /** What shows stays until the user chooses another file or it leaves the list. */
   const shown = createMemo<{ source: string; file?: string | undefined }>(
     (before) => {
       const { source } = listed()
-      const last = before.source === source ? before.file : undefined
+      const last = isRead() && before.source === source ? before.file : undefined
       return { source, file: [chosenFile(), last].find(isListed) ?? preferredReviewFile(diffs()) }
     },
     { source: "" },

@@ -1,5 +1,5 @@
 // The pages of a session's in-app browser. The shell's views show them; they last as long as the window.
-import { batch } from "solid-js"
+import { batch, createSignal } from "solid-js"
 import { createStore } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
 import { localPreviewUrl } from "../../contract/preview-source.ts"
@@ -80,6 +80,9 @@ export const createBrowser = (owner: string) => {
   }
 }
 export type Browser = ReturnType<typeof createBrowser>
+
+/** The page that the window shows beside the conversation, also while it gives way to a menu. */
+export const [shownPreview, setShownPreview] = createSignal<string>()
 
 const browsers = new Map<string, Browser>()
 

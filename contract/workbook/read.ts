@@ -63,6 +63,29 @@ const measure = (xml: string) => {
   return { sheets, cells: rows * columns }
 }
 
+const cells = /<((?:[^\s<>:/]+:)?)c(\s(?:[^<>"']|"[^"]*"|'[^']*')*)?(?<!\/)>(.*?)<\/\1c>/gs
+
+/** The reader takes an error, and a formula that no program has calculated yet, for an empty cell. */
+const withErrorsAndFormulas = (xml: string) =>
+  xml.replace(cells, (cell, prefix: string, attributes = "", content: string) => {
+    const type = /\st\s*=\s*["']([^"']*)/.exec(attributes)?.[1]
+    const value = /<(?:[^\s<>:/]+:)?v(?:\s[^<>]*)?>([^<]*)</.exec(content)?.[1]
+    const formula = /<(?:[^\s<>:/]+:)?f(?:\s[^<>]*)?>([^<]+)</.exec(content)?.[1]
+    const isCalculated = type === "str" ? value !== undefined : Boolean(value)
+    const text = type === "e" ? value : !isCalculated && formula && `=${formula}`
+    if (!text) return cell
+    const place = attributes.replace(/\st\s*=\s*(?:"[^"]*"|'[^']*')/, "")
+    return `<${prefix}c${place} t="str"><${prefix}v>${text}</${prefix}v></${prefix}c>`
+  })
+
+/** The format has no dates before 1900: what the reader gives as one is a time, or a duration. */
+const withDurations = (cell: unknown) => {
+  if (!(cell instanceof Date) || cell.getTime() >= Date.UTC(1901, 0)) return cell
+  const seconds = Math.round((cell.getTime() - Date.UTC(1899, 11, 30)) / 1000)
+  const digits = (value: number) => String(Math.floor(value) % 60).padStart(2, "0")
+  return `${Math.floor(seconds / 3600)}:${digits(seconds / 60)}:${digits(seconds)}`
+}
+
 /** The reader refuses a workbook in which a chart has a sheet of its own. */
 const worksheetsAlone = (parts: Record<string, Uint8Array>) => {
   const textOf = (name: string) => new TextDecoder().decode(parts[name])
@@ -84,14 +107,19 @@ const readSheets = async (bytes: Uint8Array, filename: string): Promise<Workbook
 
   const parts = entries
     .filter(({ name }) => /\.(xml|rels)$/.test(name))
-    .map((entry) => [entry.name, entry.read()] as const)
-  const sizes = parts.map(([, content]) => measure(new TextDecoder().decode(content)))
+    .map(({ name, read }) => {
+      const text = new TextDecoder().decode(read())
+      return [name, name.startsWith("xl/worksheets/") ? withErrorsAndFormulas(text) : text] as const
+    })
+  const sizes = parts.map(([, text]) => measure(text))
   if (sizes.some(({ sheets }) => sheets > workbookLimits.sheets)) return limit
   if (total(sizes.map(({ cells }) => cells)) > workbookLimits.cells) return limit
 
   // packed anew, so that the reader gets nothing but what was measured
-  const measured = zipSync(worksheetsAlone(Object.fromEntries(parts)), { level: 0 })
-  const sheets = await readXlsx(measured.buffer as ArrayBuffer, { trim: false })
+  const packed = parts.map(([name, text]) => [name, new TextEncoder().encode(text)])
+  const measured = zipSync(worksheetsAlone(Object.fromEntries(packed)), { level: 0 })
+  const read = await readXlsx(measured.buffer as ArrayBuffer, { trim: false })
+  const sheets = read.map(({ sheet, data }) => ({ sheet, data: data.map((row) => row.map(withDurations)) }))
   if (!sheets.length) return invalid
   // several sheets may be drawn from one part
   if (total(sheets.flatMap(({ data }) => data.map(({ length }) => length))) > workbookLimits.cells) return limit

@@ -41,6 +41,8 @@ export const dict = {
   "session.preview.loading": "Loading the page…",
   "session.preview.newTab": "New tab",
   "session.preview.openExternal": "Open in the browser",
+  "session.preview.ownBrowser":
+    "A password can't be given here, nor a certificate trusted. Open the page in your own browser.",
   "session.preview.reload": "Reload",
   "session.preview.refused": "Kept out of the preview: {{names}}",
   "session.preview.retry": "Try again",

@@ -41,6 +41,8 @@ export const dict = {
   "session.preview.loading": "Загружаем страницу…",
   "session.preview.newTab": "Новая вкладка",
   "session.preview.openExternal": "Открыть в браузере",
+  "session.preview.ownBrowser":
+    "Здесь нельзя ввести пароль или довериться сертификату. Открой страницу в своём браузере.",
   "session.preview.reload": "Обновить",
   "session.preview.refused": "Не загружено в предпросмотре: {{names}}",
   "session.preview.retry": "Повторить",

@@ -10,13 +10,14 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { Platform } from "../../platform/platform.ts"
 import type { Commands } from "../../settings/command.tsx"
 import { isEditableTarget } from "../../settings/keybind.ts"
+import { shownPreview } from "../../state/browser-pages.ts"
 import { IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
 
 interface AppMenuProps {
   command: Pick<Commands, "options" | "trigger" | "keybind">
-  platform: Pick<Platform, "os" | "runDesktopMenuAction" | "openExternal">
+  platform: Pick<Platform, "os" | "runDesktopMenuAction" | "openExternal" | "preview">
   variant?: "v2" | undefined
 }
 
@@ -50,6 +51,8 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
 
   const run = (entry: Entry) => {
     if (entry.command) return props.command.trigger(entry.command)
+    const previewed = entry.action === "view.reload" && shownPreview()
+    if (previewed) return void props.platform.preview?.reload(previewed).catch(() => {})
     if (entry.action) return void props.platform.runDesktopMenuAction?.(entry.action).catch(() => {})
     if (entry.href) props.platform.openExternal?.(entry.href)
   }

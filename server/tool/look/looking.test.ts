@@ -102,10 +102,12 @@ layer(toolLayer)("tools that look", (it) => {
       assert.equal((yield* read("pictures/broken.png")).error?.message, "Image could not be decoded")
       assert.include((yield* read("pictures/program")).error?.message, "Cannot read binary file")
       assert.equal((yield* read("pictures/BMW.txt")).result?.output, "1\tBMW")
-      const prices = zipSync(workbookParts([row(1, "Чай", 2)]))
+      const error = `<c r="A2" t="e"><f>1/0</f><v>#DIV/0!</v></c>`
+      const others = `<c r="B2"><f>B1*2</f></c><c r="C2" s="1"><v>1.5</v></c>` // never calculated; a day and a half
+      const prices = zipSync(workbookParts([`${row(1, "Чай", 2)}<row r="2">${error}${others}</row>`]))
       writeFiles(directory, { "prices.xlsx": prices, "broken.xlsx": "no workbook" })
       const sheet = yield* call("read", { filePath: "prices.xlsx", offset: 5 })
-      assert.equal(sheet.result?.output, '5\t["Чай",2]')
+      assert.equal(sheet.result?.output, '5\t["Чай",2,null]\n6\t["#DIV/0!","=B1*2","36:00:00"]')
       assert.include((yield* read("broken.xlsx")).error?.message, "damaged")
     }),
   )
