@@ -18,6 +18,25 @@ const assignsSecret = (line: string) =>
     return value.length >= (quote ? 16 : 20) || (password !== undefined && value.length >= 6 && /\d/.test(value))
   })
 
+/** Those of services for models, mail, packages and clouds that begin with letters of their own. */
+const otherServices = new RegExp(
+  [
+    "hf_[A-Za-z0-9]{30}",
+    "gsk_[A-Za-z0-9]{40}",
+    "xai-[A-Za-z0-9]{40}",
+    "SG\\.[\\w-]{20,24}\\.[\\w-]{30}",
+    "GOCSPX-[\\w-]{20}",
+    "pypi-AgE[\\w-]{30}",
+    "dop_v1_[a-f0-9]{60}",
+    "vk1\\.a\\.[\\w-]{40}",
+    "y0_[\\w-]{40}",
+    "AQVN[\\w-]{30}",
+    "AccountKey=[\\w+/]{40}",
+  ]
+    .map((form) => `\\b${form}`)
+    .join("|"),
+)
+
 const detectors: ReadonlyArray<readonly [label: string, (line: string) => boolean]> = [
   ["Закрытый ключ", matches(/-----BEGIN (?:[A-Z0-9]{1,20} ){0,3}PRIVATE KEY(?: BLOCK)?-----/)],
   ["Ключ AWS", matches(/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/)],
@@ -34,6 +53,7 @@ const detectors: ReadonlyArray<readonly [label: string, (line: string) => boolea
     "Строка подключения с паролем",
     matches(/\b(?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|rediss?|amqps?):\/\/[^\s:/@]+:[^\s/@]+@[^\s/@]/i),
   ],
+  ["Ключ другого сервиса", matches(otherServices)],
   ["Токен Bearer", matches(/\bBearer[ \t]+[\w.-]{24}/i)],
   ["Возможный секрет в конфигурации", assignsSecret],
 ]
