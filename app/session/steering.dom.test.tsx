@@ -711,6 +711,22 @@ it("sends a prompt that was taken back as it was sent first: in its mode, with i
   expect(JSON.stringify(body)).toContain('"corvaneSkill":"tidy"')
 })
 
+it("sends nothing to another agent than the chosen one, when that has dropped out", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Read it.")), {}, text("It is read."))
+  const { server, sent, rest } = working()
+  const messages = talk.messages.map(({ info, parts }) => ({ info: { ...info, agent: "reader" }, parts }))
+  server.memory.store({ messages })
+  rest()
+  await open(server)
+  await see("It is read.")
+  await see("reader · not available")
+  const { write } = await editor()
+  write("And now?")
+  await see("This agent’s file is gone or has a fault")
+  expect(sent).toEqual([])
+})
+
 it("never sends what another window has taken out of the queue", async () => {
   queued("Removed elsewhere", "Kept")
   const { server, sent, rest } = working()
