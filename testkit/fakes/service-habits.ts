@@ -209,6 +209,17 @@ export const modelHabits: Record<string, ModelHabit> = {
     gets: "There is no tool open_file",
     within: 2,
   },
+  "a patch given to the shell": {
+    answers: ({ messages }) => {
+      const result = messages.find(({ role }) => role === "tool")
+      const patch = ["*** Begin Patch", "*** Add File: new.txt", "+A line", "*** End Patch"].join("\n")
+      return [
+        result ? { text: result.content } : { call: "bash", input: { command: `apply_patch <<EOF\n${patch}\nEOF` } },
+      ]
+    },
+    gets: "A new.txt",
+    within: 2,
+  },
   "one large file in a context of 16,000 tokens": {
     limit: { context: 16_000, output: 4000 },
     answers: ({ messages }) => (messages.some(({ role }) => role === "tool") ? [{ text: "Read" }] : [read(files[0]!)]),

@@ -48,7 +48,7 @@ const parse = (patch: string): PatchCommand => {
 export const maybeParseApplyPatch = (argv: ReadonlyArray<string>): PatchCommand => {
   const [program, second = "", script = ""] = argv
   if (argv.length === 2 && (program === "apply_patch" || program === "applypatch")) return parse(second)
-  const heredoc = /apply_patch *<<(['"])(\w+)\1 *\n([^]*?)\n\2/.exec(script)
+  const heredoc = /apply_patch *<<(['"]?)(\w+)\1 *\n([^]*?)\n\2/.exec(script)
   const isScript = argv.length === 3 && program === "bash" && second === "-lc"
   return isScript && heredoc ? parse(heredoc[3]!) : { type: "NotApplyPatch" }
 }

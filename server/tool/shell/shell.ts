@@ -4,10 +4,14 @@ import { Config } from "../../runtime/config/config.ts"
 import { Plugin } from "../../plugin/plugin.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { Shell } from "../../runtime/system/shell.ts"
+import { applyPatchTool } from "../change/apply-patch.ts"
+import { maybeParseApplyPatch } from "../change/patch-command.ts"
 import { makeRunShell, ShellParameters } from "./shell-run.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { Truncate } from "../output/truncate.ts"
+
+const patchAlone = /^\s*apply_patch *<<(['"]?)(\w+)\1 *\n[^]*\n\2\s*$/
 
 export const bashTool = define(
   "bash",
@@ -18,7 +22,16 @@ export const bashTool = define(
     const { run, describe } = yield* makeRunShell
     const preferredShell = Effect.map(Effect.orDie(config.get()), ({ shell }) => Shell.forScripts(shell))
 
+    const { execute: patch } = yield* (yield* applyPatchTool).init
+
     const execute = Effect.fnUntraced(function* (args: typeof ShellParameters.Type, context: ToolContext) {
+      // some models were taught that this is a program
+      const isPatch = args.workdir === undefined && patchAlone.test(args.command)
+      const given = isPatch ? maybeParseApplyPatch(["bash", "-lc", args.command]) : undefined
+      if (given?.type === "Body") {
+        const { metadata, output } = yield* patch({ patchText: given.patch }, context)
+        return { title: args.command, metadata: { ...metadata, output }, output }
+      }
       const { shown, output, ...metadata } = yield* run(args, {
         ...context,
         project: yield* requireInstance,
