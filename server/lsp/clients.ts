@@ -27,6 +27,8 @@ interface Place extends Slot {
   readonly began: number
   /** In a row: one that has worked for a while begins anew. */
   restarts: number
+  /** Starts in a row that have come to nothing. */
+  readonly failures: number
 }
 
 interface Options extends Omit<LaunchContext, "root" | "signal"> {
@@ -136,7 +138,8 @@ export class LspClients {
       return undefined
     })
     const restarts = before ? before.restarts + Number(before.state === "died") : 0
-    const place: Place = { definition, root, began: now(), ready, state: "starting", restarts }
+    const failures = before?.state === "failed" ? before.failures + 1 : 0
+    const place: Place = { definition, root, began: now(), ready, state: "starting", restarts, failures }
     return place
   }
 
@@ -146,5 +149,7 @@ export class LspClients {
   }
 }
 
-const isDue = ({ state, restarts, began }: Place) =>
-  (state === "died" && restarts < settings.restarts) || (state === "missing" && began + settings.missingFor < now())
+const isDue = ({ state, restarts, failures, began }: Place) =>
+  (state === "died" && restarts < settings.restarts) ||
+  (state === "missing" && began + settings.missingFor < now()) ||
+  (state === "failed" && began + settings.failedFor * 2 ** failures < now())

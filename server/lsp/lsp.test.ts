@@ -10,7 +10,7 @@ import { readStubLog } from "../../testkit/fakes/mcp-stub.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 
 // on a busy computer a server takes longer than an edit would wait
-const limits = vi.hoisted(() => ({ wait: 0, steady: Infinity }))
+const limits = vi.hoisted(() => ({ wait: 0, steady: Infinity, failed: Infinity }))
 vi.mock("./settings.ts", async (original) => {
   const real = await original<typeof import("./settings.ts")>()
   return {
@@ -21,6 +21,9 @@ vi.mock("./settings.ts", async (original) => {
       ...{ ...real.settings, cleanWait: 30_000, missingFor: 0 },
       get steadyAfter() {
         return limits.steady
+      },
+      get failedFor() {
+        return limits.failed
       },
     },
     get DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS() {
@@ -211,6 +214,23 @@ test("a server that is missing or dies costs no edit, and one that is killed is 
   limits.steady = 0 // each has worked for a while
   await kill(0, 1, 2)
   limits.steady = Infinity
+})
+
+test("a server that couldn't start is there once it can", async () => {
+  const program = join(mkdtempSync(join(agent.home, "program-")), "server.sh")
+  writeFileSync(program, "exit 1")
+  const place = await open({ lsp: { late: { command: ["sh", program], extensions: [".x"] } } })
+  expect([await place.write("a.x", "BAD 1"), await place.status()]).toEqual([clean, { late: "error" }])
+  writeFileSync(
+    program,
+    `exec ${lspStub({ errors: "pulled" })
+      .map((word) => `'${word}'`)
+      .join(" ")}`,
+  )
+  expect(await place.write("a.x", "BAD 2")).toBe(clean)
+  limits.failed = -1
+  expect(await place.write("a.x", "BAD 3")).toContain("BAD 3")
+  limits.failed = Infinity
 })
 
 test("a server that never answers: Stop ends the wait, edits go on, and it ends with the folder", async () => {

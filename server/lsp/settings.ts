@@ -25,6 +25,8 @@ export const settings = {
   compareWait: 1000,
   /** After which a server that wasn't there is looked for again: a command may have installed it. */
   missingFor: 5000,
+  /** After which one that couldn't start is tried again; each time twice as long. */
+  failedFor: 60_000,
   /** How often a server that died soon after its start is started again. */
   restarts: 1,
   /** After which its death is no sign of the next one. */

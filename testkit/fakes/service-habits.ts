@@ -193,6 +193,14 @@ export const modelHabits: Record<string, ModelHabit> = {
     gets: "1\\tThe beginning of 1.txt\\n\\n(There is more. Go on with offset 2.)",
     within: 2,
   },
+  "the project's file named as if it were the disk's": {
+    answers: ({ messages }) => {
+      const result = messages.find(({ role }) => role === "tool")
+      return [result ? { text: result.content.slice(0, 50) } : read("/1.txt")]
+    },
+    gets: "The beginning of 1.txt",
+    within: 2,
+  },
   "arguments that mean nothing": {
     answers: ({ messages }) => {
       const result = messages.find(({ role }) => role === "tool")

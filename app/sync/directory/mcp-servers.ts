@@ -48,16 +48,22 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, known }: 
     }
   }
 
+  /** By folder and name: why a server's tools are missing, and the notice that tells the user. */
+  const told = new Map<string, { readonly reason: "signIn" | "lost"; readonly notice?: number }>()
+  const keyOf = (directory: string, name: string) => JSON.stringify([pathKey(directory), name])
+
   const refresh = async (directory: string) => {
     const { queryKey, queryFn } = queryOptions.mcp(directory)
     const statuses = await queryFn()
     cache.setQueryData(queryKey, statuses)
+    for (const [key, { notice }] of told) {
+      const [folder, name] = JSON.parse(key) as [string, string]
+      if (folder !== pathKey(directory) || Object.hasOwn(statuses, name)) continue
+      told.delete(key) // nobody can sign in to a server that was removed
+      if (notice !== undefined) dismissToast(notice)
+    }
     return statuses
   }
-
-  /** By folder and name: why a server's tools are missing, and the notice that tells the user. */
-  const told = new Map<string, { readonly reason: "signIn" | "lost"; readonly notice?: number }>()
-  const keyOf = (directory: string, name: string) => JSON.stringify([pathKey(directory), name])
   return {
     toggle,
     isSigningIn,

@@ -3,11 +3,12 @@ import { openInBrowser } from "../../runtime/system/browser.ts"
 import { create as createStore } from "../store/credential-file.ts"
 import { PelkAuthError } from "./auth-error.ts"
 import { credentialOf } from "./authorization-server.ts"
+import { TERMINAL_TIMEOUT_MS } from "./protocol.ts"
 import { NO_DEVICE_FALLBACK, startBrowserLogin, startDeviceLogin } from "./sign-in.ts"
 
 const inBrowser = async () => {
-  const { url, tokens } = await startBrowserLogin()
-  console.log(`Finish signing in in the browser: ${url}`)
+  const { url, tokens } = await startBrowserLogin({ timeoutMs: TERMINAL_TIMEOUT_MS })
+  console.log(`Finish signing in in the browser: ${url}\nWithout a browser on this computer: corvane login --device`)
   if (process.stdout.isTTY) openInBrowser(url).catch(() => {}) // the user has the address
   return tokens
 }

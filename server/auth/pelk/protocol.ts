@@ -27,6 +27,8 @@ export const FORM_TIMEOUT_MS = 30_000
 export const TELEMETRY_TIMEOUT_MS = 3000
 /** Who has no account yet makes one in between. */
 export const BROWSER_TIMEOUT_MS = 1_200_000
+/** In a terminal, which offers a code afterwards. */
+export const TERMINAL_TIMEOUT_MS = 180_000
 export const MAX_EXPIRES_IN_S = 1800
 export const DEVICE_EXPIRES_IN_S = 900
 export const DEVICE_INTERVAL_S = 5

@@ -65,7 +65,11 @@ const take = (state: string) => {
 
 const start = (port: number, path: string): Running => {
   const server = createServer((request, response) => handleRequest(path, request, response))
-  const listening = once(server.listen(port, OAUTH_CALLBACK_HOST), "listening")
+  const listening = once(server.listen(port, OAUTH_CALLBACK_HOST), "listening").catch((error: unknown) => {
+    if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error
+    const way = 'End the program that uses it, or give the server another "callbackPort" under "oauth"'
+    throw new Error(`The browser can't come back from the sign-in: port ${port} is taken. ${way}`)
+  })
   return { server, port, path, listening, users: new Set() }
 }
 

@@ -242,7 +242,7 @@ posixTest("a sign-in that fails says why, leaves nothing behind, and the next on
       },
     ],
     [
-      "EADDRINUSE",
+      "is taken",
       async () => {
         const taken = createServer()
         await once(taken.listen(callbackPort, "127.0.0.1"), "listening")

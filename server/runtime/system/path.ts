@@ -1,6 +1,6 @@
 // Paths as text and as keys. The platform is an argument where its rules differ.
 import { lookup } from "mrmime"
-import { readlinkSync, realpathSync } from "node:fs"
+import { existsSync, readlinkSync, realpathSync } from "node:fs"
 import { dirname, extname, join, posix, relative, resolve as absolute, win32 } from "node:path"
 import { home } from "../directories.ts"
 
@@ -27,6 +27,13 @@ export const windowsPath = (path: string, platform = process.platform): string =
 /** The absolute path that somebody means in a directory. "~" is the user's home, as in a shell. */
 export const pathFrom = (directory: string, given: string): string =>
   absolute(directory, windowsPath(given.replace(/^~(?=[\\/]|$)/, home)))
+
+/** The same for the words of a model: small ones name a file of the project as if that were the whole disk. */
+export const pathMeant = (directory: string, given: string): string => {
+  const [, first] = /^\/([^/]+)/.exec(given) ?? []
+  const isOfProject = first !== undefined && !existsSync(`/${first}`) && existsSync(join(directory, first))
+  return isOfProject ? join(directory, given) : pathFrom(directory, given)
+}
 
 /**
  * A path as a program or a folder's listing names it, with slashes and whole letters: macOS keeps "й" as two characters,

@@ -10,7 +10,7 @@ import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { pathFrom, realTarget } from "../../runtime/system/path.ts"
+import { pathMeant, realTarget } from "../../runtime/system/path.ts"
 import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
 import { nameOf } from "../file-access.ts"
@@ -337,7 +337,7 @@ export const makeChangeFile = Effect.gen(function* () {
     textOf: (found: Found | undefined, path: string) => string,
     options: Pick<Plan, "keepsRest"> = {},
   ) {
-    const path = pathFrom((yield* requireInstance).directory, filePath)
+    const path = pathMeant((yield* requireInstance).directory, filePath)
     const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
     const [changed] = yield* changeFiles(editor, [path], (read) => [
       { path, text: textOf(read(path), path), ...options },

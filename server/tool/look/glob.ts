@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { relative, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { pathFrom } from "../../runtime/system/path.ts"
+import { pathMeant } from "../../runtime/system/path.ts"
 import { leftOut, leftOutNotice, placeOf } from "./glob-place.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
@@ -37,7 +37,7 @@ export const globTool = define(
       execute: Effect.fnUntraced(function* ({ pattern, path }: typeof Parameters.Type, context: ToolContext) {
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: { pattern, path } })
         const instance = yield* requireInstance
-        const asked = pathFrom(instance.directory, path ?? ".")
+        const asked = pathMeant(instance.directory, path ?? ".")
         if (yield* files.isFile(asked))
           return yield* new ToolError({ message: `glob path must be a directory: ${asked}` })
         const place = placeOf(pattern, asked)

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { basename, dirname, join, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { pathFrom } from "../../runtime/system/path.ts"
+import { pathMeant } from "../../runtime/system/path.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
@@ -60,7 +60,7 @@ export const grepTool = define(
         if (!pattern) return yield* new ToolError({ message: "pattern is required" })
         const metadata = { pattern, path, include }
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
-        const given = pathFrom((yield* requireInstance).directory, path ?? ".")
+        const given = pathMeant((yield* requireInstance).directory, path ?? ".")
         const isDirectory = yield* files.isDir(given)
         if (!isDirectory && !(yield* files.existsSafe(given)))
           return yield* new ToolError({ message: `No such file or directory: ${given}` })

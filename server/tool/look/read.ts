@@ -4,7 +4,7 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { pathFrom } from "../../runtime/system/path.ts"
+import { pathMeant } from "../../runtime/system/path.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { nameOf } from "../file-access.ts"
 import { makeFolderInstructions } from "../change/folder-instructions.ts"
@@ -55,7 +55,7 @@ export const readTool = define(
       context: ToolContext,
     ) {
       const instance = yield* requireInstance
-      const path = pathFrom(instance.directory, filePath)
+      const path = pathMeant(instance.directory, filePath)
       const isDirectory = yield* files.isDir(path)
       const real = yield* context.files.reach(path, "read")
       const title = nameOf(instance, path)
