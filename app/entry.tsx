@@ -6,6 +6,7 @@ import { pageBridge } from "./platform/platform.ts"
 import { RenderRoot } from "./root.tsx"
 import { listenForDeepLinks } from "./shell/deep-links.ts"
 import { listenForMenuCommands } from "./shell/menu-trigger.ts"
+import { keepSelectionOut } from "./shell/middle-click.ts"
 import { typeAheadFromStart } from "./state/type-ahead.ts"
 
 const root = document.getElementById("root")
@@ -17,4 +18,5 @@ if (bridge) {
   listenForDeepLinks(bridge)
 }
 typeAheadFromStart()
+keepSelectionOut()
 render(() => <RenderRoot />, root)

@@ -62,7 +62,7 @@ const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | un
   }
   return (
     <CommandPaletteView
-      placeholder={t("palette.search.placeholder")}
+      placeholder={t(props.openFile ? "palette.search.placeholder" : "palette.search.placeholder.home")}
       ownItems={ownItems}
       loadItems={loadItems}
       open={(entry) => (entry.type === "file" ? props.openFile?.(entry.path) : navigation.sessions.openFound(entry))}

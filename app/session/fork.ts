@@ -42,10 +42,18 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
   /** The newest first. */
   const choices = (): SessionForkChoice[] => {
     const clock = new Intl.DateTimeFormat(intl(), { timeStyle: "short" })
+    const calendar = new Intl.DateTimeFormat(intl(), {
+      day: "numeric",
+      month: "short",
+      hour: "numeric",
+      minute: "2-digit",
+    })
+    const today = new Date().toDateString()
+    const timeOf = (time: number) => (new Date(time).toDateString() === today ? clock : calendar).format(time)
     const once = new Map(messages().map((message) => [message.id, message]))
     return [...once.values()].toReversed().flatMap(({ id, time }) => {
       const text = promptLine(partsOf(id), written()).slice(0, longestChoice)
-      return text ? [{ id, text, time: clock.format(time.created) }] : []
+      return text ? [{ id, text, time: timeOf(time.created) }] : []
     })
   }
 

@@ -29,21 +29,9 @@ export const createNotificationList = (scope: ServerScope) => {
   )
   createEffect(on(ready, (isReady) => isReady && setStored("list", (list) => pruneNotifications(list))))
 
-  const indexBy = (field: "session" | "directory") => {
-    const groups = createMemo(() => Map.groupBy(stored.list, (entry) => entry[field]))
-    const all = (key: string) => groups().get(key) ?? none
-    const unseen = (key: string) => all(key).filter(({ viewed }) => !viewed)
-    return {
-      all,
-      unseen,
-      unseenCount: (key: string) => unseen(key).length,
-      unseenKeys: () => [...groups().keys()].filter((key) => unseen(key).length),
-      unseenHasError: (key: string) => unseen(key).some(({ type }) => type === "error"),
-      markViewed(key: string) {
-        if (untrack(() => unseen(key).length)) setStored("list", (entry) => entry[field] === key, "viewed", true)
-      },
-    }
-  }
+  const groups = createMemo(() => Map.groupBy(stored.list, ({ session }) => session))
+  const all = (id: string) => groups().get(id) ?? none
+  const unseen = (id: string) => all(id).filter(({ viewed }) => !viewed)
 
   return {
     ready,
@@ -51,15 +39,20 @@ export const createNotificationList = (scope: ServerScope) => {
       setStored("list", (list) => pruneNotifications([...list.filter(({ id }) => !id || id !== entry.id), entry])),
     /** By the session's id. */
     session: {
-      ...indexBy("session"),
+      all,
+      unseen,
+      unseenCount: (id: string) => unseen(id).length,
+      unseenKeys: () => [...groups().keys()].filter((id) => unseen(id).length),
+      unseenHasError: (id: string) => unseen(id).some(({ type }) => type === "error"),
+      markViewed(id: string) {
+        if (untrack(() => unseen(id).length)) setStored("list", ({ session }) => session === id, "viewed", true)
+      },
       isManuallyUnread: (id: string) => stored.manuallyUnread[id] === true,
       markUnread(id: string, value: boolean) {
         if (untrack(() => stored.manuallyUnread[id] === true) !== value)
           setStored("manuallyUnread", id, value || undefined)
       },
     },
-    /** By directory. */
-    project: indexBy("directory"),
   }
 }
 export type NotificationList = ReturnType<typeof createNotificationList>

@@ -36,7 +36,19 @@ export const createServerNotificationState = (
   const { covered, setCovered } = usePageCover()
   const { sounds, notifications } = useSettings()
   const { t } = useLanguage()
-  const list = createNotificationList(sdk.scope)
+  const stored = createNotificationList(sdk.scope)
+  const isArchived = (id: string) => sync.session.peek(id)?.time.archived !== undefined
+  const list: NotificationList = {
+    ...stored,
+    append: (entry) => stored.append({ ...entry, viewed: entry.viewed || isArchived(entry.session) }),
+  }
+  /** Who archives or deletes a session has seen its news. */
+  const settle = ({ id }: Pick<Session, "id">) =>
+    untrack(() => {
+      list.session.markViewed(id)
+      list.session.markUnread(id, false)
+    })
+  onCleanup(sync.onSessionDeleted(settle))
   const isSpokesman = createSpokesman(`notices ${sdk.scope}`)
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
@@ -119,6 +131,7 @@ export const createServerNotificationState = (
       // who has stopped it knows
       if (ending !== "stopped") void handleSessionIdle(directory, event, ending === "failed")
     }
+    if (type === "session.updated" && properties.info.time.archived) settle(properties.info)
     if (type === "session.error") {
       endings.set(properties.sessionID, "failed")
       void handleSessionError(directory, event)
@@ -169,22 +182,19 @@ const createNotification = () => {
   const states = createServerStates("Notification", route, (server, key) =>
     createServerNotificationState(server, key, route),
   )
-  const selected = (half: "session" | "project") => ({
-    all: (key: string) => states.selected()[half].all(key),
-    unseen: (key: string) => states.selected()[half].unseen(key),
-    unseenCount: (key: string) => states.selected()[half].unseenCount(key),
-    unseenHasError: (key: string) => states.selected()[half].unseenHasError(key),
-    markViewed: (key: string) => states.selected()[half].markViewed(key),
-  })
+  const selected = () => states.selected().session
   return {
     ready: () => states.selected().ready(),
     ensureServerState: states.ensure,
-    /** These two of the server that the window shows: by the session's id, and by directory. */
+    /** Of the server that the window shows, by the session's id. */
     session: {
-      ...selected("session"),
-      markUnread: (id: string, value: boolean) => states.selected().session.markUnread(id, value),
+      all: (id: string) => selected().all(id),
+      unseen: (id: string) => selected().unseen(id),
+      unseenCount: (id: string) => selected().unseenCount(id),
+      unseenHasError: (id: string) => selected().unseenHasError(id),
+      markViewed: (id: string) => selected().markViewed(id),
+      markUnread: (id: string, value: boolean) => selected().markUnread(id, value),
     },
-    project: selected("project"),
   }
 }
 

@@ -116,6 +116,7 @@ export const dict = {
   "error.page.action.updateTo": "Update to {{version}}",
   "error.page.circular": "[Circular]",
   "error.page.description": "Corvane ran into an error while loading. Your projects and conversations are safe.",
+  "error.page.description.session": "This session could not be loaded. Your projects and conversations are safe.",
   "error.page.description.localServerStartup": "The local server could not be started.",
   "error.page.details.label": "Error details",
   "error.page.report.prefix": "If this keeps happening, please tell the Corvane team: ",

@@ -233,6 +233,7 @@ export const dict = {
   "error.page.action.updateTo": "Обновить до {{version}}",
   "error.page.circular": "[Повтор]",
   "error.page.description": "Не удалось загрузить Corvane. Твои проекты и переписка целы.",
+  "error.page.description.session": "Не удалось загрузить эту сессию. Твои проекты и переписка целы.",
   "error.page.description.localServerStartup": "Не удалось запустить локальный сервер.",
   "error.page.details.label": "Подробности ошибки",
   "error.page.report.prefix": "Если ошибка повторяется, напиши команде Corvane: ",

@@ -108,7 +108,8 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
     if (selectedAtPress === false) toggle()
   }
   const onClick = (event: MouseEvent) => {
-    if (!event.defaultPrevented && (event.detail === 0 || selectedAtPress !== false)) toggle()
+    const isFurther = event.detail > 1 // of a double click
+    if (!event.defaultPrevented && !isFurther && (event.detail === 0 || selectedAtPress !== false)) toggle()
     selectedAtPress = undefined
   }
   const onContextMenu = (event: MouseEvent) => {
@@ -168,6 +169,7 @@ const HomeProjectMenu = (
 ) => {
   const { t } = useLanguage()
   const { os } = usePlatform()
+  const { attention } = useCorvaneNavigation()
   const act = () => props.projects.project
   return (
     <RowMenu
@@ -195,8 +197,8 @@ const HomeProjectMenu = (
         <MenuV2.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</MenuV2.Item>
       </Show>
       <MenuV2.Item
-        disabled={!act().unseenCount(props.server, props.project)}
-        onSelect={() => act().clearNotifications(props.server, props.project)}
+        disabled={!attention.unseen(props.server, props.project).length}
+        onSelect={() => attention.markSeen(props.server, props.project)}
       >
         {t("sidebar.project.clearNotifications")}
       </MenuV2.Item>

@@ -4,7 +4,6 @@ import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { useSettingsDialog } from "../../shell/command.ts"
-import { useNotification } from "../../state/notification.ts"
 import { closeHomeProject, corvaneProjectName, homeProjectDirectories } from "../../state/projects.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
@@ -13,13 +12,10 @@ import { useRequestFailed } from "../../sync/request-failed.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { HomeController } from "../home-controller.ts"
 
-const directoriesOf = ({ worktree, sandboxes = [] }: ListedProject) => [worktree, ...sandboxes]
-
 /** What the home page's left column, the sidebar and the composer do with servers and projects. */
 export const createHomeProjectsController = (home: HomeController) => {
   const platform = usePlatform()
   const dialog = useDialog()
-  const notification = useNotification()
   const { t } = useLanguage()
   const pickDirectory = useDirectoryPicker()
   const requestFailed = useRequestFailed()
@@ -30,8 +26,6 @@ export const createHomeProjectsController = (home: HomeController) => {
   )
 
   const collapsed = (server: ServerConnection) => stored.collapsed[ServerConnection.key(server)] ?? false
-  const notifications = (server: ServerConnection) =>
-    notification.ensureServerState(ServerConnection.key(server)).project
   const canReveal = (server: ServerConnection | undefined) =>
     platform.platform === "desktop" && platform.openPath !== undefined && ServerConnection.builtin(server)
 
@@ -62,11 +56,6 @@ export const createHomeProjectsController = (home: HomeController) => {
         void import("../../dialogs/project/dialog.tsx").then(({ DialogEditProjectV2 }) =>
           dialog.show(() => <DialogEditProjectV2 server={server} project={project} />),
         ),
-      unseenCount: (server: ServerConnection, project: ListedProject) =>
-        directoriesOf(project).reduce((sum, directory) => sum + notifications(server).unseenCount(directory), 0),
-      clearNotifications(server: ServerConnection, project: ListedProject): void {
-        for (const directory of directoriesOf(project)) notifications(server).markViewed(directory)
-      },
       /** Lets the user add folders and selects the first. With `onAdded` it is one folder, and not selected. */
       choose(server: ServerConnection, onAdded?: (directory: string) => void): void {
         if (home.server.unreachable(server)) return

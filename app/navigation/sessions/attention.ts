@@ -25,7 +25,33 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
     })
   }
 
+  /** Tells of a conversation which open project lists it. One that isn't loaded yet counts by its folder. */
+  const createPlaceOf = (server: ServerConnection) => {
+    const { session } = home.server.context(server).sync
+    const projects = home.project.forServer(server)
+    const find = createProjectFinder(projects)
+    return (id: string, directory: string | undefined) => {
+      const known = session.peek(id)
+      const own = assignedOr(
+        organization.assignment(ServerConnection.key(server), id),
+        known ? find(known)?.worktree : directory,
+      )
+      return own ? projectForDirectory(own, projects)?.worktree : undefined
+    }
+  }
+  /** The project's conversations with news that the user hasn't seen. */
+  const unseen = (server: ServerConnection, { worktree }: ListedProject): string[] => {
+    const news = notes(server).session
+    const ids = news.unseenKeys()
+    if (!ids.length) return []
+    const placeOf = createPlaceOf(server)
+    return ids.filter((id) => placeOf(id, news.unseen(id)[0]?.directory) === worktree)
+  }
+
   return {
+    unseen,
+    markSeen: (server: ServerConnection, project: ListedProject) =>
+      unseen(server, project).forEach(notes(server).session.markViewed),
     /** The ids of those that work, wait, or have news that the user hasn't seen. */
     sessions(server: ServerConnection): string[] {
       const { data } = home.server.context(server).sync.session
@@ -34,16 +60,11 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
     },
     /** Whether one of the project's sessions waits, or has such news. */
     isWanted(server: ServerConnection, project: ListedProject): boolean {
-      const { worktree, sandboxes = [] } = project
-      if ([worktree, ...sandboxes].some((directory) => notes(server).project.unseenCount(directory))) return true
+      if (unseen(server, project).length) return true
       const roots = waiting(server)
       if (!roots.length) return false
-      const projects = home.project.forServer(server)
-      const find = createProjectFinder(projects)
-      return roots.some((root) => {
-        const own = assignedOr(organization.assignment(ServerConnection.key(server), root.id), find(root)?.worktree)
-        return own && projectForDirectory(own, projects)?.worktree === worktree
-      })
+      const placeOf = createPlaceOf(server)
+      return roots.some(({ id, directory }) => placeOf(id, directory) === project.worktree)
     },
   }
 }

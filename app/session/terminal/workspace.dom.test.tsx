@@ -15,10 +15,11 @@ afterEach(() => {
 const open = async (count: number) => {
   const server = new FakeServer()
   const directory = `/${crypto.randomUUID()}`
-  const remote = { made: 0, removed: [] as string[], fails: false }
+  const remote = { made: 0, removed: [] as string[], fails: false, onCreate: () => {} }
   server.intercept = async (request, operation) => {
     if (!operation?.startsWith("pty.")) return undefined
     if (remote.fails) return Response.json({ message: "No" }, { status: 500 })
+    if (operation === "pty.create") remote.onCreate()
     if (operation === "pty.remove") remote.removed.push(new URL(request.url).pathname.split("/")[2]!)
     return Response.json(operation === "pty.create" ? { ...(await request.json()), id: `pty_${++remote.made}` } : {})
   }
@@ -74,11 +75,24 @@ it("takes a rename back that the server refuses, and saves no screens of a direc
   expect(terminals.all()).toEqual([record])
 })
 
+it("replaces a dead terminal once, though each window that shows it finds it dead", async () => {
+  const { remote, terminals, otherWindow, strip } = await open(2)
+  // the simulated page has no locks
+  let last: Promise<unknown> = Promise.resolve()
+  const request = (_: string, task: () => Promise<void>) => (last = last.then(task))
+  vi.spyOn(navigator, "locks", "get").mockReturnValue({ request } as never)
+  await vi.waitUntil(() => otherWindow.all().length === 2)
+  for (const window of [terminals, otherWindow]) window.open("pty_2")
+  await Promise.all([terminals.clone("pty_2"), otherWindow.clone("pty_2")])
+  expect([strip(), strip(otherWindow), remote.made]).toEqual(["1 [2]", "1 [2]", 3])
+})
+
 it("replaces a terminal in its place, and not when it was closed meanwhile", async () => {
   const { remote, terminals } = await open(3)
-  const replacing = [terminals.clone("pty_3"), terminals.clone("pty_2"), terminals.close("pty_2")]
-  terminals.move("pty_3", 0)
-  await Promise.all(replacing)
+  await terminals.clone("pty_3")
+  terminals.move("pty_4", 0)
+  remote.onCreate = () => void terminals.close("pty_2")
+  await terminals.clone("pty_2")
   expect(terminals.all().map(({ id, title }) => `${id} ${title}`)).toEqual(["pty_4 Terminal 3", "pty_1 Terminal 1"])
   expect([terminals.active(), remote.removed]).toEqual(["pty_4", ["pty_2", "pty_5"]])
 })

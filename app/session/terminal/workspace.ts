@@ -50,7 +50,7 @@ export const createWorkspaceTerminals = (
   legacyKeys: string[],
   firstSize: () => Promise<{ cols: number; rows: number } | undefined>,
 ) => {
-  const [state, setState, , ready] = persisted(
+  const [state, setState, , ready, { flush, refresh }] = persisted(
     {
       ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys),
       migrate: migrateTerminalState,
@@ -109,13 +109,35 @@ export const createWorkspaceTerminals = (
   const replaced = new Set<string>()
   const replace = async (id: string) => {
     const old = state.all[indexOf(id)]
-    if (!old) return
+    const run = async () => {
+      await refresh()
+      if (old) await replaceIn(id, old)
+      await flush()
+    }
+    // each window that shows it finds it dead: one replaces it, and the others take that. Only a secure page has locks
+    const lock = JSON.stringify(["terminal", sdk.scope, sdk.directory, id])
+    await (navigator.locks?.request(lock, run) ?? run())
+  }
+  const replaceIn = async (id: string, old: LocalPTY) => {
+    const isThere = indexOf(id) >= 0
+    const heir = isThere ? undefined : state.all.find(({ titleNumber }) => titleNumber === old.titleNumber)
+    if (heir) {
+      replaced.add(id)
+      return void (chosen() === id && setChosen(heir.id))
+    }
+    // another window has taken away what nobody waited for there
+    const isMissed = id === awaited && !state.all.length
+    if (!isThere && !isMissed) return
     try {
       const record = await create(old.title, old.titleNumber)
+      const index = indexOf(id)
       // closed meanwhile: nobody would ever see the new one
-      if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
+      if (isThere && index < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
       replaced.add(id)
-      write(state.all.with(indexOf(id), record), active() === id ? record.id : active())
+      write(
+        isThere ? state.all.with(index, record) : [...state.all, record],
+        isMissed || active() === id ? record.id : active(),
+      )
     } catch (error) {
       console.error("Failed to clone terminal", error)
     }

@@ -95,8 +95,13 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
       return { filter: text, items: Promise.reject(error) }
     }
   })
-  const compute = (items: Items<Item>, text: string) =>
-    groupsOf(matching(items ?? [], text.toLowerCase(), options), options, Boolean(text))
+  /** By result, the text that it is for. */
+  const textOf = new WeakMap<ListGroup<Item>[], string>()
+  const compute = (items: Items<Item>, text: string) => {
+    const groups = groupsOf(matching(items ?? [], text.toLowerCase(), options), options, Boolean(text))
+    textOf.set(groups, text)
+    return groups
+  }
   const [grouped] = createResource<ListGroup<Item>[], ReturnType<typeof request>>(
     request,
     ({ items, filter: text }, { value }) =>
@@ -119,12 +124,15 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
     const [top] = untrack(keys)
     if (top !== undefined) setActive(options.noInitialSelection ? "" : top)
   }
-  // the first result keeps the item that the caller named; every further one begins at its best match
-  let begun = false
+  // The first result for a text begins at its best match, the very first at the item that the caller named. What comes or
+  // goes later leaves the active one where it is.
+  let shown: string | undefined
   createComputed(
     on(keys, (all) => {
-      if (begun || !all.includes(first)) reset()
-      begun ||= all.length > 0
+      const text = textOf.get(grouped.latest)
+      const kept = shown === undefined ? first : text === shown && list.active()
+      if (typeof kept !== "string" || !all.includes(kept)) reset()
+      if (all.length) shown = text
     }),
   )
 

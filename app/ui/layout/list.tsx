@@ -185,8 +185,9 @@ export const List = <Item,>(props: ListProps<Item>) => {
     onCleanup(() => cancelAnimationFrame(frame))
   })
   createEffect(
-    on([list.flat, list.active], ([all, active]) => {
+    on([list.flat, list.active], ([all, active], before) => {
       props.onMove?.(activeItem())
+      if (before?.[1] === active) return // other rows have come or gone: who reads on stays where he is
       const element = container()
       const [first] = all
       if (!element || mouseActive || first === undefined) return

@@ -52,3 +52,21 @@ test("who types on after an Escape writes where he has written before", async ()
   await userEvent.keyboard("x{Escape}b")
   expect(field.value).toBe("ab")
 })
+
+test("the second half of the double click that opens a dialog doesn't close it, and a click beside it does", async () => {
+  const Opener = () => {
+    const dialog = useDialog()
+    return <button onClick={() => void dialog.show(() => <DialogV2>Inside</DialogV2>)}>Open</button>
+  }
+  render(() => (
+    <DialogProvider>
+      <Opener />
+    </DialogProvider>
+  ))
+  await userEvent.dblClick(screen.getByRole("button"))
+  await expect.poll(() => screen.queryByRole("dialog")).not.toBeNull()
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(screen.queryByRole("dialog")).not.toBeNull()
+  await userEvent.click(document.querySelector("[data-component=dialog-overlay]")!, { position: { x: 2, y: 2 } })
+  await expect.poll(() => screen.queryByRole("dialog")).toBeNull()
+})

@@ -131,7 +131,8 @@ const createDialogStack = () => {
                 data-component="dialog-overlay"
                 data-stacked={items()[0]?.id === id ? undefined : ""}
                 style={{ "z-index": layer, background: options?.dimBackground === false ? "transparent" : undefined }}
-                onClick={() => tookPress(thing) && close(id)}
+                // the second half of the double click that has opened it isn't meant for it
+                onClick={({ detail }) => detail < 2 && tookPress(thing) && close(id)}
               />
               <div
                 data-dialog-layer={depth}
