@@ -49,7 +49,7 @@ import { useWslServers, WslServersProvider } from "./state/wsl-servers.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sync/contexts.ts"
 import { GlobalProvider, useGlobal } from "./sync/global.ts"
 import { afterPaint } from "./sync/paint.ts"
-import { useRequestFailed } from "./sync/request-failed.ts"
+import { useExportLogs } from "./settings-dialog/export-logs.tsx"
 import { ThemeProvider } from "./theme/theme.tsx"
 import { FileComponentProvider } from "./ui/file-component.tsx"
 import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
@@ -191,7 +191,7 @@ const DesktopCommands = () => {
   const { platform, exportDebugLogs } = usePlatform()
   const command = useCommand()
   const { t } = useLanguage()
-  const requestFailed = useRequestFailed()
+  const exportLogs = useExportLogs()
   command.register("desktop", () =>
     platform === "desktop" && exportDebugLogs
       ? [
@@ -199,7 +199,7 @@ const DesktopCommands = () => {
             id: "logs.export",
             title: t("command.logs.export"),
             category: t("command.category.settings"),
-            onSelect: () => void exportDebugLogs().catch(requestFailed),
+            onSelect: exportLogs,
           },
         ]
       : [],

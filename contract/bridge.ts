@@ -5,8 +5,17 @@ import type { StudioCallResult, StudioViewStatus } from "./studio.ts"
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
 export interface BridgeCalls {
   getWindowID(): string
-  /** `slowShell`: the login shell whose environment is missing. Only the first window hears of it. */
-  awaitInitialization(): { url: string; username: string | null; password: string | null; slowShell?: string }
+  /**
+   * `run` names this start of the application, also where it joins a server that runs already. `slowShell`: the login
+   * shell whose environment is missing. Only the first window hears of it.
+   */
+  awaitInitialization(): {
+    url: string
+    username: string | null
+    password: string | null
+    run: string
+    slowShell?: string
+  }
   getDefaultServerUrl(): string | null
   setDefaultServerUrl(key: string | null): void
   setNativeTranslations(bundle: { locale: string; messages: Record<string, string> }): void

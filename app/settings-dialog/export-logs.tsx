@@ -3,13 +3,25 @@ import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
+
+/** The file manager shows the archive, where there is one. */
+export const useExportLogs = () => {
+  const { t } = useLanguage()
+  const { exportDebugLogs } = usePlatform()
+  const requestFailed = useRequestFailed()
+  return () =>
+    void exportDebugLogs?.().then(
+      (file) => showToast({ variant: "success", title: t("corvane.logs.saved"), description: file }),
+      requestFailed,
+    )
+}
 
 /** Nothing where the platform keeps no logs. */
 export const ExportLogsButton = () => {
   const { t } = useLanguage()
   const { exportDebugLogs } = usePlatform()
-  const requestFailed = useRequestFailed()
-  const run = () => void exportDebugLogs?.().catch(requestFailed)
+  const run = useExportLogs()
   return (
     <Show when={exportDebugLogs}>
       <ButtonV2 size="small" onClick={run}>

@@ -36,9 +36,8 @@ const followed = (run: string): number => {
 }
 
 export const listenForDeepLinks = (bridge: Partial<Bridge>): void => {
-  // the local server's port is another one in each run; its host differs from window to window
   const run = Promise.resolve(bridge.awaitInitialization?.()).then(
-    (access) => URL.parse(access?.url ?? "")?.port ?? "",
+    (start) => start?.run ?? "",
     () => "",
   )
   /** `urls` are all of the run, or with `isNew` only the latest. One window at a time: they start together. */

@@ -10,6 +10,7 @@ export const startCalls = (application: Application) => {
   const { platform, launch, desktopLog, deepLinks, serverAccess, settingsStore, setNativeTranslations } = application
   const settings = settingsStore("kestrune.settings")
   const own = settingsStore()
+  const run = crypto.randomUUID()
   let isShellTold = false
   const isPending = async () => (await own.get("onboardingDone")) !== true
 
@@ -19,7 +20,7 @@ export const startCalls = (application: Application) => {
       const access = await serverAccess
       const slowShell = isShellTold ? undefined : await application.slowShell
       isShellTold = true
-      return { ...access, url: window.loopback(access.url), ...(slowShell && { slowShell }) }
+      return { ...access, url: window.loopback(access.url), run, ...(slowShell && { slowShell }) }
     },
     getDefaultServerUrl: async () => ((await settings.get("defaultServer")) as string | undefined) ?? null,
     setDefaultServerUrl: (_, key) =>

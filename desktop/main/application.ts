@@ -16,6 +16,7 @@ import { createMayEndWork, type MayEndWork } from "./ongoing-work.ts"
 import { createPreviews } from "./preview/previews.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
+import { settings } from "../settings.ts"
 import { createServices, type Services } from "./services.ts"
 import { prepareServerEnv, userEnvironment } from "./shell-environment.ts"
 import { createTelemetry } from "./support/telemetry.ts"
@@ -114,6 +115,8 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     .then(() => {
       if (ending) return undefined
       telemetry.start()
+      // many leave their windows open for weeks
+      setInterval(() => void updater.check(), settings.updateEvery).unref()
       return updater.start()
     })
     .catch((reason: unknown) => error("the updater could not be started", { reason }))

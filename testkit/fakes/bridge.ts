@@ -173,7 +173,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
 
   const handlers: Handlers = {
     getWindowID: (window) => window.id,
-    awaitInitialization: () => shell.access,
+    awaitInitialization: () => ({ ...shell.access, run: folder }),
     getDefaultServerUrl: () => setting("defaultServer", null),
     setDefaultServerUrl: (_, key) => set("defaultServer", key),
     setNativeTranslations: nothing,

@@ -109,6 +109,7 @@ export const dict = {
   "error.dev.rootNotFound": "The page has no element with the id “root”. Check index.html.",
   "error.page.action.checkUpdates": "Check for updates",
   "error.page.action.checking": "Checking…",
+  "corvane.logs.saved": "The logs are exported",
   "error.page.action.exportLogs": "Export logs",
   "error.page.action.report": "Report the problem",
   "error.page.action.reported": "Problem reported",

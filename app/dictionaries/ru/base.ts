@@ -226,6 +226,7 @@ export const dict = {
   "error.dev.rootNotFound": "На странице нет элемента с id «root». Проверь index.html.",
   "error.page.action.checkUpdates": "Проверить обновления",
   "error.page.action.checking": "Проверяем…",
+  "corvane.logs.saved": "Журнал выгружен",
   "error.page.action.exportLogs": "Выгрузить журнал",
   "error.page.action.report": "Сообщить о проблеме",
   "error.page.action.reported": "Сообщение отправлено",

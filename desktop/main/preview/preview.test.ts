@@ -27,6 +27,9 @@ writeFiles(folder, {
 writeFiles(root, { ".env": "", ".git/config": "" })
 symlinkSync(join(folder, "outside.html"), join(root, "out.html"))
 symlinkSync(join(root, ".env"), join(root, "env.txt"))
+const library = "node_modules/.pnpm/lib@1/node_modules/lib"
+writeFiles(root, { [`${library}/lib.js`]: "lib", [`${library}/.env`]: "" })
+symlinkSync(join(root, library), join(root, "node_modules/lib"))
 
 test.each([
   [" example.com/a ", "https://example.com/a"],
@@ -66,6 +69,9 @@ test("the server gives a project's open files, to its own address alone", async 
   expect([await page.text(), page.headers.get("content-type")]).toEqual(["page", "text/html; charset=utf-8"])
   expect((await fetch(url, { method: "HEAD" })).headers.get("content-length")).toBe("4")
   expect(await (await fetch(`${base}docs/`)).text()).toBe("docs")
+  expect(await (await fetch(`${base}node_modules/lib/lib.js`)).text()).toBe("lib")
+  for (const closed of ["node_modules/lib/.env", `${library}/lib.js`])
+    expect((await fetch(base + closed)).status).toBe(404)
   const policyOf = ({ headers }: Response) => headers.get("content-security-policy")
   expect(policyOf(page)).toContain("connect-src 'self'")
   expect(policyOf(await fetch(`${base}missing`))).toBe(policyOf(page))

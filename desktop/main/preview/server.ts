@@ -123,15 +123,18 @@ const decoded = (text: string) => {
   }
 }
 
-/** A page can carry off what it reads: so nothing whose name begins with a point, which also keeps it inside. */
+/** Nothing whose name begins with a point: there secrets lie. That also keeps a page inside the folder. */
 const isOpen = (path: string) => !isAbsolute(path) && !path.split(/[\\/]/).some((name) => name.startsWith("."))
+/** Where a link leads to. One way of installing libraries keeps them all in "node_modules/.pnpm". */
+const isOpenTarget = (path: string) =>
+  isOpen(path.replace(/(^|[\\/])node_modules[\\/]\.pnpm(?=[\\/])/, "$1node_modules"))
 
 const resolveFile = async (
   root: string,
   path: string,
 ): Promise<{ file: string; size: number; type: string } | undefined> => {
   const file = isOpen(path) && (await realpath(join(root, path)).catch(() => undefined))
-  if (!file || !isOpen(relative(root, file))) return undefined
+  if (!file || !isOpenTarget(relative(root, file))) return undefined
   const info = await stat(file)
   if (info.isDirectory()) return resolveFile(root, join(path, "index.html"))
   if (!info.isFile()) return undefined
