@@ -3,8 +3,10 @@ export const watchTitle = (page: any, tell: (title: string) => void) => {
   const { document, MutationObserver } = page
   if (page !== page.top) return
   const look = () => tell(document.title)
-  document.addEventListener("DOMContentLoaded", () => {
+  const begin = () => {
     look()
     new MutationObserver(look).observe(document.head, { childList: true, characterData: true, subtree: true })
-  })
+  }
+  // a document that tries to go elsewhere while it loads, and may not, never tells that its content is there
+  document.addEventListener("readystatechange", begin, { once: true })
 }
