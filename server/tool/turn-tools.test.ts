@@ -19,7 +19,7 @@ layer(AppLayer, { excludeTestServices: true })("tools in a turn", (it) => {
       assert.include(corrected.modelReads, "Use make")
       assert.include(failed.modelReads, "The working directory does not exist")
       assert.equal(failed.next, "Here again")
-      assert.match(unknown.modelReads, /Available tools: .*bash/)
+      assert.match(unknown.modelReads, /There are: .*bash/)
     }),
   )
 

@@ -61,7 +61,7 @@ export const withToolResults = <E>(answer: Stream.Stream<LLMEvent, E>, tools: To
 
 const dispatch = (tools: Tools, call: ToolCall): Effect.Effect<LLMEvent> => {
   const { id, name, input } = call
-  const message = `There is no tool '${name}'. Available tools: ${[...tools.keys()].join(", ")}.`
+  const message = `There is no tool ${name}. There are: ${[...tools.keys()].join(", ")}`
   return Effect.match(tools.get(name)?.execute(input, call) ?? Effect.fail(new ToolFailure({ message })), {
     onSuccess: (result) => LLMEvent.toolResult({ id, name, result }),
     // the loop knows a refusal by the tool's own error

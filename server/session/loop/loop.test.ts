@@ -40,7 +40,7 @@ const model: ProviderModel = {
   limit: { context: 100_000, output: 1000 },
   capabilities: {
     ...{ temperature: true, reasoning: true, attachment: true, toolcall: true, interleaved: false },
-    ...{ input: modalities, output: modalities },
+    ...{ input: { ...modalities, pdf: true }, output: modalities },
   },
   ...{ release_date: "", variants: {} },
 }

@@ -184,7 +184,7 @@ test("a folder holds every call", async () => {
     "Инструмент запрошен за пределами проекта.",
     "Цель ссылки не существует.",
     `${directory}/src\n`,
-    "No files found",
+    "Инструмент запрошен за пределами проекта.",
   ])
 
   const patch = (...lines: string[]) =>

@@ -3,9 +3,11 @@ import { Effect, Schema } from "effect"
 import { isRecord } from "../../../contract/record.ts"
 import { toolNature } from "../../../contract/tools.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { pathFrom } from "../../runtime/system/path.ts"
 import type { StrategyPolicy } from "../../session/strategy/policy.ts"
 import { assertStrategyTarget } from "../../session/strategy/target.ts"
 import { patchPaths } from "../change/patch.ts"
+import { placeOf } from "../look/glob-place.ts"
 import { isSavedOutput } from "../output/output-directory.ts"
 import type { OfferedTool } from "../registry.ts"
 import { ToolError } from "../tool.ts"
@@ -33,6 +35,11 @@ const checkCall = (policy: StrategyPolicy, tool: string, given: unknown) =>
     const { filePath = args.path } = args
     const looks = tool === "read" || tool === "grep"
     if (looks && typeof filePath === "string" && isSavedOutput(filePath)) return args
+    if (tool === "glob" && typeof args.pattern === "string") {
+      // the pattern itself may lead to another folder
+      const place = placeOf(args.pattern, pathFrom(policy.directory, typeof args.path === "string" ? args.path : "."))
+      return assertStrategyTarget(policy, tool, { ...args, path: place.folder, pattern: place.pattern })
+    }
     if (tool !== "apply_patch") return assertStrategyTarget(policy, tool, args)
     for (const filePath of patchPaths(String(args.patchText))) await assertStrategyTarget(policy, tool, { filePath })
     return args
