@@ -126,7 +126,7 @@ export const instanceRoutes = {
   "worktree.create": { method: "POST", path: "/experimental/worktree", body: "worktree" },
   "worktree.remove": { method: "DELETE", path: "/experimental/worktree", body: "worktree", project: "released" },
   "worktree.reset": { method: "POST", path: "/experimental/worktree/reset", body: "worktree" },
-  "provider.list": { method: "GET", path: "/provider" },
+  "provider.list": { method: "GET", path: "/provider", project: "renewed" },
   "provider.auth": { method: "GET", path: "/provider/auth" },
   "provider.key.check": { method: "POST", path: "/provider/:providerID/key" },
   "provider.address.check": { method: "POST", path: "/provider/:providerID/address" },

@@ -11,6 +11,7 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
+import { useFreshProviders } from "../fresh-providers.ts"
 import { createGrowingList } from "../growing-list.ts"
 import { SettingsNote, SettingsPage, SettingsSwitchRow } from "../page.tsx"
 import { switchesPerFrame } from "../settings.ts"
@@ -23,6 +24,7 @@ const popularity = (id: string) =>
 export const SettingsModelsV2 = () => {
   const { t } = useLanguage()
   const models = useModels()
+  useFreshProviders()
   const [folding, setFolding] = persisted(
     Persist.serverGlobal(useServerSDK()().scope, "settings-v2.models.providers"),
     createStore({ collapsed: {} as Record<string, boolean> }),

@@ -21,6 +21,7 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
+import { useFreshProviders } from "../fresh-providers.ts"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import "./providers.css"
 
@@ -45,6 +46,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   const dialog = useDialog()
   const sdk = useServerSDK()
   const sync = useServerSync()
+  useFreshProviders()
   const directory = () => props.directory()
   const providers = useProviders(directory)
   const own = useCorvaneModelConnection(directory)

@@ -70,6 +70,7 @@ test.each<[string, Tool[], unknown[], object[]]>([
     [
       tool("make-image", {}, "Сгенерировать изображение"),
       tool("write", {}, "Creates notes in active voice"),
+      tool("flux", {}, "Generates a square picture from words"),
       tool("read_image"),
       tool("list_models", {}, "Generates images"),
     ],
@@ -79,6 +80,11 @@ test.each<[string, Tool[], unknown[], object[]]>([
         name: "make image",
         tool: "make-image",
         description: "Сгенерировать изображение",
+      }),
+      model("s:flux:image", "image", {
+        name: "flux",
+        tool: "flux",
+        description: "Generates a square picture from words",
       }),
     ],
   ],

@@ -62,6 +62,12 @@ test.each([
     { permission: { "*": "deny" } },
     '{\n  "permission": {\n    "read": "ask", // read\n    "*": "deny"\n  }\n}',
   ],
+  [
+    "who only switches a server keeps its entry",
+    '{ "mcp": { "a": { "url": "x", "enabled": true } } }',
+    { mcp: { a: { enabled: false } } },
+    '{ "mcp": { "a": { "url": "x", "enabled": false } } }',
+  ],
   ["a list in a line", '{\n  "l": ["a", "b"] // ab\n}', { l: ["b", "c"] }, '{\n  "l": ["b", "c"] // ab\n}'],
   ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
 ])("%s", (_, text, patch, expected) => {

@@ -11,6 +11,9 @@ type Fields = Readonly<Record<string, unknown>>
 const isWhole = ([section, ...names]: ReadonlyArray<string>) =>
   (section === "provider" || section === "mcp") && names.length === 1
 
+/** It switches an entry, and says nothing of the rest. */
+const isSwitch = (value: Fields) => Object.keys(value).join() === "enabled"
+
 /** A patch made from the document as it was read must not put a key in the place of the reference to it. */
 const keepReferences = (value: unknown, written: unknown, read: unknown): unknown => {
   if (isDeepStrictEqual(value, read)) return written
@@ -136,7 +139,7 @@ export const edit = (text: string, written: Fields, read: Fields, patch: Fields)
     if (value === undefined) return text
     if (path.at(-1) === "permission" && isRecord(value) && isRecord(read))
       return putRules(text, path, value, read, joinRules(read as PermissionRules, value as PermissionRules))
-    if (isRecord(value) && isRecord(written) && isRecord(read) && !isWhole(path))
+    if (isRecord(value) && isRecord(written) && isRecord(read) && (!isWhole(path) || isSwitch(value)))
       return Object.entries(value).reduce(
         (text, [key, item]) => apply(text, [...path, key], item, written[key], read[key]),
         text,

@@ -322,6 +322,10 @@ test("what the user saves acts from the next prompt on, also while another sessi
   await work
   await until(() => events("server.instance.disposed").length === 2)
 
+  const { provider, ...document } = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
+  writeFiles(directory, { "kestrune.json": text({ ...document, provider: { ...provider, mine: provider.local } }) })
+  expect((await client.provider.list()).data.connected).toContain("mine")
+
   writeFiles(directory, { "kestrune.json": "{ broken" })
   await expect(prompt("go")).rejects.toMatchObject({ cause: { body: { name: "ConfigJsonError" } } })
 })

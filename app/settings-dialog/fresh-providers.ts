@@ -1,0 +1,8 @@
+import { onMount } from "solid-js"
+import { useServerSync } from "../sync/contexts.ts"
+
+/** Asks for the providers and their models anew: the user may have changed the configuration by hand. */
+export const useFreshProviders = (): void => {
+  const sync = useServerSync()
+  onMount(() => void sync().refreshProviders())
+}
