@@ -57,7 +57,7 @@ interface Timed {
 export const compareSessionTime = (a: Timed, b: Timed): number =>
   (b.time.updated ?? b.time.created) - (a.time.updated ?? a.time.created) || Number(a.id > b.id) - Number(a.id < b.id)
 
-type Placed = Pick<ListedProject, "id" | "worktree" | "sandboxes" | "managed" | "isLinked">
+type Placed = Pick<ListedProject, "id" | "worktree" | "sandboxes" | "managed" | "isLinked" | "standsForRoot">
 
 export const projectForDirectory = <P extends Placed>(directory: string, projects: ReadonlyArray<P>): P | undefined =>
   projects.find(({ worktree, sandboxes = [] }) =>
@@ -73,7 +73,7 @@ export const createProjectFinder = <P extends Placed>(projects: ReadonlyArray<P>
     ),
   )
   // only the folder tells the others apart: all without a repository share one id, and all checkouts of one project
-  const named = lastFirst.filter(isKeptByServer)
+  const named = lastFirst.filter((project) => isKeptByServer(project) || project.standsForRoot)
   const byID = new Map(named.map((project) => [project.id, project]))
   return ({ directory, projectID }: { readonly projectID: string; readonly directory: string }): P | undefined =>
     byPath.get(pathKey(directory)) ?? byID.get(projectID)

@@ -89,3 +89,35 @@ test("a worktree that the user has made and opened has its own name, and its pro
     ]),
   )
 })
+
+test("folders of one repository have names of their own; one that is listed alone goes by the repository's", async () => {
+  const server = new FakeServer()
+  const time = { created: 1, updated: 1 }
+  const project = { id: "p", worktree: "/shop", sandboxes: ["/fix"], name: "Shop", time }
+  server.intercept = async (_, operation) => (operation === "project.list" ? Response.json([project]) : undefined)
+  let shown: ReadonlyArray<ListedProject> = []
+  let open: ((directory: string) => void) | undefined
+  const List = () => {
+    const { projects, sync } = useGlobal().ensureServerCtx(useServer().current!)
+    for (const { worktree } of projects.list()) projects.close(worktree)
+    open = (directory) => {
+      projects.open(directory)
+      sync.child(directory, { bootstrap: false })[1]("project", "p")
+    }
+    createEffect(() => (shown = projects.list()))
+    return null
+  }
+  renderWithServer(() => <List />, { server })
+  const looks = () => shown.map(({ worktree, name, sandboxes }) => [worktree, name, sandboxes?.join()])
+  await vi.waitUntil(() => open)
+  open!("/shop/a")
+  await vi.waitFor(() => expect(looks()).toEqual([["/shop/a", "Shop", "/fix"]]))
+  open!("/shop/b")
+  expect(looks().map(([, name]) => name)).toEqual([undefined, undefined])
+  open!("/shop")
+  expect(looks()).toEqual([
+    ["/shop", "Shop", "/fix"],
+    ["/shop/b", undefined, ""],
+    ["/shop/a", undefined, ""],
+  ])
+})

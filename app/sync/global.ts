@@ -30,8 +30,10 @@ import { createServerSyncContext, type ServerSync } from "./server-sync.ts"
 /** An open project with what the server and this computer know about it. */
 export type ListedProject = Partial<Project> &
   ProjectEntry & {
-    /** A further checkout that the user has made and opened: a place of its own, with a name and look of its own. */
+    /** A further checkout, or a folder inside a repository: a place of its own, with a name and look of its own. */
     readonly isLinked?: boolean
+    /** The root of the repository that it lies in isn't listed: what belongs there counts for it. */
+    readonly standsForRoot?: boolean
     /** Where it lies, as far as another open project has the same name. */
     readonly place?: string
   }
@@ -57,6 +59,11 @@ export interface Global {
   ensureServerCtx(connection: ServerConnection): ServerContext
 }
 
+const isRepositoryAbove = (project: Project | undefined, directory: string): boolean =>
+  project !== undefined &&
+  project.id !== globalProjectID &&
+  pathKey(directory).startsWith(`${pathKey(project.worktree).replace(/\/$/, "")}/`)
+
 /** Lives as long as the calling owner. */
 export const createServerCtx = (
   connection: ServerConnection,
@@ -65,6 +72,7 @@ export const createServerCtx = (
 ): ServerContext => {
   const sdk = createServerSdkContext(connection, scope)
   const sync = createServerSyncContext(sdk)
+  const isIn = ({ worktree }: ProjectEntry, id: string) => sync.child(worktree, { bootstrap: false })[0].project === id
   const enrich = (entry: ProjectEntry): ListedProject => {
     const [store] = sync.child(entry.worktree, { bootstrap: false })
     const { projectMeta } = store
@@ -72,19 +80,27 @@ export const createServerCtx = (
       store.project ? id === store.project : worktree === entry.worktree,
     )
     const isSame = (directory: string) => pathKey(directory) === pathKey(entry.worktree)
-    const isLinked = Boolean(project?.sandboxes.some(isSame))
+    const isCheckout = Boolean(project?.sandboxes.some(isSame))
+    const isInside = !isCheckout && store.project === project?.id && isRepositoryAbove(project, entry.worktree)
+    const isLinked = isCheckout || isInside
+    const standsForRoot = isInside && !isOpen(project!.worktree)
+    // alone, it goes by what the repository is called
+    const isAlone =
+      standsForRoot && projects.list().every((other) => isSame(other.worktree) || !isIn(other, project!.id))
+    const hasOwnLook = isLinked && !isAlone
     const { name, icon, ...record } = project ?? {}
     const isKept = isKeptByServer({ ...record, isLinked })
     return {
       ...record,
-      ...(name !== undefined && !isLinked && { name }),
+      ...(name !== undefined && !hasOwnLook && { name }),
       ...projectMeta,
       ...entry,
       isLinked,
+      standsForRoot,
       // what is open itself belongs to no other
-      sandboxes: isLinked ? [] : (project?.sandboxes ?? []).filter((directory) => !isOpen(directory)),
+      sandboxes: isLinked && !standsForRoot ? [] : (project?.sandboxes ?? []).filter((directory) => !isOpen(directory)),
       // this computer's own picture is for the time before the server's record, and for a folder that has none
-      icon: { ...(!isLinked && icon), ...projectMeta?.icon, ...(!isKept && store.icon && { override: store.icon }) },
+      icon: { ...(!hasOwnLook && icon), ...projectMeta?.icon, ...(!isKept && store.icon && { override: store.icon }) },
       commands: { ...project?.commands, ...projectMeta?.commands },
     }
   }
