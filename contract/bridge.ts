@@ -2,6 +2,9 @@
 // page's `Bridge`, the shell's handlers and the contract test are all derived from them.
 import type { StudioCallResult, StudioViewStatus } from "./studio.ts"
 
+/** Why an update can't be installed: the application's folder, or the one around it, belongs to somebody else. */
+export const folderIsProtected = "The application's folder can't be written to"
+
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
 export interface BridgeCalls {
   getWindowID(): string

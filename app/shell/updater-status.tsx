@@ -1,4 +1,5 @@
 import { createSignal, Show } from "solid-js"
+import { folderIsProtected } from "../../contract/bridge.ts"
 import type { UpdaterState } from "../../contract/bridge.ts"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
@@ -67,9 +68,11 @@ export const useUpdaterAction = () => {
     async run(): Promise<void> {
       const { run } = action()
       if (run === "install")
-        await updater!
-          .install()
-          .catch(() => showToast({ title: t("common.requestFailed"), description: t("corvane.update.installFailed") }))
+        await updater!.install().catch((error) => {
+          const isProtected = String(error).includes(folderIsProtected)
+          const description = t(isProtected ? "corvane.update.folderProtected" : "corvane.update.installFailed")
+          showToast({ title: t("common.requestFailed"), description })
+        })
       if (run !== "check") return
       setCheckFailed(false)
       await updater!.check().catch(() => setCheckFailed(true))

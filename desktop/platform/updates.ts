@@ -11,6 +11,7 @@ import { feedName, launcherOf, resolveSystem32Command, type Feed, type Release }
 import { settings } from "../settings.ts"
 import { installer, type Installation } from "./installer.ts"
 import type { UpdateBackend } from "./types.ts"
+import { folderIsProtected } from "../../contract/bridge.ts"
 
 interface UpdateSource {
   /** The address of the folder with the feeds, and their Ed25519 key: its DER form in base64. */
@@ -99,7 +100,9 @@ export const updates = (source: UpdateSource): UpdateBackend => {
       await remove(work)
       try {
         const unpacked = join(work, "new")
-        await mkdir(unpacked, { recursive: true })
+        await mkdir(unpacked, { recursive: true }).catch((error: NodeJS.ErrnoException) => {
+          throw /^E(?:ACCES|PERM|ROFS)$/.test(error.code ?? "") ? new Error(folderIsProtected) : error
+        })
         await unpack(archive, offered.release, unpacked)
         const installer = await prepareInstaller(source, work)
         await ready()

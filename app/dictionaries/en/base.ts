@@ -78,6 +78,8 @@ export const dict = {
   "corvane.sidebar.credits.one": "{{count}} credit",
   "corvane.sidebar.credits.other": "{{count}} credits",
   "corvane.update.available": "Install {{version}}",
+  "corvane.update.folderProtected":
+    "Corvane lies in a folder that can't be written to. Move it to a folder of your own, or unpack the new version by hand.",
   "corvane.update.installFailed": "Could not start the installer. Try again in Settings.",
   "corvane.update.byHand": "This build doesn’t update itself: replace it with a newer one.",
   "corvane.update.progress": "Downloading {{percent}}%",

@@ -194,6 +194,8 @@ export const dict = {
   "corvane.sidebar.credits.many": "{{count}} кредитов",
   "corvane.sidebar.credits.other": "{{count}} кредита",
   "corvane.update.available": "Установить {{version}}",
+  "corvane.update.folderProtected":
+    "Corvane лежит в папке, в которую нельзя писать. Перенеси его в свою папку или распакуй новую версию вручную.",
   "corvane.update.installFailed": "Не удалось запустить установку. Повтори попытку в настройках.",
   "corvane.update.byHand": "Эта сборка не обновляется сама: замени её новой.",
   "corvane.update.progress": "Загрузка {{percent}}%",

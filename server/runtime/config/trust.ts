@@ -28,7 +28,8 @@ let isAsked = false
 /** For the window's own server. Folders that its user has worked in before count as trusted. */
 export const askForTrust = (earlier: () => ReadonlyArray<string>): void => {
   isAsked = true
-  if (!existsSync(file())) writeFileSync(file(), JSON.stringify({ earlier: earlier() }), { mode: 0o600 })
+  if (!existsSync(file()))
+    writeFileSync(file(), JSON.stringify({ earlier: earlier().map((folder) => realTarget(folder)) }), { mode: 0o600 })
 }
 
 interface Answer {
