@@ -9,7 +9,7 @@ import { isRecord } from "../../contract/record.ts"
 import { ServerConnection } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import { pairMoved, withPaths, type FileDiff } from "../review/diff/record.ts"
+import { pairMoved, withPaths, type FileDiff, type ShownDiff } from "../review/diff/record.ts"
 import {
   inTreeOrder,
   pathFromWorkspace,
@@ -221,10 +221,11 @@ export const createReviewChanges = (page: SessionPageState) => {
       return pathOf(path)
     },
     /** For a list without patches: asks for the file's folder, then for everything with little context. */
-    async loadDiff(file: string, version: number | undefined): Promise<FileDiff | undefined> {
+    async loadDiff(file: string, version: number | undefined): Promise<ShownDiff | undefined> {
       const root = gitDirectory()
       const listed = diffs().find((diff) => diff.file === file)
-      if (mode() === "turn" || !root || !listed) return undefined
+      if (mode() === "turn") return listed && { ...listed, isTooLarge: true }
+      if (!root || !listed) return undefined
       const folder = reviewDiffDirectory(sdk().directory, file)
       const ask = (directory: string, context?: number) => ({
         queryKey: [...vcsKey(), mode(), "directory", directory, context, version],

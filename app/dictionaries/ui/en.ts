@@ -54,6 +54,8 @@ export const dict = {
   "ui.fileMedia.noLineDiff.description": "The file is binary or too large, or none of its lines have changed.",
   "ui.fileMedia.noLineDiff.empty": "The file is empty.",
   "ui.fileMedia.noLineDiff.title": "No line-by-line comparison",
+  "ui.fileMedia.noLineDiff.tooLarge":
+    "This turn has changed too much to show its lines here. The uncommitted changes have them.",
   "ui.fileMedia.noLineDiff.unchanged": "None of its lines have changed.",
   "ui.fileMedia.state.error": "Could not load the {{kind}}.",
   "ui.fileMedia.state.loading": "Loading {{kind}}…",

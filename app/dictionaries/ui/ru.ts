@@ -59,6 +59,8 @@ export const dict = {
   "ui.fileMedia.noLineDiff.description": "Файл двоичный или слишком большой, либо ни одна его строка не изменилась.",
   "ui.fileMedia.noLineDiff.empty": "Файл пустой.",
   "ui.fileMedia.noLineDiff.title": "Построчного сравнения нет",
+  "ui.fileMedia.noLineDiff.tooLarge":
+    "Этот ход изменил слишком много, чтобы показать здесь строки. Они есть в изменениях «Без коммита».",
   "ui.fileMedia.noLineDiff.unchanged": "Ни одна строка не изменилась.",
   "ui.fileMedia.state.error": "Не удалось загрузить {{kind}}.",
   "ui.fileMedia.state.loading": "Загружаем {{kind}}…",

@@ -28,6 +28,8 @@ interface MovedFile {
 export interface ShownDiff extends FileDiff {
   /** Where a file was that has moved. */
   readonly movedFrom?: string | undefined
+  /** Its turn has changed too much for the lines to be kept. */
+  readonly isTooLarge?: boolean
 }
 
 /** For the eye a file that has moved is one, with what has changed in it, and not all its lines twice. */

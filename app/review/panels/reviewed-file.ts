@@ -100,11 +100,12 @@ export const useReadFile = (scope: string): ReadFile => {
 export const hasChangedLines = ({ additions, deletions }: FileDiff): boolean => additions !== 0 || deletions !== 0
 
 /** A picture has something to show without changed lines. */
-export const canBeShown = (diff: FileDiff): boolean =>
-  hasChangedLines(diff) || mediaKindFromPath(diff.file) !== undefined
+export const canBeShown = (diff: ShownDiff): boolean =>
+  (hasChangedLines(diff) && !diff.isTooLarge) || mediaKindFromPath(diff.file) !== undefined
 
 /** Why a change has no lines to show. Only of a text there is a patch, though it may hold none. */
-export const reasonForNoLines = ({ patch, status }: ShownDiff) => {
+export const reasonForNoLines = ({ patch, status, isTooLarge }: ShownDiff) => {
+  if (isTooLarge) return "ui.fileMedia.noLineDiff.tooLarge"
   if (!patch) return "ui.fileMedia.noLineDiff.description"
   return status === "added" ? "ui.fileMedia.noLineDiff.empty" : "ui.fileMedia.noLineDiff.unchanged"
 }
@@ -115,12 +116,12 @@ export const reviewDiffNeedsLoad = (diff: FileDiff): boolean => hasChangedLines(
 export interface DiffLoader {
   /** Changes with each new list. */
   diffVersion?: number | undefined
-  loadDiff?: ((file: string, version: number | undefined) => Promise<FileDiff | undefined>) | undefined
+  loadDiff?: ((file: string, version: number | undefined) => Promise<ShownDiff | undefined>) | undefined
 }
 
 /** The record itself, or the whole one that was loaded for it and for this version of the list. */
-export const createLoadedDiff = (record: Accessor<FileDiff>, loader: DiffLoader): Accessor<FileDiff> => {
-  const [loaded, setLoaded] = createSignal<FileDiff>()
+export const createLoadedDiff = (record: Accessor<FileDiff>, loader: DiffLoader): Accessor<ShownDiff> => {
+  const [loaded, setLoaded] = createSignal<ShownDiff>()
   createEffect(() => {
     const asked = record()
     if (!reviewDiffNeedsLoad(asked)) return

@@ -57,7 +57,9 @@ const onKeyDown = (event: KeyboardEvent) => {
   const key = normalizeKey(event)
   if (key !== "f" && key !== "g") return
   const holder = [...hosts].find((host) => host.element().contains(document.activeElement))
-  const candidates = key === "g" ? [current] : [current, holder, target, ...hosts]
+  // a word that one sees in the conversation would be sought in one of its diffs alone
+  const others = [target, ...hosts].filter((host) => host && !host.element().closest(marks.log))
+  const candidates = key === "g" ? [current] : [current, holder, ...others]
   const host = candidates.find((host) => host && isAtHand(host.element()))
   if (!host) return
   event.preventDefault()
