@@ -1,8 +1,11 @@
 // Paths as text and as keys. The platform is an argument where its rules differ.
 import { lookup } from "mrmime"
-import { existsSync, readlinkSync, realpathSync } from "node:fs"
+import { existsSync, readlinkSync } from "node:fs"
 import { dirname, extname, join, posix, relative, resolve as absolute, win32 } from "node:path"
 import { home } from "../directories.ts"
+import { normalizePath, realPath } from "./real-path.ts"
+
+export { normalizePath, realPath }
 
 /** True for the same path, and for one that lies inside. */
 export const contains = (parent: string, child: string, platform = process.platform): boolean => {
@@ -44,19 +47,6 @@ export const plainPath = (path: string, platform = process.platform): string => 
   return platform === "win32" ? path.replaceAll("\\", "/") : path
 }
 
-/** One text for each file, whatever way its absolute path was written. */
-export const normalizePath = (path: string, platform = process.platform): string => {
-  if (platform !== "win32") return path
-  const plain = win32.normalize(path).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
-  try {
-    const real = realpathSync.native(plain) // gives the names as the disk spells them
-    // a drive keeps its letter: in the address of a network drive neither cmd nor npm can run anything
-    return /^\w:/.exec(real)?.[0] === /^\w:/.exec(plain)?.[0] ? real : plain
-  } catch {
-    return plain
-  }
-}
-
 /** The same for a path that may end in a separator and "*". Offered to others; nothing here calls it. */
 export const normalizePathPattern = (pattern: string, platform = process.platform): string => {
   if (platform !== "win32" || pattern === "*") return pattern
@@ -64,10 +54,6 @@ export const normalizePathPattern = (pattern: string, platform = process.platfor
   if (head === undefined) return normalizePath(pattern, platform)
   return win32.join(normalizePath(/^[a-z]:$/i.test(head) ? `${head}\\` : head, platform), "*")
 }
-
-/** Links resolved, names spelt as on the disk. Throws when nothing is there. */
-export const realPath = (path: string): string =>
-  process.platform === "win32" ? normalizePath(realpathSync(path)) : realpathSync.native(path)
 
 /** The real path; the absolute one when nothing is there. */
 export const resolve = (path: string): string => {

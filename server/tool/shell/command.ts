@@ -3,13 +3,13 @@ import { once } from "node:events"
 import { createWriteStream } from "node:fs"
 import type { WriteStream } from "node:fs"
 import { Socket } from "node:net"
-import { StringDecoder } from "node:string_decoder"
 import { setImmediate, setTimeout } from "node:timers/promises"
 import { Process } from "../../runtime/system/process.ts"
 import { tail } from "../output/lines.ts"
 import type { Limits } from "../output/lines.ts"
 import { newOutputPath } from "../output/output-directory.ts"
 import { settings } from "../settings.ts"
+import { createOutputDecoder } from "./output-decoder.ts"
 
 /** What a progress bar has replaced is gone for the user, too. A long line before it is an answer, as with "curl". */
 const drawnOver = new RegExp(`(?<![^\\r\\n])[^\\r\\n]{0,${settings.longestBar}}\\r(?=[^\\r\\n])`, "g")
@@ -107,7 +107,7 @@ export const startCommand = (
     void log.drained.then(() => streams.forEach((stream) => stream.resume()))
   }
   for (const stream of streams) {
-    const decoder = new StringDecoder("utf8") // a letter can be split between two chunks
+    const decoder = createOutputDecoder()
     stream.on("data", (chunk: Buffer) => add(decoder.write(chunk))).on("end", () => add(decoder.end()))
   }
   const closed = once(child, "close")

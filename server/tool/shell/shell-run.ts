@@ -148,7 +148,9 @@ export const makeRunShell = Effect.gen(function* () {
         const { argv, verbatim } = Shell.start(shell, command, cwd, {
           startFiles: caller.user !== undefined || !Shell.hasUserEnvironment(),
         })
-        const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
+        // into a pipe Python writes in the system's old encoding, and fails at a letter that this lacks
+        const { PYTHONIOENCODING = "utf-8" } = process.env
+        const run = startCommand(argv, { verbatim, cwd, env: { PYTHONIOENCODING, ...own, TERM: "dumb" }, log })
         return { ...run, group: started.in(project.directory).started(run) }
       }).pipe(
         // a line can be too long for the system
