@@ -99,7 +99,9 @@ export const SessionPermissionDock = (props: {
       }
     >
       <p data-slot="permission-hint">
-        {toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint")}
+        {tool() === "read" && command()
+          ? t("corvane.permission.readByCommand")
+          : (toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint"))}
       </p>
       <Show when={meaning()}>{(text) => <p data-slot="permission-meaning">{text()}</p>}</Show>
       <Show when={!title()}>

@@ -37,6 +37,7 @@ export const dict = {
   "corvane.permission.does.delete": "It deletes for good: {{names}}.",
   "corvane.permission.does.move": "It moves {{from}} to {{to}}.",
   "corvane.permission.does.copy": "It copies {{from}} to {{to}}.",
+  "corvane.permission.readByCommand": "The command will read the content.",
   "corvane.permission.alwaysScope": "“Always allow” covers, in this project: {{scope}}",
   "corvane.permission.alwaysAll": "“Always allow” covers everything of this kind in this project.",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",

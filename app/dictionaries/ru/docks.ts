@@ -37,6 +37,7 @@ export const dict = {
   "corvane.permission.does.delete": "Удалит насовсем: {{names}}.",
   "corvane.permission.does.move": "Переместит {{from}} в {{to}}.",
   "corvane.permission.does.copy": "Скопирует {{from}} в {{to}}.",
+  "corvane.permission.readByCommand": "Команда прочитает содержимое.",
   "corvane.permission.alwaysScope": "«Разрешать всегда» в этом проекте разрешит: {{scope}}",
   "corvane.permission.alwaysAll": "«Разрешать всегда» в этом проекте разрешит все такие действия.",
   "corvane.permission.detailAndTarget": "{{action}} — {{target}}",

@@ -129,6 +129,7 @@ test.for([
   ["cp --target-directory=/out a", ["a", "/out"]],
   ["tar -C/out -cf x.tar", ["x.tar", "/out"]],
   ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x", "x", "x"]],
+  ["docker exec app cat /etc/hosts < in", ["in"]],
   ["curl file:///out/x", ["file:///out/x", "/out/x"]],
   ["cut -d/ --fields=1 b", ["b", "1"]],
   // a folder holds for what comes after it, as far as its brackets

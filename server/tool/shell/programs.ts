@@ -13,7 +13,7 @@ export type FileUse =
   | "replace"
   | "move"
   | "copy"
-  /** Its words are texts. */
+  /** Its words are texts, or name files of another system. */
   | "none"
 
 export interface Program {
@@ -94,7 +94,8 @@ const rows: Readonly<Record<string, Program>> = {
   "xvfb-run": { arity: 0, runs: "program", values: "-e -f -n -p -s" },
   find: { arity: 0, behind: "-exec -execdir -ok -okdir" },
   "script, su": { arity: 0, line: "-c" },
-  "alias, eval, gdb, lldb, ssh, trap": { arity: 0 },
+  "alias, eval, gdb, lldb, trap": { arity: 0 },
+  ssh: { arity: 0, files: "none" },
   "foreach-object, iex, invoke-command, invoke-expression, start-job, start-process": { arity: 0 },
 
   // what runs a program of the project, or one that it loads for that
@@ -136,10 +137,11 @@ const rows: Readonly<Record<string, Program>> = {
   make: { arity: 2, values: "-C -I -f -j --directory --file", code: "--eval" },
   "docker, podman": { arity: 2, values: "-H -c -l --config --connection --context --host --log-level" },
   "docker compose": { arity: 3, values: "-f -p --env-file --file --profile --project-directory --project-name" },
-  "docker builder, docker container, docker exec, docker image, docker network, docker run": { arity: 3 },
-  "docker volume, podman container, podman exec, podman image, podman run": { arity: 3 },
+  "docker builder, docker container, docker image, docker network, docker run": { arity: 3 },
+  "docker volume, podman container, podman image, podman run": { arity: 3 },
   kubectl: { arity: 2, values: "-n -s --as --cluster --context --kubeconfig --namespace --server --token --user" },
-  "kubectl exec, kubectl kustomize, kubectl rollout": { arity: 3 },
+  "kubectl kustomize, kubectl rollout": { arity: 3 },
+  "docker exec, kubectl exec, podman exec": { arity: 3, files: "none" },
   terraform: { arity: 2, values: "" },
   "bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, eksctl, firebase": { arity: 2 },
   "flyctl, go, gradle, helm, heroku, hugo, ip, kind, kustomize, mc, minikube, mongosh, mvn": { arity: 2 },
