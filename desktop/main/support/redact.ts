@@ -1,4 +1,6 @@
 // What is taken out of a log before it leaves the computer.
+import { homedir } from "node:os"
+import { basename } from "node:path"
 
 const token = String.raw`[A-Za-z\d._~+/=-]`
 const word = "api[_-]?key|token|authorization|password|secret"
@@ -10,7 +12,7 @@ const rules: ReadonlyArray<readonly [RegExp, string]> = [
   [/Basic\s+[A-Za-z\d+/=]+/gi, "Basic ***"],
   [new RegExp(String.raw`(${word})["']?\s*[:=]\s*["']?${token}{8,}`, "gi"), "$1=***"],
   [/[A-Za-z]:\\+Users\\+[^\\\s"']+/g, "C:\\Users\\<user>"],
-  [/\/Users\/[^/\s"']+/g, "/Users/<user>"],
+  [/\/(Users|home)\/[^/\s"']+/g, "/$1/<user>"],
 
   // values with other characters, of which the third rule has taken a beginning or nothing
   [/=\*\*\*[^\s"'&,\\]+/g, "=***"],
@@ -27,8 +29,24 @@ const rules: ReadonlyArray<readonly [RegExp, string]> = [
   [/(:\/\/)[^\s/"']+@/g, "$1***@"],
   // keys and tokens that show what they are
   [/\b(?:sk-|pelk_rt_|gh[pousr]_|eyJ)[\w.-]{16,}/g, "***"],
+  [
+    /\b(?:github_pat_|glpat-|npm_|hf_|gsk_|xai-|pplx-|r8_|xox[abeoprs]-|[prs]k_(?:live|test)_|ya29\.)[\w.-]{16,}/g,
+    "***",
+  ],
+  [/\b(?:A[KS]IA[A-Z\d]{16}|AIza[\w-]{35}|AQVN[\w-]{30,}|\d{8,10}:[\w-]{35})(?![\w-])/g, "***"],
 ]
 
+/** The name of the user's folder can have blanks, and stand in addresses, too. */
+const withoutUser = (text: string, home: string): string => {
+  const name = basename(home)
+  if (!name) return text
+  return [name, encodeURIComponent(name)].reduce(
+    (cleaned, name) =>
+      cleaned.replace(new RegExp(String.raw`([\\/])${RegExp.escape(name)}(?![^\\/\s"'])`, "g"), "$1<user>"),
+    text,
+  )
+}
+
 /** Only whole lines: half a token is none that a rule knows. */
-export const redactLogText = (text: string): string =>
-  rules.reduce((cleaned, [pattern, replacement]) => cleaned.replace(pattern, replacement), text)
+export const redactLogText = (text: string, home = homedir()): string =>
+  rules.reduce((cleaned, [pattern, replacement]) => cleaned.replace(pattern, replacement), withoutUser(text, home))

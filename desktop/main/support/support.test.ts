@@ -46,8 +46,12 @@ test.each([
   ["password=1234567", "password=1234567"],
   ["Password = '12345678'", "Password=***'"],
   [String.raw`D:\\Users\\Ирина\\code`, String.raw`C:\Users\<user>\\code`],
-  ["/Users/ana/code /home/ana/code", "/Users/<user>/code /home/ana/code"],
-])("%s leaves as %s", (text, expected) => expect(redactLogText(text)).toBe(expected))
+  ["/Users/ana/code /home/ana/code", "/Users/<user>/code /home/<user>/code"],
+  ["/data/Иван Петров/a /data/Иван Петрович", "/data/<user>/a /data/Иван Петрович"],
+  ["file:///data/%D0%98%D0%B2%D0%B0%D0%BD%20%D0%9F%D0%B5%D1%82%D1%80%D0%BE%D0%B2/a", "file:///data/<user>/a"],
+  [`AKIA${"X".repeat(16)} glpat-${"x".repeat(20)} AIza${"x".repeat(35)} 12345678:${"x".repeat(35)}`, "*** *** *** ***"],
+  ["npm_config_registry took 12345678:90 ms", "npm_config_registry took 12345678:90 ms"],
+])("%s leaves as %s", (text, expected) => expect(redactLogText(text, "/data/Иван Петров")).toBe(expected))
 
 test("a log full of backslashes holds nobody up", () => {
   const text = "\\".repeat(100_000) // took six seconds when each of them began a search of its own
