@@ -29,6 +29,8 @@ test("every operation is there with its group and summary, and every reference l
   )
   expect(Object.keys(components.schemas).filter((name) => !/^[A-Za-z0-9]+$/.test(name))).toEqual([])
   expect(components.schemas).toHaveProperty("SyncEventSessionUpdated")
+  const [known] = document.security.flatMap(Object.keys)
+  expect(components.securitySchemes[known]).toMatchObject({ type: "http", scheme: "basic" })
 })
 
 test("only the null that stands for an absent field is gone", () => {

@@ -53,7 +53,18 @@ const describe = (): object => {
     info: { title: "kestrune", version: "1.0.0", description: "kestrune api" },
     tags: operationGroups.map(({ title, description }) => ({ name: title, description })),
     paths: paths(() => schemas.shift()!),
-    components: { schemas: components },
+    // a server for this computer alone can do without a password
+    security: [{ password: [] }, {}],
+    components: {
+      schemas: components,
+      securitySchemes: {
+        password: {
+          type: "http",
+          scheme: "basic",
+          description: 'The user is "kestrune" unless the server has another.',
+        },
+      },
+    },
   }
 }
 
