@@ -191,7 +191,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         ["apply_patch", { patchText: patchText("*** Add File: file", "+whole") }],
         ["apply_patch", { patchText: patchText("*** Update File: i.tsx", "*** Move to: file") }],
       ] as const) {
-        const told = "file has 3 lines that you haven't read. Read it, or write again to replace it."
+        const told = "file has 3 lines that the read tool hasn't shown you. Read it, or write again to replace it."
         const { id } = yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, open))
         assert.equal(yield* use(tool, args, id), told)
       }

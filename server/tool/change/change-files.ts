@@ -66,7 +66,7 @@ export const formattedNote = ({ isFormatted }: Pick<Changed, "isFormatted">): st
   isFormatted ? " A formatter has changed the text since: read it before you edit it again." : ""
 
 export const changedText = "changed since you read it"
-export const unreadText = "that you haven't read"
+export const unreadText = "that the read tool hasn't shown you"
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */
