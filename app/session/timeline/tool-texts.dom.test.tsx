@@ -13,6 +13,7 @@ import {
   taskOutput,
   taskTitle,
 } from "../../../contract/task.ts"
+import { DialogProvider } from "../../ui/overlays/dialog-stack.tsx"
 import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { countWords } from "./counts.tsx"
@@ -113,12 +114,14 @@ test("no character turns an address or an argument round", () => {
 
 test("the line of a connected tool opens to what was sent and what came back", () => {
   const { container, getByRole } = render(() => (
-    <GenericTool
-      {...{ tool: "mail_send", sessionID: "s", metadata: {}, status: "completed" as const }}
-      input={{ to: "ana", files: ["a.txt"] }}
-      output="Sent as 42"
-      attachments={[{ url: "data:image/png;base64,AAAA" }]}
-    />
+    <DialogProvider>
+      <GenericTool
+        {...{ tool: "mail_send", sessionID: "s", metadata: {}, status: "completed" as const }}
+        input={{ to: "ana", files: ["a.txt"] }}
+        output="Sent as 42"
+        attachments={[{ url: "data:image/png;base64,AAAA" }]}
+      />
+    </DialogProvider>
   ))
   expect(container.textContent).not.toContain("Sent")
   getByRole("button").click()
