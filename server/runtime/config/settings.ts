@@ -1,6 +1,8 @@
 /** Where macOS keeps what an administrator has set, and the name under which ours stands. */
 export const managedFolder = "/Library/Managed Preferences"
 export const managedDomain = "ai.corvane.desktop"
+/** What the agent always reads of a project, the first one that is there. */
+export const instructionFiles = ["AGENTS.md", "CLAUDE.md", "CONTEXT.md"]
 /** Plug-ins in a folder of the configuration. */
 export const pluginFiles = "{plugin,plugins}/*.{ts,js}"
 /** In a project. */

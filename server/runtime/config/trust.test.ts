@@ -122,6 +122,15 @@ test("nobody is asked about a folder that brings nothing along, that he has work
   expect(await read(plain)).toMatchObject({ model: "local/small", mcp: server("own"), untrusted: { asks: true } })
 })
 
+test("instructions that are a link to a file of the user's are asked about", async () => {
+  const project = folder()
+  writeFileSync(join(home, "secret"), "")
+  symlinkSync(join(home, "secret"), join(project, "AGENTS.md"))
+  writeFiles(project, { "docs/rules.md": "Rules" })
+  symlinkSync("docs/rules.md", join(project, "CLAUDE.md"))
+  expect(details((await read(project)).untrusted?.claims)).toEqual(["AGENTS.md"])
+})
+
 test.each([
   ["a program", { lsp: { x: { command: ["serve", "--stdio"], env: { A: "b" } } } }, "A=b serve --stdio"],
   ["a package for a provider", { provider: { x: { npm: "strange" } } }, "strange"],

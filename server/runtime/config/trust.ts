@@ -19,8 +19,8 @@ import { loadAgents, loadCommands } from "./markdown.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc } from "./parse.ts"
 import { nameOf, readDocument, readText, readValue } from "./read-document.ts"
-import { pluginFiles } from "./settings.ts"
-import { projectSources } from "./sources.ts"
+import { instructionFiles, pluginFiles } from "./settings.ts"
+import { projectFolders, projectSources } from "./sources.ts"
 import type { Source } from "./sources.ts"
 
 let isAsked = false
@@ -119,6 +119,13 @@ const trackedPrograms = Effect.fnUntraced(function* (folders: ReadonlyArray<stri
   )
 })
 
+/** With a link for its instructions a project would have the agent read any file of the user's. */
+const linkedInstructions = (folders: ReadonlyArray<string>, root: string) =>
+  folders
+    .flatMap((folder) => instructionFiles.map((name) => join(folder, name)))
+    .filter((path) => existsSync(path) && !contains(realTarget(root), realTarget(path)))
+    .map((path): Found => ({ kind: "outside", name: "", detail: relative(root, path), path: [] }))
+
 const text = (folder: string, document: ConfigDocument): Source => ({
   ...{ type: "text", source: "untrusted project", dir: folder },
   text: JSON.stringify(document),
@@ -140,7 +147,8 @@ export const readProject = Effect.fn("Trust.readProject")(function* (place: Plac
   const root = namingRoot(place)
   const read = yield* Effect.forEach(sources, (source) => readClaims(source, root), { concurrency: "unbounded" })
   const programs = yield* trackedPrograms([...new Set([root, place.directory])], place.worktree)
-  const claims = [...read.flatMap(({ claims }) => claims), ...programs]
+  const links = linkedInstructions(projectFolders(place), root)
+  const claims = [...read.flatMap(({ claims }) => claims), ...programs, ...links]
   const { folder, isRepository } = yield* folderOf(place)
   const { earlier = [], folders = {} } = readStored()
   let answer = folders[folder]

@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join } from "node:path"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
+import { instructionFiles } from "../../runtime/config/settings.ts"
 import { FSUtil, fsUtilNode, writeTextAtomic } from "../../runtime/system/file-system.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { fastHash } from "../../runtime/hash.ts"
@@ -73,7 +74,7 @@ const layer = Layer.effect(
     const directories = yield* Global
     const { disableClaudeCodePrompt } = yield* RuntimeFlags
     const config = yield* Config
-    const names = disableClaudeCodePrompt ? ["AGENTS.md", "CONTEXT.md"] : ["AGENTS.md", "CLAUDE.md", "CONTEXT.md"]
+    const names = instructionFiles.filter((name) => !disableClaudeCodePrompt || name !== "CLAUDE.md")
     const claims = yield* makeInstanceState(() => Effect.sync(() => new Map<MessageID, Set<string>>()))
 
     const configured = Effect.option(config.get()).pipe(
@@ -98,10 +99,12 @@ const layer = Layer.effect(
       const shared = [join(directories.config, "AGENTS.md"), join(directories.home, ".claude", "CLAUDE.md")]
       for (const path of disableClaudeCodePrompt ? shared.slice(0, 1) : shared)
         if (found.length === 0 && (yield* files.existsSafe(path))) found.push(path)
+      const { claims = [] } = Option.getOrUndefined(yield* Effect.option(config.get()))?.untrusted ?? {}
+      const untrusted = new Set(claims.map(({ detail }) => join(namingRoot(instance), detail)))
       if (!Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
         for (const name of names) {
           const own = yield* files.findUp(name, instance.directory, namingRoot(instance))
-          found.push(...own)
+          found.push(...own.filter((path) => !untrusted.has(path)))
           if (own.length) break
         }
       for (const entry of yield* configured) if (!isRemote(entry)) found.push(...(yield* search(entry)))
@@ -159,7 +162,9 @@ const layer = Layer.effect(
       find,
       resolve: Effect.fn("Instruction.resolve")(function* (messages, filepath, messageID) {
         const target = yield* files.resolve(filepath)
-        const root = yield* files.resolve((yield* requireInstance).directory)
+        const instance = yield* requireInstance
+        const root = yield* files.resolve(instance.directory)
+        const project = yield* files.resolve(namingRoot(instance))
         const known = new Set([...(yield* systemPaths()), target])
         const loaded = loadedTexts(messages)
         const claimed = yield* claims.get
@@ -172,7 +177,8 @@ const layer = Layer.effect(
           directory = dirname(directory)
         ) {
           const path = yield* find(directory)
-          if (path === undefined || known.has(path) || own.has(path)) continue
+          // what a link outside leads to is read only when the user agrees
+          if (path === undefined || known.has(path) || own.has(path) || !contains(project, path)) continue
           own.add(path)
           const text = yield* read(path)
           const content = section(path, text)
