@@ -55,10 +55,11 @@ export const createFollowups = (input: {
     prompt.skill.current() !== undefined ||
     prompt.context.items().length > 0 ||
     prompt.current().some((part) => part.type !== "text" || part.content)
-  /** What is written there now can be called back from the history. */
+  /** It can be called back from the history: as it waited, and as it is written now. */
   const dropEdited = (id: string) => {
     const item = find(shown(), id)
     const target = prompt.capture()
+    if (item) history.add(item.prompt, "normal", [], true)
     keepInHistory(history, target, comments)
     for (const { key } of target.context.items()) target.context.remove(key)
     target.reset()

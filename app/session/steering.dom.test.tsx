@@ -616,7 +616,7 @@ it("goes on with all that wait at one press", async () => {
 it("keeps the place of a prompt that is changed: what stands behind it waits until it is sent again or dropped", async () => {
   queued("One", "Two", "Three")
   const { server, sent, rest } = working()
-  await open(server)
+  const { history } = await open(server)
   await see("3 messages queued")
   const { write } = await editor()
   const edit = (at: number) => screen.getAllByRole("button", { name: "Edit" })[at]!.click()
@@ -633,6 +633,7 @@ it("keeps the place of a prompt that is changed: what stands behind it waits unt
   await vi.waitFor(() => expect(written()).toBe("Two"))
   screen.getAllByRole("button", { name: "Remove from the queue" })[0]!.click()
   await vi.waitFor(() => expect(written()).toBe(""))
+  expect(JSON.stringify(history.entries("normal"))).toContain("Two")
   rest()
   await vi.waitFor(() => expect(sent).toEqual(["First", "Three"]))
 })
