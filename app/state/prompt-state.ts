@@ -162,6 +162,11 @@ export const cloneSkills = (selection: SkillSelection | undefined): SkillSelecti
 
 export const isCommentItem = (item: ContextItem): boolean => Boolean(item.comment?.trim())
 
+/** There is nothing to send. A line of the shell is its text; files and comments are for prompts. */
+export const isBlankPrompt = ({ prompt, mode, context }: Pick<PromptState, "prompt" | "mode" | "context">): boolean =>
+  !promptContent(prompt).trim() &&
+  (mode === "shell" || !(prompt.some(isImagePart) || context.items.some(isCommentItem)))
+
 export const contextItemKey = (item: ContextItem): string => {
   const place = `file:${item.path}:${item.selection?.startLine}:${item.selection?.endLine}`
   if (item.commentID) return `${place}:c=${item.commentID}`
@@ -203,6 +208,7 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
     /** For the editor, which writes parts and caret itself. */
     store: [store, setStore] as const,
     current: () => store.prompt,
+    isBlank: () => isBlankPrompt(store),
     cursor: () => store.cursor,
     dirty: () => Boolean(store.skill) || !isPromptEqual(store.prompt, DEFAULT_PROMPT),
     skill: { current: () => store.skill, set: setSkill },

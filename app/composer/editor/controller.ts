@@ -5,7 +5,7 @@ import { normalizeKey } from "../../settings/keybind.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
-  isCommentItem,
+  isBlankPrompt,
   isImagePart,
   promptContent,
   promptLength,
@@ -71,8 +71,6 @@ type HistoryStop = NonNullable<InteractionState["savedHistory"]>
 interface EditorHistory {
   /** The newest first. */
   entries(mode: PromptMode): ReadonlyArray<HistoryStop>
-  /** With the comments that the draft has now. */
-  add(prompt: Prompt, mode: PromptMode): void
   /** The line comments of the draft, and how others take their place. */
   capture(): ReadonlyArray<HistoryComment>
   restore(metadata: ReadonlyArray<HistoryComment>): void
@@ -106,9 +104,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const value = () => promptContent(parts())
   const attachments = () => parts().filter(isImagePart)
   const context = () => draft.state.context.items
-  const comments = () => context().filter(isCommentItem)
-  /** A line of the shell is its text; files and comments are for prompts. */
-  const isBlank = () => !value().trim() && !(draft.mode() === "normal" && (attachments().length || comments().length))
+  const isBlank = () => isBlankPrompt(draft.state)
   const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
   const list = () => (state.popover.type === "context" ? lists.context : lists.command)
   const suggestions = () => list().flat()
@@ -206,8 +202,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   // ---- history ----
 
   const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
-  const besideWords = () => [...attachments().map(({ id }) => id), ...context().map(({ key }) => key)].join()
-  /** What stood beside the earlier words when they were called back. */
+  const written = () => [value(), ...attachments().map(({ id }) => id), ...context().map(({ key }) => key)].join("\0")
+  /** What the field held when an entry was called back. */
   let calledBack = ""
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
@@ -221,15 +217,15 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       const attached = keepsFiles ? attachments() : prompt.filter(isImagePart)
       draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
-    calledBack = besideWords()
+    calledBack = written()
     if (editor) setCursorPosition(editor, cursor)
   }
 
   const navigateHistory = (direction: "up" | "down"): boolean => {
     const caret = editor && getSelection()?.isCollapsed ? selectedRange(editor)?.start : undefined
     if (!history || caret === undefined) return false
-    // who attaches something to earlier words, or comments on a line, must not lose that to an arrow key
-    if (state.historyIndex >= 0 && besideWords() !== calledBack) resetHistory()
+    // who writes on in earlier words, or adds something to them, must not lose that to an arrow key
+    if (state.historyIndex >= 0 && written() !== calledBack) resetHistory()
     const index = state.historyIndex
     const { length } = value()
     if (index < 0 ? direction === "down" || length > 0 : caret > 0 && caret < length) return false
@@ -364,7 +360,6 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     onInput(value: string, parts?: Prompt, cursor?: number) {
       setSendsWhenRead(false)
       if (parts) draft.setPrompt(parts, cursor)
-      if (state.historyIndex >= 0) resetHistory() // who writes on in earlier words must not lose that to an arrow key
       dispatch({ type: "input.changed", value, persist: !parts })
     },
     onCursor: draft.setCursor,
@@ -376,10 +371,6 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     submit: () => send(false),
     submitByKey,
     stop: () => view.submit.onStop(),
-    addHistory(prompt: Prompt, mode: PromptMode) {
-      resetHistory()
-      history?.add(prompt, mode)
-    },
     addAttachments: (files: ReadonlyArray<File>) => void intake?.addAttachments(files),
     onPaste(event: ClipboardEvent) {
       const text = event.clipboardData?.getData("text/plain")

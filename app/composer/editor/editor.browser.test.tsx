@@ -49,7 +49,6 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
       view: { submit },
       history: {
         entries: () => [{ prompt: [textPart("earlier")], metadata: [] }],
-        add: () => {},
         capture: () => [],
         restore,
       },

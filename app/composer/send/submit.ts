@@ -30,7 +30,6 @@ import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/context
 import { loadCommands } from "../../sync/queries.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
-import { setCursorPosition } from "../editor/caret.ts"
 import { useMissingModel } from "../missing-model.ts"
 import { settings } from "../settings.ts"
 import { strategyName } from "../strategies/catalogue.ts"
@@ -47,18 +46,15 @@ type WrittenPrompt = PromptStateValue & Partial<Pick<PromptSession, "ready">>
 interface PromptSubmitOptions extends NewSessionOptions {
   readonly prompt: { capture(scope?: PromptScope): WrittenPrompt }
   readonly info: () => Session | undefined
-  /** There is nothing to send. */
-  readonly isBlank: () => boolean
   readonly working: () => boolean
   readonly strategy?: () => unknown
   /** False keeps the strategy from running; it has said why. */
   readonly beforeStrategy?: () => boolean
   readonly studio?: () => StudioChoice
   readonly model?: Pick<Local["model"], "current" | "away"> & { variant: Pick<Local["model"]["variant"], "current"> }
-  readonly editor: () => HTMLElement | undefined
-  readonly queueScroll: () => void
   readonly addToHistory: (prompt: Prompt, mode: PromptMode) => void
-  readonly setPopover: (popover: null) => void
+  /** What couldn't be sent stands in the shown field again. */
+  readonly onReturned: () => void
   readonly shouldQueue?: (() => boolean) | undefined
   readonly onQueue?: ((draft: PromptDraft) => void) | undefined
   readonly onSubmit?: (() => void) | undefined
@@ -96,7 +92,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const isLoading = () => stage() === "loading"
   const [isGone, setGone] = createSignal(false)
   onCleanup(() => setGone(true))
-  createComputed(on(options.isBlank, (isBlank) => isBlank && (emptiedAt = performance.now()), { defer: true }))
+  const isBlank = () => options.prompt.capture().isBlank()
+  createComputed(on(isBlank, (isBlank) => isBlank && (emptiedAt = performance.now()), { defer: true }))
   const selection = () => options.model ?? local.model
   const missingModel = useMissingModel(selection)
 
@@ -118,7 +115,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const target = options.prompt.capture()
     const mode = target.mode.current()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
-    if (options.isBlank()) {
+    if (target.isBlank()) {
       // the second half of a double press would stop what the first has sent, or the turn that it waits for
       const isRepeated = performance.now() - emptiedAt < settings.DOUBLE_CLICK_MS
       if (options.working()) return isRepeated ? undefined : abort()
@@ -154,7 +151,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
         // another window has sent it, or goes on with it: what stands there now isn't what was to be sent
         const isOther = promptContent(target.current()) !== text || target.mode.current() !== mode
-        if (isOther || (options.isBlank() && !strategy)) return options.addToHistory(prompt, mode)
+        if (isOther || (target.isBlank() && !strategy)) return options.addToHistory(prompt, mode)
       }
       return await submit(target, mode, strategy)
     } finally {
@@ -244,7 +241,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const returnComments = mode === "normal" && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: mode === "shell" })
-    options.setPopover(null)
     return () => giveBack(submission, { mode, skill, context: taken, returnComments })
   }
 
@@ -306,15 +302,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!target.skill.current()) target.skill.set(skill)
     for (const item of context) target.context.add(item)
     returnComments?.()
-    if (!submission.current(options.prompt.capture())) return
-    options.setPopover(null)
-    requestAnimationFrame(() => {
-      const editor = options.editor()
-      if (!editor?.isConnected) return
-      editor.focus()
-      setCursorPosition(editor, target.cursor() ?? 0)
-      options.queueScroll()
-    })
+    if (submission.current(options.prompt.capture())) options.onReturned()
   }
 
   const tell = (title: TextKey, description: string) =>

@@ -8,11 +8,18 @@ import { useFile } from "../../state/file.ts"
 import { useLayout } from "../../state/layout.ts"
 import { useLocal } from "../../state/local.ts"
 import { normalizeTab } from "../../state/paths.ts"
-import { promptLength, type PromptStateValue, type SkillSelection } from "../../state/prompt-state.ts"
+import {
+  promptLength,
+  type Prompt,
+  type PromptMode,
+  type PromptStateValue,
+  type SkillSelection,
+} from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
-import { createPromptInputV2Controller, type EditorController, type PromptSelectControl } from "../editor/controller.ts"
+import { setCursorPosition } from "../editor/caret.ts"
+import { createPromptInputV2Controller, type PromptSelectControl } from "../editor/controller.ts"
 import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } from "../history.ts"
 import { choose } from "../send/sent-with.ts"
 import type { PromptDraft } from "../send/draft.ts"
@@ -61,7 +68,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   const prompt = createMemo(() => input.state ?? prompts.capture())
   const sessionID = createMemo(() => input.controls.session.id)
   const selection = () => input.controls.model.selection
-  const isNormal = () => controller.mode() === "normal"
+  const isNormal = () => prompt().mode.current() === "normal"
   const working = () => sync().data.session_working(sessionID() ?? "")
   const { activeFileTab } = createSessionTabs({
     tabs: () => input.controls.session.tabs,
@@ -95,55 +102,18 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     keybind: () => command.keybindParts("model.variant.cycle"),
   }
 
-  const controller: EditorController = createPromptInputV2Controller({
-    ...sources,
-    ...useAttachments(),
-    store: () => prompt().store,
-    identity: prompt,
-    history: {
-      entries: (mode) =>
-        history.entries(mode).map((entry) => {
-          const { prompt, comments } = normalizePromptHistoryEntry(entry)
-          return { prompt, metadata: comments }
-        }),
-      add: (parts, mode) => history.add(parts, mode, mode === "shell" ? [] : historyComments(prompt(), comments)),
-      capture: () => historyComments(prompt(), comments),
-      restore: (entries) => restoreHistoryComments(entries, prompt(), comments),
-    },
-    onContextRemove: ({ path, commentID }) => commentID && comments.remove(path, commentID),
-    openContext(key) {
-      const item = controller.contextItem(key)
-      if (item) openComment(item, input.controls, sync(), layout, files, comments)
-    },
-    onEditor(element) {
-      editor = element
-      input.ref?.(element)
-    },
-    view: {
-      placeholder: () => promptDesignPlaceholder(controller.mode(), t),
-      get agent() {
-        return input.controls.agents.visible && input.controls.agents.options.length ? agent : undefined
-      },
-      variant,
-      submit: {
-        working,
-        stopping: () => pipeline.isLoading() || (working() && controller.isBlank()),
-        blocked: () => pipeline.creating(),
-        hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
-        onSubmit(byKey) {
-          // a stray Enter repeats no strategy: that takes a word, or a press on the button
-          if (byKey && isNormal() && controller.isBlank() && hasRun()) return
-          void ((isNormal() && runPageCommand(prompt())) || pipeline.handleSubmit())
-        },
-        onStop: () => pipeline.abort(),
-      },
-    },
-  })
+  const addToHistory = (parts: Prompt, mode: PromptMode) =>
+    history.add(parts, mode, mode === "shell" ? [] : historyComments(prompt(), comments))
+  const showField = () => {
+    if (!editor?.isConnected) return
+    editor.focus()
+    setCursorPosition(editor, prompt().cursor() ?? 0)
+    editor.scrollIntoView({ block: "nearest" })
+  }
 
   const pipeline = createPromptSubmit({
     prompt: { capture: (scope) => (scope ? prompts.capture(scope) : prompt()) },
     info: () => sync().session.get(sessionID() ?? ""),
-    isBlank: controller.isBlank,
     working,
     autoAccept: permissions.autoAccept,
     permissionOverride: permissions.permissionOverride,
@@ -153,10 +123,8 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     get model() {
       return selection()
     },
-    editor: () => editor,
-    queueScroll: () => requestAnimationFrame(() => editor?.scrollIntoView({ block: "nearest" })),
-    addToHistory: controller.addHistory,
-    setPopover: () => controller.dispatch({ type: "popover.close" }),
+    addToHistory,
+    onReturned: () => requestAnimationFrame(showField),
     newSessionWorktree: () => input.newSessionWorktree,
     onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
     shouldQueue: () => input.shouldQueue?.() ?? false,
@@ -167,6 +135,52 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     onSessionCreated: (id) => input.onSessionCreated?.(id),
   })
 
+  const controller = createPromptInputV2Controller({
+    ...sources,
+    ...useAttachments(),
+    store: () => prompt().store,
+    identity: prompt,
+    history: {
+      entries: (mode) =>
+        history.entries(mode).map((entry) => {
+          const { prompt, comments } = normalizePromptHistoryEntry(entry)
+          return { prompt, metadata: comments }
+        }),
+      capture: () => historyComments(prompt(), comments),
+      restore: (entries) => restoreHistoryComments(entries, prompt(), comments),
+    },
+    onContextRemove: ({ path, commentID }) => commentID && comments.remove(path, commentID),
+    openContext(key) {
+      const item = prompt()
+        .context.items()
+        .find((item) => item.key === key)
+      if (item) openComment(item, input.controls, sync(), layout, files, comments)
+    },
+    onEditor(element) {
+      editor = element
+      input.ref?.(element)
+    },
+    view: {
+      placeholder: () => promptDesignPlaceholder(prompt().mode.current(), t),
+      get agent() {
+        return input.controls.agents.visible && input.controls.agents.options.length ? agent : undefined
+      },
+      variant,
+      submit: {
+        working,
+        stopping: () => pipeline.isLoading() || (working() && prompt().isBlank()),
+        blocked: () => pipeline.creating(),
+        hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
+        onSubmit(byKey) {
+          // a stray Enter repeats no strategy: that takes a word, or a press on the button
+          if (byKey && isNormal() && prompt().isBlank() && hasRun()) return
+          void ((isNormal() && runPageCommand(prompt())) || pipeline.handleSubmit())
+        },
+        onStop: () => pipeline.abort(),
+      },
+    },
+  })
+
   // also a follow-up that waits when the composer starts: it has left the queue, and is nowhere else
   const editID = createMemo(() => input.edit?.id)
   createEffect(
@@ -175,7 +189,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       if (!edit) return
       const target = prompt()
       batch(() => {
-        controller.addHistory(target.current(), controller.mode()) // the text that stood in the field can be called back
+        addToHistory(target.current(), target.mode.current()) // the text that stood in the field can be called back
         for (const { key } of target.context.items()) target.context.remove(key)
         for (const item of edit.context) target.context.add(item)
         controller.closeShell()
