@@ -272,6 +272,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const agent = local.agent.current()
     const away = local.agent.away()
     if (away !== undefined) {
+      const { api, directory } = sdk()
+      void api.config.get({ location: { directory } }).catch(() => {}) // it may be back: the server looks when it is asked
       const description = t("corvane.agents.away.description")
       return void showToast({ title: t("corvane.agents.away", { agent: away }), description })
     }
