@@ -207,7 +207,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       title: t("prompt.action.attachFile"),
       category: t("command.category.file"),
       keybind: "mod+u",
-      disabled: !isNormal(),
+      disabled: controller.mode() === "shell",
       onSelect: controller.attach,
     },
     {
@@ -215,7 +215,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       title: t("command.prompt.mode.shell"),
       category: t("command.category.session"),
       keybind: "mod+shift+x",
-      disabled: !isNormal(),
+      disabled: controller.mode() === "shell",
       onSelect: controller.openShell,
     },
     {
@@ -223,7 +223,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       title: t("command.prompt.mode.normal"),
       category: t("command.category.session"),
       keybind: "mod+shift+e",
-      disabled: isNormal(),
+      disabled: controller.mode() !== "shell",
       onSelect: controller.closeShell,
     },
   ])
