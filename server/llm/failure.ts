@@ -49,6 +49,8 @@ export const failureOf = (error: unknown): unknown => {
   const isNoEvent = JSONParseError.isInstance(error) || TypeValidationError.isInstance(error)
   if (isNoEvent || error.message.startsWith("Expected a normalized"))
     return new ResponseStreamError("The provider sent something that is no answer", { cause: error })
+  if (InvalidResponseDataError.isInstance(error) && error.message.includes("function.name"))
+    return new ResponseStreamError("The model has called a tool without naming it", { cause: error })
   if (InvalidResponseDataError.isInstance(error) || error.name === "AI_NoOutputGeneratedError")
     return new ResponseStreamError(error.message, { cause: error })
   if (error instanceof TypeError) {
