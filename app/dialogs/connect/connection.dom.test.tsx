@@ -27,3 +27,36 @@ test("what a key needs beside it is asked first, and stored with it", async () =
   fireEvent.click(screen.getByRole("button", { name: "Continue" }))
   await vi.waitFor(() => expect(stored).toEqual([{ type: "api", key: "k", metadata: { resourceName: "ours" } }]))
 })
+
+test("of several answers only the refused one is asked for again", async () => {
+  const server = new FakeServer()
+  const prompts = ["Address", "Team"].map((message) => ({ type: "text", key: message.toLowerCase(), message }))
+  const sent: unknown[] = []
+  server.intercept = (request, operation) => {
+    if (operation === "provider.auth") return Response.json({ forge: [{ type: "oauth", label: "Browser", prompts }] })
+    if (operation !== "provider.oauth.authorize") return undefined
+    void request.json().then(({ inputs }) => sent.push(inputs))
+    const data = { field: "address", message: "Not an address" }
+    return Response.json({ name: "ProviderAuthValidationFailed", data }, { status: 400 })
+  }
+  const page = () => (
+    <DialogProvider>
+      <ProviderConnection provider="forge" onBack={() => {}} setBack={() => {}} />
+    </DialogProvider>
+  )
+  renderWithServer(page, { server })
+  const answer = async (label: string, value: string) => {
+    fireEvent.input(await screen.findByLabelText(label), { target: { value } })
+    fireEvent.click(screen.getByRole("button", { name: "Continue" }))
+  }
+  await answer("Address", "a")
+  await answer("Team", "ours")
+  await screen.findByText("Not an address")
+  await answer("Address", "b")
+  await vi.waitFor(() =>
+    expect(sent).toEqual([
+      { address: "a", team: "ours" },
+      { address: "b", team: "ours" },
+    ]),
+  )
+})

@@ -13,7 +13,15 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { createSignIn, type Step } from "./flow.ts"
-import { confirmationCode, formatError, isWrongKey, methodDetails, nextPrompt, type SignInPrompt } from "./methods.ts"
+import {
+  confirmationCode,
+  formatError,
+  isWrongKey,
+  methodDetails,
+  nextPrompt,
+  type RefusedAnswer,
+  type SignInPrompt,
+} from "./methods.ts"
 
 interface ProviderConnectionProps {
   provider: string
@@ -63,8 +71,12 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
           />
         </Match>
         <Match when={at("prompts")} keyed>
-          {({ index, prompts }) => (
-            <AuthPromptsView prompts={prompts} onDone={(inputs) => flow.selectMethod(index, inputs)} />
+          {({ index, prompts, refused }) => (
+            <AuthPromptsView
+              prompts={prompts}
+              refused={refused}
+              onDone={(inputs) => flow.selectMethod(index, inputs)}
+            />
           )}
         </Match>
         <Match when={at("error")}>
@@ -173,14 +185,20 @@ const Choices = (props: {
 
 const AuthPromptsView = (props: {
   prompts: ReadonlyArray<SignInPrompt>
+  /** The question to which it belongs comes again, and no other that has its answer. */
+  refused: RefusedAnswer | undefined
   onDone: (answers: Record<string, string>) => void
 }) => {
   const { t } = useLanguage()
-  const answers: Record<string, string> = {}
-  const [position, setPosition] = createSignal(untrack(() => nextPrompt(props.prompts, answers, 0)))
+  const refused = untrack(() => props.refused)
+  const answers: Record<string, string> = { ...refused?.answers }
+  const first = () =>
+    refused ? props.prompts.findIndex(({ key }) => key === refused.field) : nextPrompt(props.prompts, answers, 0)
+  const [position, setPosition] = createSignal(untrack(first))
   const answer = (key: string, value: string) => {
     answers[key] = value
-    const next = nextPrompt(props.prompts, answers, position() + 1)
+    let next = nextPrompt(props.prompts, answers, position() + 1)
+    while (next >= 0 && props.prompts[next]!.key in answers) next = nextPrompt(props.prompts, answers, next + 1)
     if (next < 0) props.onDone(answers)
     else setPosition(next)
   }
@@ -192,14 +210,22 @@ const AuthPromptsView = (props: {
           <Choices options={prompt.options} onSelect={(index) => answer(prompt.key, prompt.options[index]!.value)} />
         </>
       )
-    const [text, setText] = createSignal("")
+    const isRefused = refused?.field === prompt.key
+    const [text, setText] = createSignal(answers[prompt.key] ?? "")
     const submit = (event: Event) => {
       event.preventDefault()
       if (text().trim()) answer(prompt.key, text())
     }
     return (
       <form ref={takeFocus} onSubmit={submit}>
-        <TextField label={prompt.message} placeholder={prompt.placeholder} value={text()} onChange={setText} />
+        <TextField
+          label={prompt.message}
+          placeholder={prompt.placeholder}
+          value={text()}
+          error={isRefused ? refused.error : undefined}
+          validationState={isRefused ? "invalid" : undefined}
+          onChange={setText}
+        />
         <ButtonV2 type="submit" variant="contrast" size="large" disabled={!text().trim()}>
           {t("common.continue")}
         </ButtonV2>

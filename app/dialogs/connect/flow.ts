@@ -13,13 +13,13 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { pelkProblem } from "../pelk-problem.ts"
 import { usePlanAction } from "../plan-action.ts"
 import { useConnectedToast } from "./connected.ts"
-import { formatError, nextPrompt, signInText, type SignInPrompt } from "./methods.ts"
+import { formatError, nextPrompt, refusedField, signInText, type RefusedAnswer, type SignInPrompt } from "./methods.ts"
 import { signInPoll } from "./settings.ts"
 
 export type Step =
   | { type: "pending" }
   | { type: "methods" }
-  | { type: "prompts"; index: number; prompts: ReadonlyArray<SignInPrompt> }
+  | { type: "prompts"; index: number; prompts: ReadonlyArray<SignInPrompt>; refused?: RefusedAnswer }
   | { type: "key"; inputs: Record<string, string> | undefined }
   | { type: "code" | "auto"; attempt: SignInAttempt }
   | { type: "error"; error: string }
@@ -95,8 +95,17 @@ export const createSignIn = (
       if (!inputs && nextPrompt(prompts, {}, 0) >= 0) return void setStep({ type: "prompts", index, prompts })
       if (chosen.type === "key") return void setStep({ type: "key", inputs })
       setStep({ type: "pending" })
-      const { data } = await integration.oauth.connect({ ...target(), methodID: chosen.id, inputs: inputs ?? {} })
-      if (!isCurrent()) return
+      const answers = inputs ?? {}
+      const begun = await integration.oauth
+        .connect({ ...target(), methodID: chosen.id, inputs: answers })
+        .catch((failure: unknown) => {
+          const field = refusedField(failure)
+          if (field === undefined || !prompts.some(({ key }) => key === field)) throw failure
+          const error = formatError(failure, t("common.requestFailed"))
+          if (isCurrent()) setStep({ type: "prompts", index, prompts, refused: { answers, field, error } })
+        })
+      if (!begun || !isCurrent()) return
+      const { data } = begun
       const attempt = { ...data, url: addressOf(data) }
       setStep({ type: attempt.mode === "code" ? "code" : "auto", attempt })
       if (attempt.mode !== "code") follow(attempt)

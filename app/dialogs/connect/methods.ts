@@ -53,8 +53,17 @@ const signInTexts: Readonly<Record<string, TextKey>> = {
   no_address: "corvane.signIn.noAddress",
 }
 
-const kindOf = (failure: unknown) =>
-  ((failure ?? {}) as { cause?: { body?: { data?: { kind?: string } } } }).cause?.body?.data?.kind
+const dataOf = (failure: unknown) =>
+  ((failure ?? {}) as { cause?: { body?: { data?: { kind?: string; field?: string } } } }).cause?.body?.data
+const kindOf = (failure: unknown) => dataOf(failure)?.kind
+
+/** The answers that the user has given, and what is wrong with one of them. */
+export interface RefusedAnswer {
+  readonly answers: Readonly<Record<string, string>>
+  readonly field: string
+  readonly error: string
+}
+export const refusedField = (failure: unknown): string | undefined => dataOf(failure)?.field
 
 export const isWrongKey = (failure: unknown): boolean => kindOf(failure) === "wrong_key"
 
