@@ -237,6 +237,8 @@ test("a server that comes up later than its project is found by a later round, w
   await expect.poll(place.status).toEqual({ bank: connected })
   await place.prompt("again", call("bank_pay", {}), say("done"))
   expect(stub.calls()).toHaveLength(1)
+  await stub.close()
+  await expect.poll(place.status).toMatchObject({ bank: { status: "failed" } })
 })
 
 test("a server's prompt is a command", async () => {

@@ -144,7 +144,10 @@ const layer = Layer.effect(
     const settled = (name?: string) => Effect.tap(state.get, (servers) => Effect.promise(() => servers.settled(name)))
     const mostlySettled = Effect.tap(state.get, (servers) => Effect.promise(() => servers.mostlySettled()))
 
-    const status = Effect.fn("MCP.status")(() => Effect.map(mostlySettled, statusesOf))
+    const status = Effect.fn("MCP.status")(function* () {
+      ;(yield* state.get).check()
+      return statusesOf(yield* mostlySettled)
+    })
 
     const find = Effect.fnUntraced(function* (name: string) {
       const servers = yield* state.get

@@ -44,6 +44,8 @@ export class McpServers {
   readonly #unfinished = new Set<Promise<void>>()
   /** Those that have failed or whose connection has ended by itself, with the attempts at a new one. */
   readonly #lost = new Map<string, { readonly last: number; readonly attempts: number }>()
+  /** When they were last asked whether they are there. */
+  readonly #asked = new WeakMap<Connection, number>()
   #isClosed = false
 
   constructor(options: Options) {
@@ -99,6 +101,7 @@ export class McpServers {
    */
   revive(): void {
     const now = performance.now()
+    this.check()
     for (const [name, { last, attempts }] of this.#lost) {
       const status = this.statusOf(name)?.status
       if (status === "pending") continue // the new attempt may fail yet
@@ -107,6 +110,18 @@ export class McpServers {
         this.#lost.set(name, { last: now, attempts: attempts + 1 })
         void this.connect(name, last === -Infinity)
       }
+    }
+  }
+
+  /** A remote server that has gone says nothing. It is asked now and then: a request that fails ends the connection. */
+  check(): void {
+    const now = performance.now()
+    for (const connection of this.#connections.values()) {
+      const last = this.#asked.get(connection)
+      if (last === undefined) this.#asked.set(connection, now)
+      if (connection.entry.type !== "remote" || last === undefined || now - last < settings.revivalInterval) continue
+      this.#asked.set(connection, now)
+      connection.client.ping({ timeout: connection.timeout }).catch(() => {})
     }
   }
 

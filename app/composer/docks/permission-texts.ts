@@ -111,6 +111,8 @@ export const patternText = (t: Translate, request: ShownRequest, pattern: string
       return targetText(t, request, pattern)
     case "task":
       return request.patterns.includes(pattern) ? corvaneAgentLabel(pattern, t) : visibleText(pattern)
+    case sameCalls:
+      return toolLabel(t, pattern, "title") ?? visibleText(pattern)
     case "workflow_tool_approval": {
       const [tool, target] = halves(pattern, ": ")
       const title = toolLabel(t, tool, "title")
