@@ -93,6 +93,8 @@ layer(compile(configNode))("configuration", (it) => {
       const misspelt = {
         permision: {},
         permission: { Bash: "deny", shell: "deny", bash: "ask", "x*": "ask", mail_send: "ask" },
+        model: "local/typo",
+        provider: { local: { npm: "@ai-sdk/openai-compatible", models: { right: {} } } },
       }
       const document = join(directory, "kestrune.json")
       yield* Effect.promise(() =>
@@ -102,7 +104,7 @@ layer(compile(configNode))("configuration", (it) => {
       const passedOver = (yield* config.get().pipe(nowhere)).faults.filter(({ path }) => path === document)
       assert.deepStrictEqual(
         passedOver.map(({ kind, name }) => `${kind} ${name}`),
-        ["setting permision", "permission Bash, shell"],
+        ["setting permision", "permission Bash, shell", "setting model"],
       )
       assert.include(passedOver[1]!.message, "webfetch")
       // an agent is left out rather than let do what its author has forbidden it

@@ -273,6 +273,15 @@ const withoutEffect = (kind: "setting" | "permission", unknown: ReadonlyArray<st
   return name ? [{ kind, name, path, message: `There is no such ${kind}: ${name}${known}` }] : []
 }
 
+/** Only a provider that the configuration itself describes is known here, with all that it has. */
+const unknownModel = (model: string | undefined, { provider }: ConfigDocument, path: string): ConfigFault[] => {
+  const [, id = "", name = ""] = /^([^/]+)\/(.+)$/s.exec(model ?? "") ?? []
+  const { npm, models } = provider?.[id] ?? {}
+  if (!npm || !models || Object.hasOwn(models, name)) return []
+  const message = `${id} has no model ${name}. There are: ${Object.keys(models).join(", ")}`
+  return [{ kind: "setting", name: "model", path, message }]
+}
+
 const agentSlips = (document: unknown, path: string): ConfigFault[] =>
   [isRecord(document) ? document : {}]
     .flatMap(({ agent, mode }) => [agent, mode].filter(isRecord).flatMap(Object.entries))
@@ -294,7 +303,12 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
     const unknown = [...new Set(names)].filter((name) => !/[*?]/.test(name) && !isPermission(name, servers, isForAll))
     return withoutEffect("permission", unknown, path)
   })
-  const faults = [...read.flatMap((source) => source.faults), ...misspelt]
+  const whole = mergeDocuments(read.map(({ document }) => document))
+  const unknownModels = read.flatMap(({ document: { model } }, at) => {
+    const source = sources[at]!
+    return unknownModel(model, whole, source.type === "text" ? source.source : source.path)
+  })
+  const faults = [...read.flatMap((source) => source.faults), ...misspelt, ...unknownModels]
   // without its rules an agent, also one of ours, could do what they forbid
   const disabled = faults.flatMap(({ kind, name }) =>
     kind === "agent" ? [{ agent: { [name]: { disable: true } } }] : [],
