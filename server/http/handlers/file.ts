@@ -60,15 +60,26 @@ export const fileHandlers = {
     const directory = yield* askedDirectory
     const files = yield* FSUtil
     const root = (yield* Effect.promise(() => findRepository(directory)))?.worktree ?? directory
-    const texts = yield* Effect.forEach([".gitignore", ".ignore"], (name) =>
-      Effect.orElseSucceed(files.readFileString(join(root, name)), () => ""),
+    // each folder on the way may have rules of its own
+    const names = contains(root, resolve(directory, path)) ? relative(root, resolve(directory, path)).split(sep) : []
+    const folders = [root, ...names.filter(Boolean).map((_, at) => join(root, ...names.slice(0, at + 1)))]
+    const rules = yield* Effect.forEach(folders, (folder) =>
+      Effect.forEach([".gitignore", ".ignore"], (name) =>
+        Effect.orElseSucceed(files.readFileString(join(folder, name)), () => ""),
+      ).pipe(
+        Effect.map((texts) => {
+          // @effect-diagnostics-next-line experimentalApiUsage:off
+          return { folder, filter: IgnoreFile.gitignore(texts.join("\n")) }
+        }),
+      ),
     )
-    // @effect-diagnostics-next-line experimentalApiUsage:off
-    const filter = IgnoreFile.gitignore(texts.join("\n"))
     return (yield* listDirectoryIn(directory, path)).map(({ path, type }) => {
       const absolute = resolve(directory, path)
-      const inProject = relative(root, absolute).replaceAll(sep, "/")
-      const ignored = PathFilter.excludes(filter, inProject, { directory: type === "directory" })
+      const ignored = rules.some(({ folder, filter }) =>
+        PathFilter.excludes(filter, relative(folder, absolute).replaceAll(sep, "/"), {
+          directory: type === "directory",
+        }),
+      )
       return { name: basename(path), path, absolute, type, ignored }
     })
   }),
