@@ -44,6 +44,7 @@ export const dict = {
   "corvane.handoff.added": "The text is in the other session's draft",
   "corvane.handoff.apply": "Add to the draft",
   "corvane.handoff.context": "What to hand over",
+  "corvane.handoff.cut": "The answer is longer: this is its beginning, {{count}} characters.",
   "corvane.handoff.description":
     "The text goes into the draft of another session of this project. You send it from there yourself.",
   "corvane.handoff.importAnswer": "Take the last answer",

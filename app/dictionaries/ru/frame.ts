@@ -44,6 +44,7 @@ export const dict = {
   "corvane.handoff.added": "Текст добавлен в черновик другой сессии",
   "corvane.handoff.apply": "Добавить в черновик",
   "corvane.handoff.context": "Что передать",
+  "corvane.handoff.cut": "Ответ длиннее: взято его начало, {{count}} знаков.",
   "corvane.handoff.description": "Текст попадёт в черновик другой сессии этого проекта. Сам он не отправится.",
   "corvane.handoff.importAnswer": "Взять последний ответ",
   "corvane.handoff.noAnswer": "В этой сессии ещё нет законченного ответа",

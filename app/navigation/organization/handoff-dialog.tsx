@@ -56,8 +56,9 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
   }
   const importAnswer = async () => {
     const answer = await load()
-    if (answer) setText(answer)
-    else setStatus(t("corvane.handoff.noAnswer"))
+    if (!answer) return void setStatus(t("corvane.handoff.noAnswer"))
+    setText(answer)
+    if (answer.length === maxContextLength) setStatus(t("corvane.handoff.cut", { count: maxContextLength }))
   }
   const apply = async () => {
     const session = target()
