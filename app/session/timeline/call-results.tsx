@@ -34,7 +34,7 @@ export const CallResults = (props: {
   const label = (index: number) => `${ui.t("ui.common.file")} ${index + 1}`
   return (
     <Show when={images().length || links().length}>
-      <div data-component="call-results">
+      <div data-component="call-results" data-made={props.isMade ? "" : undefined}>
         <For each={images()}>
           {({ url, filename }, index) => (
             <figure>
