@@ -301,6 +301,37 @@ it.each([
   expect(dock()!.textContent.includes("where Git is installed")).toBe(needsGit)
 })
 
+it("asks once whether a project may do what it brings along, and again when the user wants to change that", async () => {
+  const server = new FakeServer()
+  const claims = [{ kind: "program", name: "helper", detail: "run it" }]
+  const answers: unknown[] = []
+  let untrusted: object | undefined = { asks: true, whole: true, claims }
+  server.intercept = async (request, operation) => {
+    if (operation === "config.trust") {
+      const { trusted, claims } = await request.json()
+      answers.push(`${trusted} ${claims.length}`)
+      untrusted = trusted ? undefined : { ...untrusted, asks: false }
+    }
+    return operation === "config.get" || operation === "config.trust" ? Response.json({ untrusted }) : undefined
+  }
+  server.memory.store({ sessions: [info] as never[], messages: [] })
+  const { command } = await open(server)
+  await see("helper: run it")
+  const settled = () => vi.waitFor(() => expect(document.querySelector("[data-fresh]")).toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Open without them" }).click()
+  const question = () => screen.queryByRole("region", { name: "Trust this project?" })
+  await vi.waitFor(() => expect(question()).toBe(null))
+  command.trigger("project.trust")
+  await vi.waitFor(() => expect(question()).not.toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Trust" }).click()
+  await vi.waitFor(() => expect(question()).toBe(null))
+  await vi.waitFor(() => expect(answers).toEqual(["false 1", "true 1"]))
+  const again = () => command.options.find(({ id }) => id === "project.trust")
+  await vi.waitFor(() => expect(again()?.disabled).toBe(true))
+})
+
 it("offers every prompt to fork from, also those that aren't loaded yet, and takes its notes along", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

@@ -65,6 +65,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
           <DockPrompt
             kind="permission"
             label={t("corvane.trust.title")}
+            subject={JSON.stringify(question().claims)}
             header={
               <>
                 <FirstIcon name="shield" />
