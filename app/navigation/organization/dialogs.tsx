@@ -103,10 +103,15 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
   )
 }
 
-/** `own`: the session is the one that the page shows. */
+/** `own`: the session is the one that the page shows, which tells of a failure itself. */
 export const DialogCorvaneDelete = (props: { title: string; remove: () => Promise<boolean>; own?: boolean }) => {
   const { t } = useLanguage()
+  const dialog = useDialog()
   const { busy, attempt } = createAttempt()
+  const remove = async () => {
+    await attempt(props.remove())
+    if (props.own) dialog.closeSelf()
+  }
   return (
     <ConfirmDialog
       title={t(props.own ? "session.delete.title" : "corvane.dialog.delete")}
@@ -114,7 +119,7 @@ export const DialogCorvaneDelete = (props: { title: string; remove: () => Promis
       confirmLabel={t(props.own ? "session.delete.button" : "corvane.dialog.delete.action")}
       variant="danger"
       busy={busy()}
-      onConfirm={() => void attempt(props.remove())}
+      onConfirm={() => void remove()}
     >
       <p>
         {props.own
