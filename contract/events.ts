@@ -9,7 +9,7 @@ import { IntegrationUpdated } from "./integration.ts"
 import { PluginAdded } from "./plugin.ts"
 import { messageEvents } from "./message.ts"
 import { permissionEvents } from "./permission.ts"
-import { ProjectUpdated } from "./project.ts"
+import { ProjectMoved, ProjectUpdated } from "./project.ts"
 import { ConnectionUpdated } from "./provider-auth.ts"
 import { providerEvents } from "./provider.ts"
 import { ptyEvents } from "./pty.ts"
@@ -65,6 +65,7 @@ export const Latest = latest([
   DesktopTarget,
   InstallationUpdated,
   LspUpdated,
+  ProjectMoved,
   ProjectUpdated,
   TodoUpdated,
   VcsBranchUpdated,

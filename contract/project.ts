@@ -40,6 +40,9 @@ export type Project = typeof Project.Type
 /** Tells every page, whatever directory it shows. */
 export const ProjectUpdated = define({ type: "project.updated", schema: Project.fields })
 
+/** A folder has another name or place now, as the user has said; what was kept for it has gone along. */
+export const ProjectMoved = define({ type: "project.moved", schema: { from: Schema.String, to: Schema.String } })
+
 export const ProjectDirectory = Schema.Struct({
   directory: Schema.String,
   /** How the directory was made, for example "git_worktree". */

@@ -101,6 +101,7 @@ export const instanceRoutes = {
   "project.list": { method: "GET", path: "/project" },
   "project.current": { method: "GET", path: "/project/current" },
   "project.initGit": { method: "POST", path: "/project/git/init" },
+  "project.move": { method: "POST", path: "/project/move" },
   "project.update": { method: "PATCH", path: "/project/:projectID" },
   "project.directories": { method: "GET", path: "/project/:projectID/directories" },
   "projectCopyName.generateName": { method: "POST", path: "/project/:projectID/copy-name" },

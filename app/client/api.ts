@@ -83,6 +83,8 @@ export interface PageApi extends Omit<Api, "session"> {
   readonly vcs: Api["vcs"] & { get(input?: At): Promise<VcsInfo | undefined> }
   readonly project: Api["project"] & {
     update(input: ProjectChange): Promise<Project | undefined>
+    /** Says where a folder is now that is gone. False when nothing was handed on. */
+    move(input: { from: string; to: string }): Promise<boolean>
     initGit(input?: At): Promise<Project>
   }
   readonly worktree: { create(input: { directory: string }): Promise<Answer<"worktree.create">> }

@@ -1,7 +1,7 @@
 import type { Definition } from "../../contract/event.ts"
 import type { messageEvents } from "../../contract/message.ts"
 import type { permissionEvents } from "../../contract/permission.ts"
-import type { ProjectUpdated } from "../../contract/project.ts"
+import type { ProjectMoved, ProjectUpdated } from "../../contract/project.ts"
 import type { questionEvents } from "../../contract/question.ts"
 import type { sessionEvents } from "../../contract/session.ts"
 import type { TodoUpdated } from "../../contract/todo.ts"
@@ -22,6 +22,7 @@ type Known =
   | (typeof permissionEvents)[number]
   | (typeof questionEvents)[number]
   | typeof TodoUpdated
+  | typeof ProjectMoved
   | typeof ProjectUpdated
 type Typed<D> = D extends Definition
   ? Omit<PageEvent, "type" | "properties"> & { readonly type: D["type"]; readonly properties: D["data"]["Type"] }

@@ -277,6 +277,7 @@ export const createV1Api = (
     project: {
       ...apiV2.project,
       update: async (change) => (await here().project.update(change)).data,
+      move: async (input) => (await here().project.move(input)).data,
       initGit: async ({ location } = {}) => (await at(location).project.initGit()).data,
       list: async () => [...((await here().project.list()).data ?? [])],
       current: async ({ location } = {}) => {

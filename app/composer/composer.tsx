@@ -8,6 +8,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt-state.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
+import { useRequestFailed } from "../sync/request-failed.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
@@ -53,6 +54,14 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const missingModel = useMissingModel(() => controller.model.selection)
   const pages = usePelkPages()
   const { t } = useLanguage()
+  const sdk = useSDK()
+  const requestFailed = useRequestFailed()
+  /** Its conversations go on where the user says that it is now. */
+  const findFolder = () => {
+    const { server, api } = serverSDK()
+    const from = sdk().directory
+    navigation.projects.project.choose(server, (to) => void api.project.move({ from, to }).catch(requestFailed))
+  }
   const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
   /** The first kind of attachment that the model gets only the name of. */
@@ -116,7 +125,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       </Show>
       <Show when={sync().data.path.missing}>
         <div data-slot="composer-skills" role="alert">
-          <ButtonV2 size="small" onClick={() => navigation.projects.project.choose(serverSDK().server)}>
+          <ButtonV2 size="small" onClick={findFolder}>
             <FirstIcon name="warning" size="small" />
             <span>{t("corvane.folder.missing")}</span>
           </ButtonV2>

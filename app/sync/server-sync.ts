@@ -246,6 +246,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
     if (name === "global") {
       if (type === "project.updated") folder.follow(properties)
+      if (type === "project.moved") folder.move(properties)
       const refresh = type === "server.connected" ? onConnected : reloadAll
       applyGlobalEvent({ event, project: data.project, setGlobalProject: (change) => set("project", change), refresh })
       if (wholeServerEvents.has(type)) bootstrap()

@@ -25,6 +25,13 @@ export const projectOperations = {
     summary: "Initialize git repository",
     description: "Create a git repository for the current project and return the refreshed project info.",
   },
+  "project.move": {
+    request: { from: Schema.String, to: Schema.String },
+    answer: Schema.Boolean,
+    success: "Whether what was kept for the old folder has gone along",
+    summary: "Follow a moved folder",
+    description: "Hand all that was kept for a folder that is gone to the one that it is now.",
+  },
   "project.update": {
     request: {
       projectID: Schema.String,

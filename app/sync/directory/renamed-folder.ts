@@ -15,24 +15,35 @@ interface RenamedFolderInput {
   readonly list: (sessionID: string) => void
 }
 
+interface Moved {
+  readonly from: string
+  readonly to: string
+}
+
 /** Follows a project's folder to its new name. */
 export const createRenamedFolder = ({ scope, session, known, list }: RenamedFolderInput) => {
-  const [renamed, setRenamed] = createSignal<{ readonly from: string; readonly to: string }>()
+  const [renamed, setRenamed] = createSignal<Moved>()
+  const isInside = (directory: string, folder: string) => `${pathKey(directory)}/`.startsWith(`${pathKey(folder)}/`)
+  /** The sessions of a folder that was found at another place have gone along; those of one that is gone have not. */
+  const followSessions = ({ from, to }: Moved, isOwn: (session: Session) => boolean): void => {
+    rememberRenamed(scope, from, to)
+    const follow = async ({ id, directory }: Session) => {
+      const info = await session.resolve(id, { force: true })
+      list(id)
+      if (info.directory === to + directory.slice(from.length))
+        setRenamed((last) => (last?.from === from && last.to === to ? last : { from, to }))
+    }
+    for (const info of Object.values(unwrap(session.data).info))
+      if (info && isOwn(info) && isInside(info.directory, from)) follow(info).catch(() => {})
+  }
   return {
     renamed,
-    /** The sessions of a folder that was found at another place have gone along; those of one that is gone have not. */
     follow({ id, worktree: to }: Project): void {
       const from = known(id)?.worktree
-      if (from === undefined || pathKey(from) === pathKey(to)) return
-      rememberRenamed(scope, from, to)
-      const follow = async ({ id, directory }: Session) => {
-        const info = await session.resolve(id, { force: true })
-        list(id)
-        if (info.directory === to + directory.slice(from.length))
-          setRenamed((last) => (last?.from === from && last.to === to ? last : { from, to }))
-      }
-      for (const info of Object.values(unwrap(session.data).info))
-        if (info?.projectID === id && info.directory.startsWith(from)) follow(info).catch(() => {})
+      if (from !== undefined && pathKey(from) !== pathKey(to))
+        followSessions({ from, to }, ({ projectID }) => projectID === id)
     },
+    /** The user has said it. */
+    move: (moved: Moved) => followSessions(moved, () => true),
   }
 }

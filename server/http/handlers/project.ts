@@ -3,10 +3,12 @@ import type { Agent } from "../../../contract/agent.ts"
 import { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { LLM } from "../../llm/llm.ts"
 import { Provider } from "../../llm/provider/provider.ts"
+import { followTrust } from "../../runtime/config/trust.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { Project } from "../../runtime/project/project.ts"
 import { ProjectV2 } from "../../runtime/project/project-identity.ts"
+import { realTarget } from "../../runtime/system/path.ts"
 import { Slug } from "../../runtime/slug.ts"
 import { ProjectCopy } from "../../workspace/project-copy.ts"
 import type { Handlers } from "../handler.ts"
@@ -77,6 +79,12 @@ export const projectHandlers = {
     if (project.id !== before.id || project.vcs !== before.vcs || project.worktree !== before.worktree)
       yield* (yield* InstanceStore).markInstanceForReload(instance, { directory })
     return project
+  }),
+  "project.move": Effect.fn("ProjectHttpApi.move")(function* ({ from, to }) {
+    const place = realTarget(to)
+    const isMoved = yield* (yield* Project).move({ from, to: place })
+    if (isMoved) yield* followTrust(from, place)
+    return isMoved
   }),
   "project.update": Effect.fn("ProjectHttpApi.update")(function* ({ projectID, name, icon, commands }) {
     return yield* (yield* Project).update({

@@ -61,6 +61,20 @@ const store = (folder: string, answer: Answer) =>
     }),
   )
 
+/** A folder that has another place now is as trusted as before. */
+export const followTrust = (from: string, to: string) =>
+  withFileLock(file())(
+    Effect.suspend(() => {
+      const { earlier, folders = {} } = readStored()
+      const follow = (folder: string) => (contains(from, folder) ? to + folder.slice(from.length) : folder)
+      const stored = {
+        ...(earlier && { earlier: earlier.map(follow) }),
+        folders: Object.fromEntries(Object.entries(folders).map(([folder, answer]) => [follow(folder), answer])),
+      }
+      return existsSync(file()) ? Effect.orDie(writeTextAtomic(file(), JSON.stringify(stored, null, 2))) : Effect.void
+    }),
+  )
+
 /** One for a repository with all its worktrees, and another one for each clone. */
 const folderOf = Effect.fnUntraced(function* ({ directory, worktree }: Place) {
   const repository = worktree === undefined ? undefined : yield* Effect.promise(() => repositoryAt(worktree))

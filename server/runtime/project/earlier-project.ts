@@ -4,6 +4,7 @@ import { sep } from "node:path"
 import { globalProjectID } from "../../../contract/project.ts"
 import { repositoryAt } from "../git/git-repository.ts"
 import { Git } from "../git/git.ts"
+import { movePlainStore } from "../git/plain-store.ts"
 import { moveStore } from "../git/snapshot-store.ts"
 import { Global } from "../global.ts"
 import { Database } from "../store/database.ts"
@@ -45,9 +46,13 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
     Effect.catch((error) => Effect.logWarning("worktrees stay cut off", error)),
   )
 
-  /** A folder that was moved or renamed takes along what was kept for it in its old place. */
-  const followFolder = Effect.fnUntraced(function* (id: string, from: string, to: string) {
-    const own = db`session_id in (select id from session where project_id = ${id} and ${within(from)})`
+  /**
+   * A folder that was moved or renamed takes along what was kept for it in its old place: of one project, or whatever
+   * the projects are that its folders belong to.
+   */
+  const followFolder = Effect.fnUntraced(function* (id: string | undefined, from: string, to: string) {
+    const owner = id === undefined ? db`1` : db`project_id = ${id}`
+    const own = db`session_id in (select id from session where ${owner} and ${within(from)})`
     yield* db`update or ignore seen_file set path = ${to} || substr(path, length(${from}) + 1)
       where ${own} and ${within(from, "path")}`
     yield* Effect.catchCause(
@@ -56,8 +61,22 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
     )
     for (const table of ["session", "workspace", "project_directory"])
       yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, length(${from}) + 1)
-        where project_id = ${id} and ${within(from)}`
+        where ${owner} and ${within(from)}`
     yield* db.afterCommit(repairWorktrees(from, to))
+  })
+
+  /** The same for one without a repository, or inside one: nothing but the user's word says that it is the same. */
+  const moveFolder = Effect.fnUntraced(function* (from: string, to: string) {
+    const folders = yield* db<{ directory: string }>`select distinct directory from session where ${within(from)}`
+    for (const { directory } of folders)
+      yield* Effect.catchCause(
+        Effect.promise(() => movePlainStore(data, directory, to + directory.slice(from.length))),
+        (cause) => Effect.logWarning("snapshots stay behind", { from, to }, cause),
+      )
+    yield* followFolder(undefined, from, to)
+    // without a repository the answers are kept under the path
+    yield* db`update or ignore permission set project_id = ${to} || substr(project_id, length(${from}) + 1)
+      where ${within(from, "project_id")}`
   })
 
   /** What the checkout had under an earlier identifier gets the new one. */
@@ -90,7 +109,7 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
    * Brings all of it together under the checkout's identifier. At every opening: the file that names the identifier is
    * one for all checkouts, and the first of them writes it.
    */
-  return Effect.fnUntraced(function* (id: string, worktree: string, found: ResolvedProject) {
+  const gather = Effect.fnUntraced(function* (id: string, worktree: string, found: ResolvedProject) {
     const { directory, previous } = found
     const known = yield* db<ProjectRow>`select * from project where id <> ${globalProjectID} and (
       ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
@@ -121,4 +140,5 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
     yield* takeAnswers(id, found)
     for (const other of others) yield* removeSandbox(other, directory)
   })
+  return { gather, moveFolder }
 })

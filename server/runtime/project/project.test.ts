@@ -251,6 +251,30 @@ test("a renamed folder keeps its sessions; a fresh clone doesn't take those of a
     }),
   ))
 
+test("a folder without a repository, or inside one, takes all along when the user says where it is", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const { db } = yield* Database
+      const plain = join(root, "../plain")
+      for (const [id, from] of Object.entries({ outside: plain, inside: join(root, "packages/a") })) {
+        const to = `${from}-new`
+        mkdirSync(join(from, "src"), { recursive: true })
+        const { project } = yield* projects.fromDirectory(from)
+        const session = { id, project_id: project.id, slug: "", directory: join(from, "src"), title: "", version: "" }
+        yield* db`insert into session ${db.insert({ ...session, time_created: 0, time_updated: 0 })}`
+        expect(yield* projects.move({ from, to })).toBe(false)
+        mkdirSync(to)
+        expect(yield* projects.move({ from, to })).toBe(false) // it is still there: a copy takes nothing away
+        rmSync(to, { recursive: true })
+        renameSync(from, to)
+        expect(yield* projects.move({ from, to })).toBe(true)
+        expect(yield* db`select directory from session where id = ${id}`).toEqual([{ directory: join(to, "src") }])
+        yield* db`delete from session where id = ${id}`
+      }
+    }),
+  ))
+
 test("another repository in the same place may do nothing that the user allowed the old one", () =>
   run(
     Effect.gen(function* () {

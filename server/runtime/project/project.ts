@@ -1,7 +1,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { randomUUID } from "node:crypto"
 import { basename, dirname, join, parse } from "node:path"
-import { globalProjectID, Project as Info, ProjectUpdated } from "../../../contract/project.ts"
+import { globalProjectID, Project as Info, ProjectMoved, ProjectUpdated } from "../../../contract/project.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { Global, globalNode } from "../global.ts"
@@ -37,6 +37,8 @@ export class Project extends Context.Service<
     readonly fromDirectory: (directory: string) => Effect.Effect<{ readonly project: Info; readonly sandbox: string }>
     readonly list: () => Effect.Effect<ReadonlyArray<Info>>
     readonly get: (projectID: string) => Effect.Effect<Info | undefined>
+    /** Hands on what was kept for a folder that is gone. False where it is still there, or the new one isn't. */
+    readonly move: (input: { from: string; to: string }) => Effect.Effect<boolean>
     readonly initGit: (input: { directory: string; project: Info }) => Effect.Effect<Info, ProjectError>
     /** What isn't given stays, within the icon too. */
     readonly update: (input: {
@@ -115,7 +117,7 @@ export const projectNode = makeGlobalNode({
         return db`insert into project ${db.insert(whole)} on conflict (id) do nothing`
       }
 
-      const gatherEarlier = yield* earlierProjects({ addSandbox, removeSandbox })
+      const earlier = yield* earlierProjects({ addSandbox, removeSandbox })
 
       /** Two clones are two projects, though their remote is one: only what shares the object store is a worktree. */
       const identify = Effect.fnUntraced(function* (id: string, store: string) {
@@ -129,7 +131,7 @@ export const projectNode = makeGlobalNode({
         const id = yield* identify(found.id, store)
         const worktree = basename(store) === ".git" ? dirname(store) : sandbox
         const before = yield* get(id)
-        yield* transaction(Effect.andThen(insert({ id, worktree, vcs: "git" }), gatherEarlier(id, worktree, found)))
+        yield* transaction(Effect.andThen(insert({ id, worktree, vcs: "git" }), earlier.gather(id, worktree, found)))
         if (previous !== id) yield* resolver.commit({ store, id })
         yield* directories.create({ projectID: id, directory: sandbox })
         const project = (yield* get(id))!
@@ -177,6 +179,15 @@ export const projectNode = makeGlobalNode({
             Effect.map((rows) => rows.map(infoOf)),
           ),
         ),
+        move: Effect.fn("Project.move")(function* ({ from, to }) {
+          if (from === to || (yield* files.isDir(from)) || !(yield* files.isDir(to))) return false
+          // a repository says itself what it was
+          yield* fromDirectory(to)
+          yield* Effect.orDie(transaction(earlier.moveFolder(from, to)))
+          const payload = { type: ProjectMoved.type, properties: { from, to } }
+          GlobalBus.emit("event", { directory: "global", payload })
+          return true
+        }),
         initGit: Effect.fn("Project.initGit")(
           function* ({ directory, project }) {
             if (project.vcs && project.id !== globalProjectID) return project
