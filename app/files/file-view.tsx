@@ -1,6 +1,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, Match, on, Switch, untrack } from "solid-js"
 import { joinPickerPath, nativePickerPath } from "../dialogs/folder/paths.ts"
+import { getFilename } from "../../contract/file-name.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useContextComments } from "../review/comments/context-comments.ts"
 import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
@@ -104,7 +105,12 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   makeEventListener(window, "keydown", onKeyDown, { capture: true })
 
   return (
-    <ScrollView data-slot="session-file-view" viewportRef={scroll.setViewport} onScroll={scroll.handleScroll}>
+    <ScrollView
+      data-slot="session-file-view"
+      label={getFilename(path)}
+      viewportRef={scroll.setViewport}
+      onScroll={scroll.handleScroll}
+    >
       <Switch>
         <Match when={isLoaded()}>
           <Viewer

@@ -80,11 +80,11 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await treeRow(page, "poster.png").click()
   await expect(tabView(page).getByRole("img", { name: "poster.png" })).toBeVisible()
   for (const path of [
-    "src/calendar.ts",
+    "отчёт.md",
     "src/places/empty.ts",
     "src/places/halls.ts",
+    "src/calendar.ts",
     "src/schedule.ts",
-    "отчёт.md",
     "long.ts",
   ]) {
     await page.keyboard.press("ArrowRight")
@@ -92,7 +92,7 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   }
   await viewerIn(tabView(page)).focus()
   await page.keyboard.press("ArrowLeft")
-  await expect(reviewedFile(page)).toHaveAttribute("title", "отчёт.md")
+  await expect(reviewedFile(page)).toHaveAttribute("title", "src/schedule.ts")
   await expect(viewerIn(tabView(page))).toBeFocused()
   await treeRow(page, "src/places/halls.ts").click()
   await expect(reviewedFile(page)).toContainText("раньше src/halls.ts")

@@ -105,7 +105,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
       <Show when={props.onLineComment !== undefined && hasChangedLines(props.diff) && props.lineCommentHint}>
         <p data-slot="session-review-v2-comment-hint">{props.lineCommentHint}</p>
       </Show>
-      <ScrollView data-slot="session-review-v2-diff-scroll" viewportRef={setArea}>
+      <ScrollView data-slot="session-review-v2-diff-scroll" label={getFilename(file)} viewportRef={setArea}>
         <Show
           when={canBeShown(props.diff)}
           fallback={

@@ -47,6 +47,7 @@ export const sidebarOf = (state: ReviewPanelV2State) => ({
 
 export const SessionReviewV2Sidebar = (props: SidebarProps) => {
   const { t } = useLanguage()
+  const ui = useI18n()
   const sizing = createSizing()
   const width = () => props.width ?? defaultWidth
   return (
@@ -63,7 +64,11 @@ export const SessionReviewV2Sidebar = (props: SidebarProps) => {
             {props.stats}
           </div>
           <Filter {...props} />
-          <ScrollView data-slot="session-review-v2-sidebar-tree" thumbVisibility="scroll">
+          <ScrollView
+            data-slot="session-review-v2-sidebar-tree"
+            label={ui.t("ui.sessionReviewV2.toggleSidebar")}
+            thumbVisibility="scroll"
+          >
             {props.children}
           </ScrollView>
         </aside>

@@ -97,7 +97,11 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   }
 
   return (
-    <ScrollView viewportRef={scroll.setViewport} onScroll={() => isListComplete() && scroll.handleScroll()}>
+    <ScrollView
+      label={t("session.tab.context")}
+      viewportRef={scroll.setViewport}
+      onScroll={() => isListComplete() && scroll.handleScroll()}
+    >
       <div data-component="session-context">
         <section>
           <header>

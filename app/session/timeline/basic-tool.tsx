@@ -130,7 +130,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
 )
 
 /** Preformatted text below a line, which scrolls by itself. */
-export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => void }>) => {
+export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => void; label?: string }>) => {
   const ui = useI18n()
   return (
     <pre
@@ -141,7 +141,7 @@ export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => 
       translate="no"
       role="region"
       tabIndex={0}
-      aria-label={ui.t("ui.scrollView.ariaLabel")}
+      aria-label={props.label ?? ui.t("ui.scrollView.ariaLabel")}
     >
       {props.children}
     </pre>
@@ -162,7 +162,9 @@ export const GenericTool = (props: ToolProps) => {
       <BasicTool {...props} icon={line().icon} trigger={line()}>
         <div data-component="generic-call">
           <CallArguments values={props.input} />
-          <Show when={props.output}>{(output) => <ToolOutput>{visibleText(output())}</ToolOutput>}</Show>
+          <Show when={props.output}>
+            {(output) => <ToolOutput label={line().title}>{visibleText(output())}</ToolOutput>}
+          </Show>
           <CallResults attachments={props.attachments} />
         </div>
       </BasicTool>

@@ -80,6 +80,8 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
   const diffs = createMemo(() => inTreeOrder(pairMoved(props.row.diffs)))
+  /** An empty file, which a tree may begin with, has nothing to read. */
+  const first = () => diffs().find(({ additions, deletions }) => additions + deletions > 0) ?? diffs()[0]!
   const drawn = createGrowingCount(() => (showAll() ? diffs().length : 0), RESULT_FILES_PER_STEP)
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
@@ -118,7 +120,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           size="small"
           icon="review"
           aria-label={t("corvane.files.reviewTurn")}
-          onClick={() => open(diffs()[0]!.file)}
+          onClick={() => open(first().file)}
         >
           {t("corvane.files.reviewButton")}
         </ButtonV2>

@@ -141,7 +141,7 @@ export const MessageTimeline = (props: TimelineProps) => {
           <TimelineHeader page={page} />
         </header>
         <div data-slot="timeline-body">
-          <ScrollView viewportRef={setViewport} {...scroll.handlers}>
+          <ScrollView label={t("session.tab.session")} viewportRef={setViewport} {...scroll.handlers}>
             {/* not read out: rows also come and go when the reader only scrolls */}
             <div ref={setContent} role="log" aria-live="off" data-timeline-virtual-content="">
               <For each={list.items()}>

@@ -50,6 +50,8 @@ interface ScrollViewProps extends Omit<ComponentProps<"div">, "style"> {
   thumbContainer?: Element$
   thumbHoverTarget?: Element$
   orientation?: "vertical" | undefined
+  /** What a screen reader calls it among the page's regions. */
+  label?: string | undefined
 }
 
 /** Scrolls its content, with a thumb that lies over it and keys that work without a focus inside. */
@@ -65,6 +67,7 @@ export const ScrollView = (props: ScrollViewProps) => {
       "thumbContainer",
       "thumbHoverTarget",
       "orientation",
+      "label",
     ],
     [
       "onScroll",
@@ -212,7 +215,7 @@ export const ScrollView = (props: ScrollViewProps) => {
         data-scrollable=""
         tabIndex={0}
         role="region"
-        aria-label={text.t("ui.scrollView.ariaLabel")}
+        aria-label={own.label ?? text.t("ui.scrollView.ariaLabel")}
         onScroll={(event) => {
           updateThumb()
           markScrolling()

@@ -54,7 +54,7 @@ const Console = (props: { command: string; output: string; live: boolean }) => {
   const isLive = untrack(() => props.live)
   return (
     <div data-component="shell-console" dir="ltr">
-      <ToolOutput ref={(view) => followNewest(view, isLive)}>
+      <ToolOutput label={visibleText(props.command)} ref={(view) => followNewest(view, isLive)}>
         <Show when={props.command}>
           <span data-slot="shell-command">
             <span data-slot="shell-prompt">$ </span>
