@@ -33,6 +33,12 @@ test.each([
   ["gpt-5.1", openai, {}, { ...gpt5, include, textVerbosity: "low" }],
   ["gpt-5-pro", openai, {}, stored],
   ["gpt-5-chat-latest", openai, {}, stored],
+  [
+    "openai/gpt-5.2",
+    { npm: "@openrouter/ai-sdk-provider" },
+    {},
+    { usage: { include: true }, reasoning: { effort: "medium" } },
+  ],
   ["gpt-5.5", azure, { useCompletionUrls: true }, stored],
   ["gpt-4.1", azure, { useCompletionUrls: true }, { ...stored, reasoningEffort: "medium" }],
   ["llama", {}, {}, {}],

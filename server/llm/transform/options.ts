@@ -101,7 +101,8 @@ export const options = ({
   if (!id.includes("gpt-5") || id.includes("gpt-5-chat")) return result
   const responses = sdkKey === "openai"
   if (!id.includes("gpt-5-pro")) {
-    result.reasoningEffort = "medium"
+    if (dialect === "openrouter") result.reasoning = { effort: "medium" }
+    else result.reasoningEffort = "medium"
     if (dialect === "openai") result.reasoningSummary = "auto"
     if (responses) result.include = INCLUDE_ENCRYPTED_REASONING
   }

@@ -4,9 +4,11 @@ import { asDeclared, sanitizeOpenAISchema, schema } from "./schema.ts"
 
 test.each([
   [{ const: "x" }, { enum: ["x"], type: "string" }],
+  [{ enum: [1, 2] }, { enum: [1, 2], type: "number" }],
   [{ minimum: 1 }, { type: "number" }],
   [true, { type: "string" }],
   [{}, {}],
+  [{ title: "V", description: "Any value" }, { description: "Any value" }],
   [
     { type: "object", title: "T", required: ["a"], properties: { a: { type: ["string", "null"], maxLength: 3 } } },
     { type: "object", required: ["a"], properties: { a: { type: ["string", "null"] } } },

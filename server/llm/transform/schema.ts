@@ -111,7 +111,7 @@ export const sanitizeOpenAISchema = (source: unknown): unknown => {
   if (types.length === 0) {
     if (node.$ref !== undefined || hasCombiner(node)) return node
     const inferred = inferType(source, node)
-    if (!inferred) return {}
+    if (!inferred) return node.description === undefined ? {} : { description: node.description }
     types.push(inferred)
   }
   node.type = types.length === 1 ? types[0] : types
@@ -124,6 +124,8 @@ const inferType = (source: Options, node: Options) => {
   const has = (...keys: string[]) => keys.some((key) => key in source)
   if (has("properties", "required", "additionalProperties")) return "object"
   if (has("items", "prefixItems")) return "array"
-  if ("enum" in node || has("format")) return "string"
+  const choices = Array.isArray(node.enum) ? new Set(node.enum.map((choice) => typeof choice)) : undefined
+  if (choices?.size === 1 && (choices.has("number") || choices.has("boolean"))) return [...choices][0]
+  if (choices || has("format")) return "string"
   return has("minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf") ? "number" : undefined
 }

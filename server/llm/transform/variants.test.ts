@@ -37,6 +37,9 @@ test("knows the families that declare none", () => {
 test("spends no thinking budget on a title", () => {
   const small = (id: string, npm: string) => smallOptions(makeModel(id, { npm }))
   expect(small("claude-haiku-4-5", "@ai-sdk/anthropic")).toEqual({ thinking: { type: "disabled" } })
+  const atAmazon = small("anthropic.claude-haiku-4-5-20251001-v1:0", "@ai-sdk/amazon-bedrock")
+  expect(atAmazon).toEqual({ reasoningConfig: { type: "disabled" } })
+  expect(small("anthropic/claude-haiku-4.5", "@ai-sdk/gateway")).toEqual({ thinking: { type: "disabled" } })
   expect(small("gemini-2.5-flash", "@ai-sdk/google")).toEqual({
     thinkingConfig: { thinkingBudget: 0, includeThoughts: false },
   })

@@ -132,10 +132,14 @@ const controls: Readonly<Record<NonNullable<Traits["reasoning"]>, Controls>> = {
   },
   anthropic,
   bedrock: {
+    off: () => ({ reasoningConfig: { type: "disabled" } }),
     effort: (effort, model) => bedrockEffort(model, effort),
     budget: (budgetTokens) => ({ reasoningConfig: { type: "enabled", budgetTokens } }),
   },
-  cohere: { budget: (tokenBudget) => ({ thinking: { type: "enabled", tokenBudget } }) },
+  cohere: {
+    off: anthropic.off,
+    budget: (tokenBudget) => ({ thinking: { type: "enabled", tokenBudget } }),
+  },
   compatible: {
     ...plain,
     off: ({ providerID }) => {
@@ -151,6 +155,10 @@ const controls: Readonly<Record<NonNullable<Traits["reasoning"]>, Controls>> = {
   },
   effort: plain,
   gateway: {
+    off: ({ id }) => {
+      if (id.includes("anthropic")) return anthropic.off()
+      return id.includes("google") ? google.off() : undefined
+    },
     effort: (effort, { id }) => {
       if (id.includes("anthropic")) return { thinking: summarized, effort }
       return id.includes("google") ? google.effort(effort) : { reasoningEffort: effort }
