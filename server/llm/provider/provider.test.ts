@@ -120,6 +120,22 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
         providerID: "grand",
         modelID: "text-only",
       })
+      const others: Config = {
+        provider: {
+          grand: {
+            models: {
+              "whisper-latest": { tool_call: false },
+              "quick-picture": {
+                family: "gpt-nano",
+                release_date: "2026-07-01",
+                modalities: { input: ["text"], output: ["text", "image"] },
+              },
+            },
+          },
+        },
+      }
+      assert.strictEqual((yield* provider.defaultModel().pipe(instance(others))).modelID, "text-only")
+      assert.strictEqual(yield* small.pipe(instance(others)), "quick")
       assert.strictEqual(yield* small.pipe(instance()), "quick")
       assert.strictEqual(yield* small.pipe(instance({ small_model: "grand/gone" })), undefined)
       assert.strictEqual(yield* small.pipe(instance({ small_model: "grand/text-only" })), "text-only")

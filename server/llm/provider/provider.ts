@@ -369,7 +369,9 @@ export const defaultModelIDs = (providers: Providers): Readonly<Record<string, s
   Object.fromEntries(
     Object.values(providers).flatMap(({ id, models }) => {
       const all = Object.values(models)
-      const model = id === pelk ? preferredModel(all) : sort(all)[0]
+      // some lists hold models for speech or search, too: an agent can do nothing with them
+      const able = all.filter(({ capabilities, status }) => capabilities.toolcall && status !== "deprecated")
+      const model = id === pelk ? preferredModel(all) : sort(able.length ? able : all)[0]
       return model ? [[id, model.id]] : []
     }),
   )
@@ -405,9 +407,10 @@ const smallModel = ({ id, models, options }: ProviderInfo): ProviderModel | unde
   const families = id.startsWith("kestrune")
     ? ["gpt-nano"]
     : [...(id.startsWith("github-copilot") ? ["gpt-mini"] : []), ...llmSettings.smallFamilies]
-  const newest = Object.values(models).toSorted(
-    (a, b) => descending(a.release_date, b.release_date) || descending(a.id, b.id),
-  )
+  // a family has members that draw or speak
+  const newest = Object.values(models)
+    .filter(({ capabilities: { output } }) => !output.image && !output.audio)
+    .toSorted((a, b) => descending(a.release_date, b.release_date) || descending(a.id, b.id))
   const region = typeof options.region === "string" ? options.region.split("-")[0]! : ""
   for (const family of families) {
     const members = newest.filter((model) => model.family === family)
