@@ -6,6 +6,7 @@ import { withoutSecrets } from "../../contract/secrets.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { errorMessage } from "../runtime/error.ts"
+import { fastHash } from "../runtime/hash.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
@@ -140,7 +141,9 @@ const layer = Layer.effect(
               const { attachments, ...output } = yield* run(args, own, onChange).pipe(
                 Effect.tapError((error) => Effect.sync(() => repeats?.note(tool, given, errorMessage(error)))),
               )
-              repeats?.note(tool, given, output.output)
+              // a picture of the same window may show another one
+              const seen = attachments?.map(({ url }) => fastHash(url)) ?? []
+              repeats?.note(tool, given, [output.output, ...seen].join("\n"))
               const ids = () => ({
                 id: PartID.ascending(),
                 sessionID: turn.session.id,
