@@ -1,5 +1,6 @@
 import { For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { downloadSessionFile } from "../../navigation/organization/export.ts"
 import { RevealFile } from "../../session-layout/reveal-file.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -70,7 +71,9 @@ const PictureActions = (props: { url: string; name: string; original: string | u
   const save = () => {
     const type = pictureType.exec(props.url)![1]!.toLowerCase()
     const filename = `${props.name}.${type === "jpeg" ? "jpg" : type}`
-    Object.assign(document.createElement("a"), { href: props.url, download: filename }).click()
+    const bytes = Uint8Array.from(atob(props.url.slice(props.url.indexOf(",") + 1)), (byte) => byte.charCodeAt(0))
+    downloadSessionFile(filename, new Blob([bytes], { type: `image/${type}` }))
+    showToast({ variant: "success", title: t("toast.session.export.success.description", { filename }) })
   }
   const copy = async () => {
     try {
