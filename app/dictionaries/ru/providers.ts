@@ -19,7 +19,7 @@ export const dict = {
   "corvane.error.modelNotInPlan": "Эта модель недоступна на твоём тарифе.",
   "corvane.error.answerCut": "Ответ оборвался: кредитов мало, поэтому его длина ограничена.",
   "corvane.error.contextFull":
-    "Контекст этой модели слишком мал для чата. Выбери модель с бо́льшим или дай этой не меньше 32 000 токенов там, где она запущена.",
+    "Контекст этой модели слишком мал для чата. Выбери модель с бо́льшим или дай этой не меньше 32 000 токенов там, где она запущена.",
   "corvane.error.silent": "Модель ничего не ответила.",
   "corvane.error.writtenCall":
     "Эта модель или её сервер не умеет вызывать инструменты: вызов пришёл текстом. Выбери другую модель или включи инструменты там, где она запущена.",
@@ -101,7 +101,7 @@ export const dict = {
   "provider.custom.models.name.placeholder": "Название",
   "provider.custom.models.seesPictures": "Видит картинки",
   "provider.custom.models.context.label": "Контекст в токенах",
-  "provider.custom.models.context.placeholder": "Контекст: 32 000 токенов",
+  "provider.custom.models.context.placeholder": "Контекст: 32 000 токенов",
   "provider.custom.error.context": "Число токенов, например 32000",
   "provider.custom.silent.title": "{{provider}}: сохранено, но никто не отвечает",
   "provider.custom.silent.description":
