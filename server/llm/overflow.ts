@@ -30,6 +30,10 @@ const patterns = [
   /prompt exceeds max length/i, // Z.ai
   /range of input length should be/i, // Alibaba
   /exceed max message tokens/i, // Volcengine
+  /input token count is \d+ but (?:the )?model only supports/i, // Vertex
+  /number of input tokens exceeds/i, // Amazon's own models
+  /longer than the maximum model length/i, // vLLM
+  /request body too large for .* model/i, // GitHub Models
   /inputs\W+ tokens \+ \W*max_new_tokens\W+ must be/i, // Hugging Face
 ]
 const exclusions = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]

@@ -33,6 +33,8 @@ test.for<[string, unknown, string, object]>([
     "input length and `max_tokens` exceed context limit: 9 + 9 > 10, decrease input length or `max_tokens`",
     "Range of input length should be [1, 9]",
     "Input validation error: `inputs` tokens + `max_new_tokens` must be <= 9",
+    "Unable to submit request because the input token count is 33335 but model only supports up to 32768.",
+    "The decoder prompt (length 5000) is longer than the maximum model length of 4096.",
   ].map((message): [string, unknown, string, object] => [message, call(message, 400), "ContextOverflowError", {}]),
   ["too much in this minute", call("Too many tokens, please wait before trying again.", 429), "APIError", {}],
   ["a rate limit in tokens", call("rate limit: too many tokens", 429, "", true), "APIError", { isRetryable: true }],

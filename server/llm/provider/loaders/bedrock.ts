@@ -3,7 +3,7 @@ import { awsRegion } from "./aws-region.ts"
 import { storedKey } from "./loader.ts"
 import type { Loader } from "./loader.ts"
 
-export const bedrock: Loader = ({ options }, { auth, env }) => {
+export const bedrock: Loader = ({ options, source }, { auth, env }) => {
   const profile = firstText(options.profile, env.AWS_PROFILE)
   // handed to the adapter alone: in the process's environment every command and every project would find it
   const apiKey = firstText(options.apiKey, env.AWS_BEARER_TOKEN_BEDROCK, storedKey(auth))
@@ -14,7 +14,8 @@ export const bedrock: Loader = ({ options }, { auth, env }) => {
     env.AWS_CONTAINER_CREDENTIALS_RELATIVE_URI,
     env.AWS_CONTAINER_CREDENTIALS_FULL_URI,
   )
-  if (!apiKey && !chain) return { autoload: false }
+  // who has set it up in the configuration may have his keys in AWS's own files, under its default profile
+  if (!apiKey && !chain && source !== "config") return { autoload: false }
 
   const region = addressPart(awsRegion(options, env), "The AWS region")
   const regionOf = (given: typeof options) => firstText(given.region) ?? region
