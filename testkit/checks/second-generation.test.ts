@@ -277,7 +277,9 @@ test("a revert is staged, cleared and committed with the right bytes on disk", a
   // what was kept then is no longer what the first turn has left
   expect(await api.session.revert.stage({ sessionID, messageID: first })).toMatchObject({ kept: ["note"] })
   await api.session.revert.commit({ sessionID })
-  expect([read(), await messages(), (await api.session.get({ sessionID })).revert]).toEqual(["two", [], undefined])
+  // of the turns only the file is left, and the next one is told of it
+  const left = [expect.objectContaining({ text: expect.stringMatching(/stay as they are, .*\nnote\n/) })]
+  expect([read(), await messages(), (await api.session.get({ sessionID })).revert]).toEqual(["two", left, undefined])
   expect(await status(api.session.revert.stage({ sessionID, messageID: first }))).toBe(404)
 })
 
