@@ -188,10 +188,11 @@ const assistantRows = (
     const part = single(item)
     return !part || (isToolPart(part) && !standaloneTools.includes(part.tool) && !hasMedia(part))
   }
-  const wasRefused = (group: PartGroup) => {
-    const first = byID.get(refsOf(group)[0]!.partID)
-    return isToolPart(first) && refusalOf(first.state) !== undefined
-  }
+  const wasRefused = (group: PartGroup) =>
+    refsOf(group).some(({ partID }) => {
+      const part = byID.get(partID)
+      return isToolPart(part) && refusalOf(part.state) !== undefined
+    })
   const firstText = items.findIndex((item) => single(item)?.type === "text")
   const foldsAt = (index: number) => {
     const item = items[index]
