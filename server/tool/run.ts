@@ -10,7 +10,7 @@ import { fastHash } from "../runtime/hash.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
-import { Permission, permissionNode } from "../session/asking/permission.ts"
+import { Permission, PermissionRejectedError, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
 import type { AskForFiles } from "./file-access.ts"
@@ -137,7 +137,11 @@ const layer = Layer.effect(
               const own = yield* context(turn, { callID, abort })
               const { repeats } = turn
               const request = { permission: sameCalls, patterns: [tool], always: [], metadata: { arguments: given } }
-              if (repeats) yield* repeats.check(turn.assistantMessageID, tool, given, own.ask(request))
+              // a model that is stuck would go on after a mere "no"
+              const question = Effect.catchTag(own.ask(request), "PermissionDeniedError", () =>
+                Effect.fail(new PermissionRejectedError()),
+              )
+              if (repeats) yield* repeats.check(turn.assistantMessageID, tool, given, question)
               const { attachments, ...output } = yield* run(args, own, onChange).pipe(
                 Effect.tapError((error) => Effect.sync(() => repeats?.note(tool, given, errorMessage(error)))),
               )

@@ -149,11 +149,11 @@ const layer = Layer.effect(
       const shorter = yield* Effect.forEach(cuts, ({ part, room }) =>
         Effect.gen(function* () {
           if (part.type === "text") return { ...part, sent: cutText({ part, room }, yield* truncate.write(part.text)) }
-          const { outputPath: stored } = part.state.metadata
+          const { outputPath } = part.state.metadata
+          const stored = typeof outputPath === "string" ? outputPath : undefined
           // `read` itself goes on where it was cut
-          const isKept = part.tool === "read" || typeof stored === "string"
-          const path = isKept ? stored : yield* truncate.write(part.state.output)
-          return { ...part, state: { ...part.state, sent: cutResult({ part, room }, path as string | undefined) } }
+          const path = part.tool === "read" ? undefined : (stored ?? (yield* truncate.write(part.state.output)))
+          return { ...part, state: { ...part.state, sent: cutResult({ part, room }, path) } }
         }),
       )
       return yield* store(history, shorter)

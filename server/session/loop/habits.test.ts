@@ -46,3 +46,14 @@ test("a long log that is pasted into a prompt comes cut, with its question and t
   expect(readFileSync(path!, "utf8")).toBe(text)
   expect((await messages())[0]!.parts[0]).toMatchObject({ text })
 })
+
+test("a rule that denies repeated calls ends the turn", async () => {
+  const { client, sessionID, directory, requests } = await agent.open({
+    config: { permission: { doom_loop: "deny" } },
+    answer: () =>
+      requests.length > 6 ? say("It goes on for ever") : { steps: [{ call: "read", input: { filePath: "a" } }] },
+  })
+  writeFiles(directory, { a: "A line" })
+  await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Read" }] })
+  expect(requests).toHaveLength(4)
+})
