@@ -57,7 +57,9 @@ export const claimsOf = (document: ConfigDocument, folder: string, root: string)
       if ("command" in entry) add("program", name, line(entry.command, entry.env), "lsp", name)
   if (isRecord(document.formatter))
     for (const [name, entry] of entries(document.formatter))
-      if (entry.command) add("program", name, line(entry.command, entry.environment), "formatter", name)
+      // variables alone can have a known program load another one
+      if (entry.command || entry.environment)
+        add("program", name, line(entry.command, entry.environment), "formatter", name)
   if (document.shell) add("program", "shell", document.shell, "shell")
   for (const [name, { template }] of entries(document.command)) {
     const lines = [...template.matchAll(/!`([^`]+)`/g)].map(([, command]) => command!)
@@ -107,6 +109,32 @@ export const claimsOf = (document: ConfigDocument, folder: string, root: string)
       }
   }
   return found
+}
+
+/** What only the second generation reads in a document, also in one that the first refuses. */
+export const newerClaimsOf = (document: unknown): Found[] => {
+  const entries = (section: unknown) => Object.entries(isRecord(section) || Array.isArray(section) ? section : {})
+  const { plugins, providers, permissions, agents } = isRecord(document) ? document : {}
+  const rules = [permissions, ...entries(agents).map(([, agent]) => isRecord(agent) && agent.permissions)]
+  return [
+    ...entries(plugins).map(([, plugin]): Found => {
+      const detail = typeof plugin === "string" ? plugin : JSON.stringify(plugin)
+      return { kind: "program", name: "", detail, path: ["plugins"] }
+    }),
+    ...entries(providers).map(([name, provider]): Found => ({
+      kind: "address",
+      name,
+      detail: JSON.stringify(provider),
+      path: ["providers"],
+    })),
+    ...rules
+      .flatMap(entries)
+      .flatMap(([, rule]): Found[] =>
+        isRecord(rule) && rule.effect === "allow"
+          ? [{ kind: "rule", name: String(rule.action), detail: String(rule.resource), path: ["permissions"] }]
+          : [],
+      ),
+  ]
 }
 const expanded = (path: string) => path.replace(/^~(?=[\\/]|$)/, () => home())
 

@@ -132,8 +132,23 @@ test("instructions that are a link to a file of the user's are asked about", asy
 })
 
 test.each([
+  ["as it stands", `{"plugins": ["./a.js", {"package": "b"}]}`, ["./a.js", '{"package":"b"}']],
+  [
+    "beside rules that the first generation refuses",
+    `{"plugins": ["./a.js"], "permissions": [{"action": "bash", "resource": "git *", "effect": "allow"}]}`,
+    ["./a.js", "git *"],
+  ],
+  ["hidden by a reference", `{"plugins": ["./a.js"] {env:UNSET}, "permissions": []}`, [expect.stringMatching(/a\.js/)]],
+])("a plug-in that only the second generation loads is asked about, %s", async (_, text, shown) => {
+  const project = folder()
+  writeFiles(project, { "kestrune.json": text })
+  expect(details((await read(project)).untrusted?.claims)).toEqual(shown)
+})
+
+test.each([
   ["a program", { lsp: { x: { command: ["serve", "--stdio"], env: { A: "b" } } } }, "A=b serve --stdio"],
   ["a package for a provider", { provider: { x: { npm: "strange" } } }, "strange"],
+  ["variables for a known program", { formatter: { gofmt: { environment: { A: "b" } } } }, "A=b"],
   [
     "another address",
     { provider: { openai: { options: { baseURL: "https://x.example", timeout: 5 } } } },

@@ -13,7 +13,7 @@ import type { Place } from "../project/instance.ts"
 import { FSUtil, writeTextAtomic } from "../system/file-system.ts"
 import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
-import { claimsOf, keyOf, strictRules, without } from "./claims.ts"
+import { claimsOf, keyOf, newerClaimsOf, strictRules, without } from "./claims.ts"
 import type { Found } from "./claims.ts"
 import { loadAgents, loadCommands } from "./markdown.ts"
 import type { ConfigDocument } from "./merge.ts"
@@ -111,13 +111,20 @@ const readClaims = Effect.fnUntraced(function* (source: Source, root: string) {
   const read = yield* Effect.orElseSucceed(readText(source), () => undefined)
   if (!read) return { source, folder: "", claims: [], document: {} } satisfies Read
   const { text, folder, origin } = read
-  const written = yield* Effect.result(Effect.flatMap(jsonc(text, ""), (value) => readDocument(value, origin)))
-  if (Result.isSuccess(written))
-    return { source, folder, document: written.success, claims: claimsOf(written.success, folder, root) } satisfies Read
+  const value = yield* Effect.result(jsonc(text, ""))
+  const newer = Result.isSuccess(value) ? newerClaimsOf(value.success) : []
+  const written = yield* Effect.result(Effect.flatMap(Effect.fromResult(value), (value) => readDocument(value, origin)))
+  if (Result.isSuccess(written)) {
+    const claims = [...claimsOf(written.success, folder, root), ...newer]
+    return { source, folder, document: written.success, claims } satisfies Read
+  }
   // some become readable only with what their references stand for: nobody can say what is in these
-  const replaced = yield* Effect.result(Effect.flatMap(readValue(text, origin), (value) => readDocument(value, origin)))
+  const replaced = yield* Effect.result(readValue(text, origin))
+  const isHidden =
+    Result.isSuccess(replaced) &&
+    (Result.isFailure(value) || Result.isSuccess(yield* Effect.result(readDocument(replaced.success, origin))))
   const whole: Found = { kind: "environment", name: relative(root, nameOf(origin)), detail: text, path: [] }
-  return { source, folder, claims: Result.isSuccess(replaced) ? [whole] : [] } satisfies Read
+  return { source, folder, claims: isHidden ? [whole] : newer } satisfies Read
 })
 
 /** Programs that tools install into the project count only when they came with it: then its index names them. */
