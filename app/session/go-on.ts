@@ -1,3 +1,4 @@
+import type { ModelRef } from "../../contract/message.ts"
 import { languageInstruction } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useLocal } from "../state/local.ts"
@@ -38,5 +39,10 @@ export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
       isRunning = false
     }
   }
-  return { modelName: () => model.current()?.name, run }
+  /** Nothing while the chosen model is the one that the turn waits for. */
+  const modelBeside = ({ providerID, modelID }: ModelRef): string | undefined => {
+    const chosen = model.current()
+    return chosen && (chosen.provider.id !== providerID || chosen.id !== modelID) ? chosen.name : undefined
+  }
+  return { modelBeside, run }
 }

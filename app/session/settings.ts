@@ -25,6 +25,8 @@ export const GESTURE_PAUSE_MS = 1000
 export const READING_LINE = 100
 /** What an arrow key, and a wheel that counts in lines, scroll by. */
 export const SCROLL_LINE = 40
+/** Who has pressed no key for so long doesn't write. */
+export const QUIET_KEYS_MS = 5000
 /** A dialog about a usage limit comes again after this time at the earliest. */
 export const BRISK_UPSELL_WINDOW = 24 * 60 * 60 * 1000
 

@@ -894,7 +894,7 @@ it("leaves the conversation and what is being written as they were when a messag
 
 it("goes on once with the chosen model in place of a turn that waits long, and holds back what is queued", async () => {
   queued("Then test it")
-  const talk = conversation(info.id as SessionID)
+  const talk = conversation(info.id as SessionID, { providerID: "test", modelID: "busy" })
   const error = { name: "MessageAbortedError", data: { message: "Stopped" } } as const
   talk.answer(talk.user(text("Asked.")), { error }, text("Half"))
   const { server, sent, rest } = working()
@@ -920,7 +920,7 @@ it("goes on once with the chosen model in place of a turn that waits long, and h
   expect(document.body.textContent).not.toContain("Paused")
 })
 
-it("tells of a usage limit once, and of the other kind apart from that", async () => {
+it("tells of a usage limit once, when nobody writes, and of the other kind apart from that", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
   await open(server)
@@ -930,7 +930,10 @@ it("tells of a usage limit once, and of the other kind apart from that", async (
     server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
   }
   retry("free_tier_limit", "other", "Foreign limit")
+  fireEvent.keyDown(document.body, { key: "Shift" })
   retry("account_rate_limit", "kestrune", "First limit")
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(document.body.textContent).not.toContain("First limit") // who writes loses no letters to a dialog
   await see("First limit")
   screen.getByText("Upgrade").click()
   await vi.waitFor(() => expect(document.querySelector("[data-component=dialog-v2]")).toBeNull())

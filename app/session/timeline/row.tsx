@@ -141,11 +141,11 @@ const RetryRow = (props: RowProps<"Retry">) => {
   /** The way out of a long wait, for a user who has another model or a subscription by now. */
   const goOn = () => {
     const { next = 0, action } = retry() ?? {}
-    const sessionID = props.view.projection.message(props.row.userMessageID)?.sessionID
+    const prompt = props.view.projection.message(props.row.userMessageID)
     const { goOn } = props.view.actions
-    const model = goOn?.modelName()
-    if (!goOn || !model || !sessionID || !(action || next - Date.now() > LONG_RETRY_MS)) return undefined
-    return { model, run: () => void goOn.run(sessionID) }
+    const model = prompt?.role === "user" && goOn?.modelBeside(prompt.model)
+    if (!goOn || !model || !(action || next - Date.now() > LONG_RETRY_MS)) return undefined
+    return { model, run: () => void goOn.run(prompt.sessionID) }
   }
   return (
     <Show when={retry()}>
