@@ -76,6 +76,17 @@ test("a second-generation server gets agent and model for the session, before th
   ])
 })
 
+test("a second-generation server brings back what was taken back, too", async () => {
+  const asked: string[] = []
+  const fetch: typeof globalThis.fetch = async (url) => {
+    asked.push((url as URL).pathname)
+    return new Response(null, { status: 204 })
+  }
+  const api = openPageApi(http, { protocol: "v2", fetch })
+  expect(await api.session.redo({ sessionID: "ses_1" })).toEqual([])
+  expect(asked).toEqual(["/api/session/ses_1/revert/clear"])
+})
+
 /** The page's API over first-generation routes, with what was asked of them. */
 const firstGeneration = (
   answers: Record<string, unknown>,

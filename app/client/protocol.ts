@@ -91,6 +91,10 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       statuses: async () => undefined,
       working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: true }),
       archive: async () => false,
+      async redo(input) {
+        await apiV2.session.revert.clear(input)
+        return [] // it doesn't tell which files stay
+      },
     },
     provider: {
       ...v1.provider,

@@ -242,6 +242,27 @@ it("brings back a session's own mode, also when another one is shown by then", a
   expect(mode()).toContain("Plan")
 })
 
+it.each([
+  ["a copy of a sub-agent's session", "general"],
+  ["a session that another program has begun without an agent", ""],
+])("goes on in the usual mode in %s", async (_, agent) => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("Asked."))
+  const messages = talk.messages.map(({ info, parts }) => ({ info: { ...info, agent }, parts })) as typeof talk.messages
+  server.memory.store({ sessions: [info as never], messages })
+  const agents = [
+    { name: "build", mode: "primary", native: true, permission: [] },
+    { name: "plan", mode: "primary", native: true, permission: [] },
+    { name: "general", mode: "subagent", native: true, permission: [] },
+  ]
+  server.intercept = (_, operation) => (operation === "app.agents" ? Response.json(agents) : undefined)
+  await open(server)
+  await see("Asked.")
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(document.querySelector(".corvane-execution-trigger")?.textContent).toMatch(/^Build/)
+})
+
 it("takes back what the server has written to go on together with the prompt before, and names a command", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

@@ -79,10 +79,16 @@ const createLocal = () => {
 
   const agents = createMemo(() => sync().data.agent.filter(({ mode, hidden }) => mode !== "subagent" && !hidden))
   const agentsVisible = createMemo(() => hasCustomAgent(agents()))
+  /** The prompts in a copy of a sub-agent's session name that one, and another program's may name none: no user's choice. */
+  const chosenAgent = () => {
+    const name = selection()?.agent
+    const isHelper = sync().data.agent.some((agent) => agent.name === name && agent.native && agent.mode === "subagent")
+    return isHelper ? undefined : name || undefined
+  }
   const agent = createMemo(() => {
     const [first] = agents()
     const standard = agentsVisible() || first?.name === "plan" ? first?.name : undefined
-    return resolveAgent(agents(), selection()?.agent ?? standard)
+    return resolveAgent(agents(), chosenAgent() ?? standard)
   })
   const setAgent = (name: string | undefined, sessionID = params.id) => {
     const chosen = resolveAgent(agents(), name)
@@ -131,7 +137,7 @@ const createLocal = () => {
       visible: agentsVisible,
       current: agent,
       /** The name of one that was chosen and isn't there any more. */
-      away: () => (agents().length && !agent() ? selection()?.agent : undefined),
+      away: () => (agents().length && !agent() ? chosenAgent() : undefined),
       /** For the session on the screen, unless another one is named. */
       set: setAgent,
       togglePlan() {

@@ -106,7 +106,7 @@ export const dict = {
     "Агент снова и снова вызывает этот инструмент с теми же данными. Продолжать?",
   "settings.permissions.tool.corvane_branch_send.title": "Работа для других чатов",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Агент дал задачи двум чатам и хочет дать их другим, каждый — за ваш счёт. Ответ относится ко всем сразу.",
+    "Агент дал задачи двум чатам и хочет дать их другим, каждый — за твой счёт. Ответ относится ко всем сразу.",
   "settings.permissions.tool.workflow_tool_approval.title": "Инструменты сценария",
   "settings.permissions.tool.workflow_tool_approval.description":
     "Сценарий модели хочет воспользоваться этими инструментами.",

@@ -88,8 +88,8 @@ interface LoadedWindow {
 }
 
 /**
- * One for each server; `tellsHistory`: its conversations come as a history of changes. Give it every event of the server's stream: `applyV2` with the second generation's form, if the
- * event has one, then `apply`.
+ * One for each server; `tellsHistory`: its conversations come as a history of changes. Give it every event of the
+ * server's stream: `applyV2` with the second generation's form, if the event has one, then `apply`.
  */
 export const createServerSession = (
   api: Pick<PageApi, "session" | "message">,
