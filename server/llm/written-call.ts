@@ -2,6 +2,8 @@
 import { isRecord } from "../../contract/record.ts"
 
 const closing = /(?:\s*(?:```|<\/[\w:]+>|<\|[\w▁|]+\|>|\[\/\w+\]))+\s*$/
+/** At the beginning of a line, or behind another tag. Words behind its end say that an answer only speaks of it. */
+const tag = /(?:^|[\n>])\s*<(?:function|invoke)(?: name)?="?([\w-]+)"?>(?![^]*<\/(?:function|invoke)>(?!\s*<))/
 const opening = /(?:^|[\n>\]`|])\s*(?:json\s*)?(?=[{[])/g
 
 const parsed = (text: string): unknown => {
@@ -16,9 +18,9 @@ const parsed = (text: string): unknown => {
 export const writtenCall = (answer: string, tools: ReadonlyArray<string>): string | undefined => {
   const known = (name: unknown) =>
     typeof name === "string" ? tools.find((tool) => tool.toLowerCase() === name.toLowerCase()) : undefined
-  const tagged = /<(?:function|invoke)(?: name)?="?([\w-]+)"?>/.exec(answer)
-  if (tagged) return known(tagged[1])
   const text = answer.replace(closing, "").trimEnd()
+  const tagged = tag.exec(text)
+  if (tagged) return known(tagged[1])
   if (!/[}\]]$/.test(text)) return undefined
   for (const start of text.matchAll(opening)) {
     const value = parsed(text.slice(start.index + start[0].length))

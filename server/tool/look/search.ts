@@ -62,13 +62,13 @@ export class Search extends Context.Service<
       readonly isOpen?: (path: string) => boolean
       readonly limit: number
     }) => Result<FileMatch>
-    /** Files and folders whose path has the characters of the query, best first. Folders end with the separator. */
     /** The names of files that ripgrep lists with these options. */
     readonly names: (input: {
       readonly cwd: string
       readonly options: ReadonlyArray<string>
       readonly isWanted: (path: string) => boolean
     }) => Result<string>
+    /** Files and folders whose path has the characters of the query, best first. Folders end with the separator. */
     readonly find: (input: { readonly cwd: string } & FileFindInput) => Result<FileEntry>
   }
 >()("@kestrune/Search") {}
