@@ -33,12 +33,17 @@ test("a file wins, and one that nobody can read leaves the shipped list", async 
   const entry = {
     id: "p",
     name: "P",
-    models: { good: { id: "good", name: "G", limit: { context: 1, output: 1 } }, bad: { id: 1 } },
+    models: {
+      good: { id: "good", name: "G", limit: { context: 1, output: 1 } },
+      newer: { id: "newer", name: "N", limit: { context: 1, output: 1 }, reasoning: true, status: "preview" },
+      bad: { id: 1 },
+    },
   }
   writeFileSync(file, JSON.stringify({ p: entry, q: { id: "q" } }))
   const all = await start(flags, (quorba) => quorba.get())
   expect(Object.keys(all)).toEqual(["pelk", "p"])
-  expect(Object.keys(all.p!.models)).toEqual(["good"])
+  expect(Object.keys(all.p!.models)).toEqual(["good", "newer"])
+  expect(all.p!.models.newer).toMatchObject({ reasoning: true })
   expect(await start({}, names)).toBe(shipped)
 })
 

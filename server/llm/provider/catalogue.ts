@@ -28,13 +28,24 @@ export class Quorba extends Context.Service<
 
 const decodeProvider = Schema.decodeUnknownOption(QuorbaProvider)
 const decodeModel = Schema.decodeUnknownOption(QuorbaModel)
+const isReadable = new Map<string, (value: unknown) => boolean>(
+  Object.entries(QuorbaModel.fields).map(([name, field]) => [name, Schema.is(field)]),
+)
+
+/** The list learns new words before we do: a model loses only the field that they stand in. */
+const known = (model: unknown) =>
+  isRecord(model)
+    ? Object.fromEntries(Object.entries(model).filter(([name, value]) => isReadable.get(name)?.(value) ?? true))
+    : model
 
 /** One entry that nobody can read doesn't take the others along. */
 const readCatalogue = (value: unknown): Catalogue => {
   if (!isRecord(value)) throw new Error("not a record of providers")
   const providers = Object.entries(value).flatMap(([id, provider]) => {
     if (!isRecord(provider) || !isRecord(provider.models)) return []
-    const models = Object.entries(provider.models).filter(([, model]) => Option.isSome(decodeModel(model)))
+    const models = Object.entries(provider.models)
+      .map(([key, model]) => [key, known(model)] as const)
+      .filter(([, model]) => Option.isSome(decodeModel(model)))
     const decoded = decodeProvider({ ...provider, models: Object.fromEntries(models) })
     return Option.isSome(decoded) ? [[id, decoded.value] as const] : []
   })
