@@ -100,12 +100,14 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
     })
   }
 
+  let isIncomplete = false
   for (const plugin of hooks) {
     const { provider } = plugin
     const current = provider && known.get(provider.id)
     if (!provider?.models || !current || !usable.has(provider.id) || !maySpeakFor(provider.id, plugin)) continue
     const context: Parameters<NonNullable<typeof provider.models>>[1] = { auth: credentials[provider.id] }
     const models = yield* attempt(provider.id, () => provider.models!(current, context))
+    isIncomplete ||= !models
     const problem = context.problem && { pelkProblem: context.problem.message, pelkProblemKind: context.problem.kind }
     const own = provider.id === pelk ? config.provider?.[pelk] : undefined
     // the maker's list comes late: what the user has written about a model holds over it
@@ -125,7 +127,7 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
       provider.id,
       { ...provider, models: selected(provider, config.provider?.[provider.id], sources.experimental) },
     ])
-  return { catalog, loaders, providers: Object.fromEntries(providers) as Providers }
+  return { catalog, loaders, providers: Object.fromEntries(providers) as Providers, isIncomplete }
 })
 
 /** A plug-in or a loader that fails or hangs costs the user one provider, not all of them. */

@@ -20,6 +20,7 @@ import { CurrentInstance } from "../../runtime/project/instance.ts"
 import { group } from "../../runtime/node.ts"
 import { markBuiltin } from "../../plugin/gate.ts"
 import type { Hooks } from "../../plugin/hooks.ts"
+import { llmSettings } from "../settings.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
 import { build } from "../../app.ts"
@@ -346,6 +347,26 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
       assert.strictEqual(yield* Effect.promise(fetch), "new")
       yield* auth.remove("planet")
     }).pipe(instance({ plugin: [file] }))
+  })
+
+  it.effect("are asked for their models again after a failure", () => {
+    const file = join(mkdtempSync(join(tmpdir(), "plugin-")), "late.js")
+    writeFileSync(
+      file,
+      `let isThere = false
+      export default { id: "late", server: () => ({ provider: { id: "local", models: async ({ models }) => {
+        if (isThere) return { late: models.tiny }
+        isThere = true
+        throw new Error("offline")
+      } } }) }`,
+    )
+    return Effect.gen(function* () {
+      const provider = yield* Provider
+      llmSettings.problemAge = 0
+      const names = Effect.map(provider.getProvider("local"), (local) => Object.keys(local!.models))
+      assert.deepStrictEqual(yield* names, ["tiny", "large"])
+      yield* Effect.repeat(Effect.andThen(Effect.sleep(20), names), { until: ([first]) => first === "late" })
+    }).pipe(instance({ ...local(), plugin: [file] }))
   })
 
   it.effect("ask plug-ins for options and models", () =>

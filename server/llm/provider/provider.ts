@@ -139,7 +139,7 @@ const layer = Layer.effect(
       entered: Readonly<Record<string, Credential>> = {},
     ) {
       const begun = revision
-      const built = yield* buildProviders({
+      const { isIncomplete, ...built } = yield* buildProviders({
         catalogue: source,
         config: document,
         environment: yield* environment.all(),
@@ -153,7 +153,7 @@ const layer = Layer.effect(
       const state: State = {
         ...built,
         revision: begun,
-        problem: Object.values(built.providers).some(pelkProblemOf),
+        problem: isIncomplete || Object.values(built.providers).some(pelkProblemOf),
         asked: performance.now(),
         source,
         config: document,
