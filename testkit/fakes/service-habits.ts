@@ -127,6 +127,13 @@ export const modelHabits: Record<string, ModelHabit> = {
     gets: "holds only 4096 tokens",
     within: 1,
   },
+  "a service that ends long answers at a limit of its own": {
+    limit: { context: 0, output: 0 },
+    answers: () => [{ text: "Half a" }],
+    ends: { finish: "length", usage: { input: 9000, output: 4000 } },
+    gets: "reached the output limit",
+    within: 1,
+  },
   "a context that is known to be too small": {
     limit: { context: 4096, output: 0 },
     answers: () => [{ text: "Half a" }],
