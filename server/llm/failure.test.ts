@@ -50,11 +50,15 @@ test("an address that redirects is named, and not asked again", () => {
   })
 })
 
-test("a call without a tool's name is told in words, and the model asked again", () => {
+test("a call without a tool's name is told in words, and asked for only once more", async () => {
   const error = new InvalidResponseDataError({ data: {}, message: "Expected 'function.name' to be a string." })
-  expect(fromError(failureOf(error), { providerID: "p" })).toMatchObject({
+  const parse = (failure: unknown) => fromError(failure, { providerID: "p" })
+  expect(parse(failureOf(error))).toMatchObject({
     data: { isRetryable: true, message: "The model has called a tool without naming it" },
   })
+  const waitAfter = policy({ parse, provider: "p", set: () => Effect.void })
+  const waits = [1, 2].map((count) => Effect.runPromise(waitAfter(failureOf(error), count)))
+  expect(await Promise.all(waits)).toEqual([expect.any(Number), undefined])
 })
 
 layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("an answer that is none", (it) => {

@@ -3,6 +3,7 @@ import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationE
 import { isRecord } from "../../contract/record.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { LLMError } from "./native/error.ts"
+import { namelessCall } from "./retry.ts"
 
 /** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
 const unsendable: ReadonlyArray<readonly [RegExp, string]> = [
@@ -50,7 +51,7 @@ export const failureOf = (error: unknown): unknown => {
   if (isNoEvent || error.message.startsWith("Expected a normalized"))
     return new ResponseStreamError("The provider sent something that is no answer", { cause: error })
   if (InvalidResponseDataError.isInstance(error) && error.message.includes("function.name"))
-    return new ResponseStreamError("The model has called a tool without naming it", { cause: error })
+    return new ResponseStreamError(namelessCall, { cause: error })
   if (InvalidResponseDataError.isInstance(error) || error.name === "AI_NoOutputGeneratedError")
     return new ResponseStreamError(error.message, { cause: error })
   if (error instanceof TypeError) {

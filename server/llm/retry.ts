@@ -107,7 +107,11 @@ export const delay = (attempt: number, error?: ApiError, random = Math.random())
   return Math.min(asked(error?.data.responseHeaders ?? {}) ?? Math.min(backOff, longestBackOff), retryMax)
 }
 
+/** Said of an answer that is the model's own slip, not the connection's. */
+export const namelessCall = "The model has called a tool without naming it"
+
 const mostRetries = ({ data: { message } }: MessageError) => {
+  if (message === namelessCall) return llmSettings.maxRetriesNameless
   if (/ECONNREFUSED (?:127\.|::1)/.test(message)) return llmSettings.maxRetriesAtHome
   const isOffline = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/.test(message)
   return isOffline ? llmSettings.maxRetriesOffline : llmSettings.maxRetries

@@ -12,6 +12,8 @@ export const llmSettings = {
   /** Without a network: a router takes minutes to start. And where nothing listens on this computer: nobody may have to. */
   maxRetriesOffline: 20,
   maxRetriesAtHome: 3,
+  /** A model that calls a tool without its name mostly does so again. */
+  maxRetriesNameless: 1,
   retryBase: 2000,
   retryGrowth: 2,
   /** The most that is added by chance, so that many clients don't come back at once. */
