@@ -136,6 +136,8 @@ export const settings = {
   longestCommandTimeout: 10 * 60 * 1000,
   /** Milliseconds until a stopped command is killed. */
   commandGrace: 3000,
+  /** Milliseconds that a command waits for its beginning until the user is told. */
+  waitTold: 1000,
   /** Milliseconds between two reports of a command's output. */
   progressInterval: 250,
   /** Milliseconds in which the last output arrives when a background process keeps the pipe open. */

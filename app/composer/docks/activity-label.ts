@@ -46,6 +46,9 @@ export const activityKey = (turn: {
   const call = turn.parts
     .filter((part) => part.type === "tool")
     .findLast(({ state }) => state.status === "pending" || state.status === "running")
+  // a command begins only when the server has compared what those before it have changed
+  if (call?.state.status === "running" && call.state.metadata?.comparesFiles === true)
+    return "session.review.loadingChanges"
   if (call) return toolActivityKey(call.tool)
   const latest = turn.parts.at(-1)
   if (latest?.type === "reasoning" && latest.time?.end === undefined) return "ui.sessionTurn.status.thinking"

@@ -208,12 +208,14 @@ test("the plan is the last good list of the latest turn", () => {
   expect(plan(talk.messages.slice(-3))).toMatchObject([{ content: "late" }])
 })
 
-const running = (name: string) => tool(name, { status: "running" } as never)
+const running = (name: string, metadata = {}) => tool(name, { status: "running", metadata } as never)
 test.for([
   [{ waiting: "permission", isRetrying: true }, [running("bash")], "corvane.activity.permission"],
   [{ isRetrying: true }, [running("bash")], "corvane.activity.retry"],
   [{}, [running("bash"), running("corvane-studio_draw"), tool("read")], "corvane.activity.studio"],
   [{}, [running("constructor")], "corvane.activity.generic"],
+  [{}, [running("bash", { comparesFiles: true })], "session.review.loadingChanges"],
+  [{}, [running("bash", { comparesFiles: false })], "corvane.activity.command"],
   [{}, [{ type: "reasoning", time: { start: 1, end: 2 } }], "corvane.activity.response"],
   [
     { answer: { time: { created: 1, completed: 2 }, finish: "tool-calls" } },

@@ -10,6 +10,10 @@ import type { Options } from "../../../testkit/drivers/call-tool.ts"
 import { posixTest } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
+import { Git, gitNode } from "../../runtime/git/git.ts"
+import { openStore } from "../../runtime/git/snapshot-store.ts"
+import { Global, globalNode } from "../../runtime/global.ts"
+import { compile, group } from "../../runtime/node.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { isThere } from "../file-access.ts"
@@ -268,7 +272,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     Effect.gen(function* () {
       const { directory } = yield* project
       const abort = new AbortController()
-      const onLine = (line: object) => "progress" in line && abort.abort()
+      const onLine: Options["onLine"] = (line) => "progress" in line && line.progress.metadata?.output && abort.abort()
       const line =
         "sleep 60 & echo $! > a; (trap '' TERM; echo $BASHPID > b; while :; do sleep 0.1; done) & " +
         "until [ -s b ]; do sleep 0.1; done; echo hi; wait"
@@ -277,6 +281,31 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.equal(result?.metadata.interrupted, true)
       const pids = [read(directory, "a"), read(directory, "b")]
       yield* Effect.promise(() => expect.poll(() => pids.map(isRunning)).toEqual([false, false]))
+    }),
+  )
+
+  it.effect("says while it can't begin, since the files are still being compared", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const compared = Promise.withResolvers<void>()
+      const begun = Promise.withResolvers<void>()
+      const comparing = Effect.gen(function* () {
+        const git = yield* Git
+        const repository = (yield* git.discover(directory))!
+        const { locked } = openStore(git, { project: repository, directory, data: (yield* Global).data })
+        yield* locked(Effect.promise(() => (begun.resolve(), compared.promise)))
+      })
+      yield* Effect.forkChild(Effect.provide(comparing, compile(group([gitNode, globalNode]))))
+      yield* Effect.promise(() => begun.promise)
+      const told: unknown[] = []
+      const onLine: Options["onLine"] = (line) => {
+        if (!("progress" in line)) return
+        told.push(line.progress.metadata)
+        compared.resolve()
+      }
+      const { result } = yield* bash(directory, "echo hi", {}, { onLine })
+      assert.deepEqual(told.slice(0, 2), [{ comparesFiles: true }, { comparesFiles: false }])
+      assert.equal(result?.output, "hi\n")
     }),
   )
 

@@ -43,6 +43,7 @@ export const bashTool = define(
           return Effect.map(hook, ({ env }) => env)
         },
         report: (output) => context.metadata({ metadata: { output } }),
+        waits: (comparesFiles) => context.metadata({ metadata: { comparesFiles } }),
       })
       return { title: args.command, metadata: { output: shown, ...metadata }, output }
     })
