@@ -47,6 +47,14 @@ test("a long log that is pasted into a prompt comes cut, with its question and t
   expect((await messages())[0]!.parts[0]).toMatchObject({ text })
 })
 
+test("instructions that fill the context alone end the turn before anything is summarised", async () => {
+  const { prompt, directory, requests, messages } = await agent.open({ limit: { context: 12_000, output: 2000 } })
+  writeFiles(directory, { "AGENTS.md": "Always do this and that.\n".repeat(2000) })
+  const { error } = await prompt("Hello", say("Hello"))
+  expect(error).toMatchObject({ name: "ContextOverflowError" })
+  expect([requests.length, (await messages()).length]).toEqual([0, 2])
+})
+
 test("a rule that denies repeated calls ends the turn", async () => {
   const { client, sessionID, directory, requests } = await agent.open({
     config: { permission: { doom_loop: "deny" } },

@@ -281,13 +281,15 @@ const layer = Layer.effect(
         if (!lastWord) offered = Object.keys(available)
         const { context } = model.limit
         const start = context > 0 && context < settings.smallContext ? estimate(JSON.stringify([system, available])) : 0
-        if (start > context)
+        if (start > context) {
+          run.sizes.set(model.id, { start })
           return yield* Effect.fail<MessageError>({
             name: "ContextOverflowError",
             data: {
               message: `${start} tokens stand before each conversation, and the model's context holds only ${context}`,
             },
           })
+        }
         const late = yield* mcp.pending()
         const studioRests = yield* mcpCalls.studioRests({ sessionID: session.id, messages })
         const result = format?.type === "json_schema" && {
@@ -412,7 +414,8 @@ const layer = Layer.effect(
       const end = yield* orFault(step, said.end, said.offered)
       if (!end) return undefined
       if (end.error?.name === "ContextOverflowError") {
-        const named = { ...size, context: namedLimit(end.error.data.message) ?? size.context }
+        const learnt = run.sizes.get(model.id)
+        const named = { ...learnt, context: namedLimit(end.error.data.message) ?? learnt?.context }
         run.sizes.set(model.id, named)
         const next = yield* compactions.shorten(history, model, named, isCompacted)
         if (yield* makeRoom(step, end, next)) return undefined
