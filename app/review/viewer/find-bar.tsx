@@ -1,6 +1,6 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
-import { createSignal, untrack } from "solid-js"
+import { createSignal, onCleanup, untrack } from "solid-js"
 import { Portal } from "solid-js/web"
 import { normalizeKey } from "../../settings/keybind.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
@@ -17,6 +17,13 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
     const { top, right, width } = area.getBoundingClientRect()
     const header = parseFloat(getComputedStyle(area).getPropertyValue("--session-title-height")) || 0
     return { top: Math.max(0, Math.round(top) + header - 4), right: Math.round(innerWidth - right) + 8, width }
+  }
+  // a text that begins at the area's top moves down: the bar would lie on its first line
+  const { wrapper } = untrack(() => ({ ...props }))
+  const distance = wrapper.getBoundingClientRect().top - area.getBoundingClientRect().top + area.scrollTop
+  if (area !== wrapper && distance < 8) {
+    wrapper.style.marginTop = "var(--height-large)"
+    onCleanup(() => (wrapper.style.marginTop = ""))
   }
   const [pos, setPos] = createSignal(measure())
   makeEventListener(window, "resize", () => setPos(measure()))
