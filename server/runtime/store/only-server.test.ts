@@ -4,7 +4,7 @@ import { DatabaseSync } from "node:sqlite"
 import { expect, test, vi } from "vitest"
 import { home } from "../../../testkit/setup/home.ts"
 import { Flag } from "../flag.ts"
-import { holdDatabase } from "./only-server.ts"
+import { holdDatabase, openedFolders } from "./only-server.ts"
 
 test("a window waits for a server that is ending, and joins one that others can reach at once", async () => {
   const database = join(mkdtempSync(join(home, "held-")), "k.db")
@@ -17,4 +17,19 @@ test("a window waits for a server that is ending, and joins one that others can 
   writeFileSync(`${database}.server.json`, "null")
   setTimeout(() => other.close(), 200)
   expect(await holdDatabase({ joins: true })).toHaveProperty("announce")
+})
+
+test("a database that can't be read names no folders: who opens it for good says what is wrong", () => {
+  const database = join(mkdtempSync(join(home, "opened-")), "k.db")
+  vi.spyOn(Flag, "KESTRUNE_DB", "get").mockReturnValue(database)
+  for (const content of ["", "no database, but longer than the head of one".repeat(9)]) {
+    writeFileSync(database, content)
+    expect(openedFolders()).toEqual([])
+  }
+  writeFileSync(database, "")
+  const own = new DatabaseSync(database)
+  own.exec("create table session (directory text); create table project (worktree text)")
+  own.exec("insert into session values ('/a')")
+  own.close()
+  expect(openedFolders()).toEqual(["/a"])
 })

@@ -30,12 +30,15 @@ export const databaseFolder = (): string => dirname(databaseFile())
 export const openedFolders = (): string[] => {
   const file = databaseFile()
   if (!existsSync(file)) return []
-  const database = new DatabaseSync(file, { readOnly: true })
+  let database: DatabaseSync | undefined
   try {
+    database = new DatabaseSync(file, { readOnly: true })
     const rows = database.prepare("select directory from session union select worktree from project").all()
     return rows.map(({ directory }) => String(directory))
+  } catch {
+    return [] // who opens it for good says what is wrong with it
   } finally {
-    database.close()
+    database?.close()
   }
 }
 
