@@ -139,6 +139,12 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
         record.editing[item.sessionID] = item.id
         record.edit[item.sessionID] = item
       }),
+    /** It waits on as it was. */
+    endEdit: (sessionID: string) =>
+      change((record) => {
+        record.editing[sessionID] = undefined
+        record.edit[sessionID] = undefined
+      }),
     clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
     /** Takes over what waits for the session in the queue of another directory. */
     async adopt(sessionID: string, from: { readonly record: FollowupRecord; drop(sessionID: string): Promise<void> }) {

@@ -130,6 +130,8 @@ export const createFollowups = (input: {
       await queue.setPaused(sessionID, before)
     },
     edit: () => queue.record.edit[shown()],
+    /** Another prompt has taken the place of the one that was being changed: that one would go when the other is sent. */
+    endEdit: (sessionID: string) => void (queue.record.editing[sessionID] && queue.endEdit(sessionID)),
     onEditLoaded: () => void queue.clearEdit(shown()),
     /** What the dock shows and does; nothing for a sub-agent's session. */
     dock: () =>

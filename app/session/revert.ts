@@ -192,15 +192,17 @@ export const createRevert = ({
     const goesWith = chosen(target, local)
     const next = messageID && extractPromptFromParts(partsOf(messageID), written())
     const notes = comments.capture(sessionID)
+    const replaces = keep || isPutBack(target, before?.messageID)
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
-      if (keep || isPutBack(target, before?.messageID)) replacement(target, sessionID, messageID, next || undefined)()
+      if (replaces) replacement(target, sessionID, messageID, next || undefined)()
       returnNotes(partsOf(messageID), target, notes, sdk().directory)
     })
     try {
       await halt(sessionID)
       await request(sessionID, messageID, keep)
+      if (replaces) followups.endEdit(sessionID)
     } catch (error) {
       batch(() => {
         roll(before)
@@ -293,7 +295,10 @@ export const createRevert = ({
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
-        if (!keepsWords) replace()
+        if (!keepsWords) {
+          replace()
+          followups.endEdit(sessionID)
+        }
         returnNotes(parts, target, notes, sdk().directory)
       }
       view.run(() => activate(earlier))

@@ -479,7 +479,7 @@ const working = () => {
     const properties = { sessionID: info.id, status: { type: "idle" } }
     server.publish({ type: "session.status", properties }, info.directory)
   }
-  return { server, sent, rest }
+  return { server, answers, sent, rest }
 }
 
 const editor = async () => {
@@ -688,6 +688,44 @@ it("keeps the place of a prompt that is changed: what stands behind it waits unt
   expect(JSON.stringify(history.entries("normal"))).toContain("Two")
   rest()
   await vi.waitFor(() => expect(sent).toEqual(["First", "Three"]))
+})
+
+it("keeps a prompt whose file can't be attached, also when Enter came while that was being read", async () => {
+  const { server, sent, rest } = working()
+  rest()
+  await open(server)
+  const { type, press } = await editor()
+  type("What is this?")
+  const files = [new File([new Uint8Array([0, 159, 146, 150, 0, 1])], "unknown.bin")]
+  fireEvent.drop(document.body, { dataTransfer: { files, types: ["Files"], getData: () => "" } })
+  press("Enter")
+  await see("can be attached")
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  const field = document.querySelector("[data-component=prompt-input]")
+  expect([field?.textContent, sent]).toEqual(["What is this?", []])
+})
+
+it("lets a queued prompt that is being changed wait on when an undo puts another one into the field", async () => {
+  queued("Next")
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+  const { server, answers, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  answers.set("session.revert", { ...info, revert: { messageID: talk.messages[0]!.info.id } })
+  const { command, sync } = await open(server)
+  await see("1 message queued")
+  await editor()
+  const written = () => document.querySelector("[data-component=prompt-input]")?.textContent
+  screen.getByRole("button", { name: "Edit" }).click()
+  await vi.waitFor(() => expect(written()).toBe("Next"))
+  await see("Being edited")
+  rest()
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  await vi.waitUntil(() => !sync().session.data.session_working(info.id))
+  command.trigger("session.undo")
+  await vi.waitFor(() => expect(written()).toBe("Asked."))
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Being edited"))
+  await see("1 message queued")
 })
 
 it.each([

@@ -34,6 +34,8 @@ interface IntakeInput extends AttachmentOptions {
   readonly capture: () => Target | undefined
   readonly addPart: (part: PromptPart) => boolean
   readonly setDraggingType: (type: "image" | "@mention" | undefined) => void
+  /** The user has been told that a file doesn't come along. */
+  readonly onRefused?: () => void
 }
 
 export const createPromptInputV2Attachments = (input: IntakeInput) => {
@@ -47,17 +49,17 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     }
   }
 
-  /** False for a kind of file that can't be attached. Every other refusal it tells itself. */
-  const add = async (offered: File | PickedFile, target: Target, fromClipboard: boolean): Promise<boolean> => {
+  /** "unknown": of a kind that can't be attached. Every other refusal it tells itself. */
+  const add = async (offered: File | PickedFile, target: Target, fromClipboard: boolean) => {
     if (offered.size > attachmentBytes) {
       input.tooLarge(offered.name)
-      return true
+      return "refused"
     }
     const given = offered instanceof File ? offered : await offered.read()
     const file = input.prepareFile ? await input.prepareFile(given) : given
-    if (!file) return true
+    if (!file) return "refused"
     const mime = await attachmentMime(file)
-    if (!mime) return false
+    if (!mime) return "unknown"
     const blob = await (input.store ?? blobReference)(file)
     const sourcePath = input.getPathForFile?.(given) || undefined
     const isSameSource = (part: ImagePart) =>
@@ -74,19 +76,21 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
         mime,
         blob,
       })
-    return true
+    return "taken"
   }
 
   const addAll = (files: ReadonlyArray<File | PickedFile>, target: Target | undefined, fromClipboard = false) =>
     holdingBack(async () => {
       if (!target) return false
-      let isTaken = false
+      const outcomes: ("taken" | "refused" | "unknown")[] = []
       for (const file of files) {
-        const told = (error: unknown) => (input.onError(error, file.name), true)
-        if (await add(file, target, fromClipboard).catch(told)) isTaken = true
+        const told = (error: unknown) => (input.onError(error, file.name), "refused" as const)
+        outcomes.push(await add(file, target, fromClipboard).catch(told))
       }
-      if (files.length && !isTaken) input.warn()
-      return isTaken
+      const isUnknown = files.length > 0 && outcomes.every((outcome) => outcome === "unknown")
+      if (isUnknown) input.warn()
+      if (isUnknown || outcomes.includes("refused")) input.onRefused?.()
+      return files.length > 0 && !isUnknown
     })
   const addAttachments = async (files: ReadonlyArray<File>, target = input.capture()) => {
     const paths = files.map((file) => input.getPathForFile?.(file) ?? "")

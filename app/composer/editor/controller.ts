@@ -256,10 +256,11 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       capture: () => editor && createPromptInputV2Store(draft.capture()),
       addPart,
       setDraggingType: (type) => dispatch({ type: type ? "drag.enter" : "drag.leave" }),
+      onRefused: () => setSendsWhenRead(false),
     })
   const attach = () => (intake ? intake.pick(() => fileInput?.click()) : view.add?.onAttach())
   const isBlocked = () => Boolean(intake?.pending() || view.submit.blocked?.())
-  /** An Enter that came while a file was being read. Who writes on takes it back. */
+  /** An Enter that came while a file was being read. Who writes on takes it back, and so does a file that can't come along. */
   const [sendsWhenRead, setSendsWhenRead] = createSignal(false)
   createEffect(() => {
     if (!sendsWhenRead() || intake?.pending()) return
