@@ -426,7 +426,8 @@ export type PluginOrigin = typeof PluginOrigin.Type
 
 /** Something of the user's own that is missing, or has no effect, until its file is right. */
 export const ConfigFault = Schema.Struct({
-  kind: Schema.Literals(["agent", "command", "skill", "plugin", "setting", "permission"]),
+  /** "missing": a setting names a model or a file that isn't there. */
+  kind: Schema.Literals(["agent", "command", "skill", "plugin", "setting", "permission", "missing"]),
   name: Schema.String,
   path: Schema.String,
   message: Schema.String,

@@ -99,6 +99,7 @@ export const dict = {
   "error.chain.didYouMean": "Did you mean: {{suggestions}}",
   "error.chain.mcpFailed": "The MCP server “{{name}}” has failed.",
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
+  "error.chain.namedMissing": "{{path}} names {{name}}, which isn't there.",
   "error.chain.permissionUnknown": "No tool asks for this: the rule in {{path}} protects nothing.",
   "error.chain.permissionNames": "These can be used: {{names}}",
   "error.chain.providerAuthFailed": "Could not sign in to {{provider}}: {{message}}",

@@ -215,6 +215,7 @@ export const dict = {
   "error.chain.didYouMean": "Возможно, имелось в виду: {{suggestions}}?",
   "error.chain.mcpFailed": "Сервер MCP «{{name}}» не работает.",
   "error.chain.modelNotFound": "Модель не найдена: {{provider}}/{{model}}",
+  "error.chain.namedMissing": "В файле {{path}} указано «{{name}}», но такого нет.",
   "error.chain.permissionUnknown":
     "Ни один инструмент о таком не спрашивает: правило в файле {{path}} ничего не запрещает.",
   "error.chain.permissionNames": "Правила бывают для: {{names}}",

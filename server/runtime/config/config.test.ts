@@ -89,6 +89,7 @@ layer(compile(configNode))("configuration", (it) => {
         "agent colour",
         "agent plan",
         "command task",
+        "missing ~/rules.md",
       ])
       const misspelt = {
         permision: {},
@@ -104,7 +105,7 @@ layer(compile(configNode))("configuration", (it) => {
       const passedOver = (yield* config.get().pipe(nowhere)).faults.filter(({ path }) => path === document)
       assert.deepStrictEqual(
         passedOver.map(({ kind, name }) => `${kind} ${name}`),
-        ["setting permision", "permission Bash, shell", "setting model"],
+        ["setting permision", "permission Bash, shell", "missing local/typo"],
       )
       assert.include(passedOver[1]!.message, "webfetch")
       // an agent is left out rather than let do what its author has forbidden it

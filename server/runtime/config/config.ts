@@ -13,7 +13,8 @@ import { contains, realTarget } from "../system/path.ts"
 import { FSUtil, fsUtilNode, replaceFile, writeTextAtomic } from "../system/file-system.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
-import { requireInstance } from "../project/instance.ts"
+import { namingRoot, requireInstance } from "../project/instance.ts"
+import type { Place } from "../project/instance.ts"
 import { withAbsolutePaths } from "../project/reference-source.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -22,6 +23,7 @@ import { DocumentV2 } from "./document-v2.ts"
 import { edit, remove } from "./edit.ts"
 import { without } from "./claims.ts"
 import type { ConfigError } from "./errors.ts"
+import { findInstructions, isFullPath, isRemote } from "./instruction-files.ts"
 import { loadAgents, loadCommands } from "./markdown.ts"
 import { mergeDocuments } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
@@ -96,7 +98,7 @@ const layer = Layer.effect(
       const current = generation
       const instance = yield* requireInstance
       const { sources, untrusted } = yield* instanceSources(instance)
-      const info = { ...(yield* readSources(sources)), ...(untrusted && { untrusted }) }
+      const info = { ...(yield* readSources(sources, instance)), ...(untrusted && { untrusted }) }
       const folders = skillFolders(instance, sources, info.skills?.paths)
       return { generation: current, info, print: yield* fingerprint(info, folders) }
     })
@@ -279,8 +281,26 @@ const unknownModel = (model: string | undefined, { provider }: ConfigDocument, p
   const { npm, models } = provider?.[id] ?? {}
   if (!npm || !models || Object.hasOwn(models, name)) return []
   const message = `${id} has no model ${name}. There are: ${Object.keys(models).join(", ")}`
-  return [{ kind: "setting", name: "model", path, message }]
+  return [{ kind: "missing", name: model!, path, message }]
 }
+
+/** Files that a project's own document names, or anybody's by a full path: what is for all projects fits only some. */
+const missingInstructions = Effect.fnUntraced(function* (
+  { instructions = [] }: ConfigDocument,
+  path: string,
+  instance: Place,
+) {
+  const files = yield* FSUtil
+  const isOwn = contains(namingRoot(instance), path) && !contains(Global.directories.config, path)
+  const expected = instructions.filter(
+    // the project opens without being looked through
+    (entry) => !isRemote(entry) && !entry.includes("**") && (isOwn || isFullPath(entry)),
+  )
+  const missing = yield* Effect.filter(expected, (entry) =>
+    Effect.map(findInstructions(files, entry, instance), ({ length }) => length === 0),
+  )
+  return missing.map((name): ConfigFault => ({ kind: "missing", name, path, message: `No file matches ${name}` }))
+})
 
 const agentSlips = (document: unknown, path: string): ConfigFault[] =>
   [isRecord(document) ? document : {}]
@@ -290,7 +310,7 @@ const agentSlips = (document: unknown, path: string): ConfigFault[] =>
       return message ? [{ kind: "agent" as const, name, path, message }] : []
     })
 
-const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
+const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>, instance?: Place) {
   const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
   const configured = read.flatMap(({ document }) => Object.keys(document.mcp ?? {}))
   const servers = [browserMcpName, studioMcpName, ...configured]
@@ -308,7 +328,11 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
     const source = sources[at]!
     return unknownModel(model, whole, source.type === "text" ? source.source : source.path)
   })
-  const faults = [...read.flatMap((source) => source.faults), ...misspelt, ...unknownModels]
+  const missing = yield* Effect.forEach(instance ? read : [], ({ document }, at) => {
+    const source = sources[at]!
+    return missingInstructions(document, source.type === "text" ? source.source : source.path, instance!)
+  })
+  const faults = [...read.flatMap((source) => source.faults), ...misspelt, ...unknownModels, ...missing.flat()]
   // without its rules an agent, also one of ours, could do what they forbid
   const disabled = faults.flatMap(({ kind, name }) =>
     kind === "agent" ? [{ agent: { [name]: { disable: true } } }] : [],

@@ -13,6 +13,7 @@ import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { row, workbookParts } from "../../../testkit/fixtures/workbook.ts"
 import { AppRuntime } from "../../app.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
+import { Config } from "../../runtime/config/config.ts"
 import { Global } from "../../runtime/global.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { MCP } from "../../mcp/mcp.ts"
@@ -57,6 +58,25 @@ test("instructions of the project, of the user and of the configuration, each on
       ])
     }),
   ))
+
+test("instructions that aren't there are told until they are, but not what is meant for other projects", () => {
+  const named = ["docs/*.md", "docs/styel.md", "notes/*.md"]
+  return inFolder(
+    "misspelt",
+    { "docs/style.md": "Be brief", "kestrune.json": JSON.stringify({ instructions: named }) },
+    Effect.gen(function* () {
+      const config = yield* Config
+      const missing = Effect.map(config.get(), ({ faults }) => faults.map(({ kind, name }) => `${kind} ${name}`))
+      expect(yield* missing).toEqual(["missing docs/styel.md", "missing notes/*.md"])
+      writeFiles(join(root, "misspelt"), { "notes/a.md": "" })
+      const forAll = { instructions: ["CONTRIBUTING.md", "~/gone.md"] }
+      writeFiles(Global.directories.config, { "kestrune.json": JSON.stringify(forAll) })
+      expect(yield* config.refresh()).toBe(true)
+      expect(yield* missing).toEqual(["missing ~/gone.md", "missing docs/styel.md"])
+      rmSync(join(Global.directories.config, "kestrune.json"))
+    }),
+  )
+})
 
 test("instructions of the folders on the way to a file come once for each message, never from a neighbour", () => {
   writeFiles(join(root, "nested-other", "a"), { "AGENTS.md": "not ours", "x.ts": "" })

@@ -1,9 +1,10 @@
 import { Context, Effect, Layer, Option } from "effect"
 import { HttpClient } from "effect/http"
-import { basename, dirname, isAbsolute, join } from "node:path"
+import { dirname, join } from "node:path"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
+import { findInstructions, isRemote } from "../../runtime/config/instruction-files.ts"
 import { instructionFiles } from "../../runtime/config/settings.ts"
 import { FSUtil, fsUtilNode, writeTextAtomic } from "../../runtime/system/file-system.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -46,7 +47,6 @@ export class Instruction extends Context.Service<
   }
 >()("@kestrune/Instruction") {}
 
-const isRemote = (entry: string) => /^https?:\/\//.test(entry)
 const heading = "Instructions from: "
 const section = (source: string, content: string) => `${heading}${source}\n${content}`
 
@@ -80,18 +80,6 @@ const layer = Layer.effect(
     const configured = Effect.option(config.get()).pipe(
       Effect.map((document) => (Option.isSome(document) ? (document.value.instructions ?? []) : [])),
     )
-    const none = Effect.orElseSucceed((): string[] => [])
-    const search = Effect.fnUntraced(function* (entry: string) {
-      const path = entry.startsWith("~/") ? join(directories.home, entry.slice(2)) : entry
-      if (isAbsolute(path))
-        return yield* files
-          .glob(basename(path), { cwd: dirname(path), absolute: true, include: "file", dot: true })
-          .pipe(none)
-      const instance = yield* requireInstance
-      if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
-        return yield* files.globUp(path, directories.config, directories.config).pipe(none)
-      return yield* files.globUp(path, instance.directory, namingRoot(instance)).pipe(none)
-    })
 
     const systemPaths = Effect.fn("Instruction.systemPaths")(function* () {
       const instance = yield* requireInstance
@@ -107,7 +95,8 @@ const layer = Layer.effect(
           found.push(...own.filter((path) => !untrusted.has(path)))
           if (own.length) break
         }
-      for (const entry of yield* configured) if (!isRemote(entry)) found.push(...(yield* search(entry)))
+      for (const entry of yield* configured)
+        if (!isRemote(entry)) found.push(...(yield* findInstructions(files, entry, instance)))
       return new Set(yield* Effect.forEach(found, files.resolve))
     })
     const http = yield* HttpClient.HttpClient
