@@ -126,7 +126,7 @@ test.for([
   ["D=/etc; X=$(pwd); cat $D/x $X/y", ["/etc/x"]],
   ['for f in ~/*.txt; do rm "$f"; done', ["/home/ana/"]],
   ["sh -c 'cat /etc/x'", ["cat /etc/x", "/etc/x"]],
-  ["cp --target-directory=/out a", ["a", "/out"]],
+  ["cp --target-directory=/out a", ["a", "/out", "/out"]],
   ["tar -C/out -cf x.tar", ["x.tar", "/out"]],
   ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x", "x", "x"]],
   ["docker exec app cat /etc/hosts < in", ["in"]],

@@ -14,7 +14,7 @@ export const unquoted = (text: string): string =>
     (_, raw?: string, quoted?: string, char?: string) => raw ?? quoted?.replace(/\\([$`"\\])/g, "$1") ?? char!,
   )
 
-const isShort = (option: string) => /^-\w$/.test(option)
+export const isShort = (option: string) => /^-\w$/.test(option)
 /** "-xe" ends with "-e". */
 export const isOneOf = (options: string, word: string): boolean =>
   options

@@ -39,7 +39,7 @@ export interface Program {
   readonly behind?: string
   /** Without it words may be files, which are read. */
   readonly files?: FileUse
-  /** Options that name a file to write, beside "--output". */
+  /** Options that name what is written, a file or a folder, beside "--output". */
   readonly writes?: string
   /** With such an option it replaces the files that it would read. */
   readonly inPlace?: RegExp
@@ -56,8 +56,10 @@ const rows: Readonly<Record<string, Program>> = {
   "cd, chdir, chmod, chown, mkdir, pushd, rmdir, set-location": { arity: 1, files: "name" },
   "rm, tee, touch, truncate": { arity: 1, files: "replace" },
   "add-content, clear-content, new-item, out-file, remove-item, set-content": { arity: 1, files: "replace" },
-  "mv, move-item": { arity: 1, files: "move" },
-  "cp, install, ln, copy-item": { arity: 1, files: "copy" },
+  mv: { arity: 1, files: "move", writes: "-t --target-directory" },
+  "cp, install, ln": { arity: 1, files: "copy", writes: "-t --target-directory" },
+  "move-item": { arity: 1, files: "move" },
+  "copy-item": { arity: 1, files: "copy" },
   "source, .": { arity: 1 },
   "cut, tr, uniq": { arity: 1 },
   "jq, yq": { arity: 1, files: "filter" },

@@ -202,9 +202,11 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
   it.effect("rules for a folder see through everyday spellings", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
-      const rules = { read: { "secret/*": "deny" }, edit: { "secret/*": "deny", "README.md": "deny" } }
+      const edit = { "secret/*": "deny", "fixed/*": "deny", "README.md": "deny" }
+      const rules = { read: { "secret/*": "deny" }, edit }
       writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ permission: rules }))
       mkdirSync(join(directory, "secret"))
+      mkdirSync(join(directory, "fixed"))
       writeFileSync(join(directory, "secret/s.txt"), "planted")
       writeFileSync(join(directory, "free"), "text")
       for (const line of [
@@ -213,6 +215,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         ...["touch secret/new", "cp free secret", "cp free secret/new", "mv secret/s.txt s.txt", "rm secret/s.txt"],
         ...["sed -i s/a/b/ secret/s.txt", "sed -ni.old p secret/s.txt", "cp -t secret free", "mv free secret/"],
         ...["cat */../secret/s.txt", "cat s*/./s.txt"],
+        ...["cp -t fixed free", "cp --target-directory=fixed free", "mv -ft fixed free", "sort -ofixed/new free"],
       ]) {
         const { error, result } = yield* bash(directory, line)
         assert.include(error?.message, "a rule which prevents", `${line}: ${result?.output}`)
