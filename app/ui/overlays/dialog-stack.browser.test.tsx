@@ -70,3 +70,29 @@ test("the second half of the double click that opens a dialog doesn't close it, 
   await userEvent.click(document.querySelector("[data-component=dialog-overlay]")!, { position: { x: 2, y: 2 } })
   await expect.poll(() => screen.queryByRole("dialog")).toBeNull()
 })
+
+test("a dialog that closes takes no second press, and neither does the page behind it", async () => {
+  let confirmed = 0
+  let pressed = 0
+  const Opener = () => {
+    const dialog = useDialog()
+    const confirm = () => {
+      confirmed++
+      dialog.close()
+    }
+    const content = () => (
+      <DialogV2>
+        <button onClick={confirm}>Delete</button>
+      </DialogV2>
+    )
+    onMount(() => void dialog.show(content))
+    return <div style={{ position: "fixed", inset: 0 }} onClick={() => pressed++} />
+  }
+  render(() => (
+    <DialogProvider>
+      <Opener />
+    </DialogProvider>
+  ))
+  await userEvent.dblClick(await screen.findByRole("button", { name: "Delete" }))
+  expect([confirmed, pressed]).toEqual([1, 0])
+})

@@ -136,6 +136,7 @@ const createDialogStack = () => {
               />
               <div
                 data-dialog-layer={depth}
+                inert={closing()} // a double click on its button does the thing once
                 onFocusOut={keepKeys}
                 style={{
                   position: "fixed",
