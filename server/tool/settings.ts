@@ -142,6 +142,8 @@ export const settings = {
   progressInterval: 250,
   /** Milliseconds in which the last output arrives when a background process keeps the pipe open. */
   lastOutput: 50,
+  /** Milliseconds after which a begun line shows that could still turn out to be in another encoding. */
+  outputPause: 30,
   /** Milliseconds between two looks at what commands have left in the background. */
   backgroundCheck: 5000,
 

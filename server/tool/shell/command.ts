@@ -108,7 +108,17 @@ export const startCommand = (
   }
   for (const stream of streams) {
     const decoder = createOutputDecoder()
-    stream.on("data", (chunk: Buffer) => add(decoder.write(chunk))).on("end", () => add(decoder.end()))
+    let pause: NodeJS.Timeout | undefined
+    const read = (chunk: Buffer) => {
+      clearTimeout(pause)
+      add(decoder.write(chunk))
+      if (decoder.flush) pause = globalThis.setTimeout(() => add(decoder.flush!()), settings.outputPause).unref()
+    }
+    const end = () => {
+      clearTimeout(pause)
+      add(decoder.end())
+    }
+    stream.on("data", read).on("end", end)
   }
   const closed = once(child, "close")
   closed.catch(() => {})

@@ -10,6 +10,11 @@ const read = (chunks: Buffer[], platform?: NodeJS.Platform) => {
   const decoder = createOutputDecoder(platform)
   return [...chunks.map((chunk) => decoder.write(chunk)), decoder.end()]
 }
+/** With a pause after each chunk. */
+const follow = (chunks: Buffer[]) => {
+  const decoder = createOutputDecoder("win32")
+  return chunks.map((chunk) => decoder.write(chunk) + decoder.flush!())
+}
 const said = [
   "Ошибка: файл не найден\r\n",
   '  File "C:\\Проекты\\main.py", line 1\r\n',
@@ -29,9 +34,7 @@ test.each(["utf-8", "windows-1251", "ibm866"])(
         whole.subarray(index * length, (index + 1) * length),
       )
       const text = read(chunks, "win32").join("")
-      // of single letters nobody can tell the encoding
-      if (encoding === "utf-8" || length > 7) expect(text).toBe(said.join(""))
-      else expect(text).toHaveLength(said.join("").length)
+      expect(text).toBe(said.join(""))
     }
   },
 )
@@ -42,7 +45,7 @@ test("programs in different encodings can follow each other, and a question show
     encode("Отказано в доступе.\r\nПароль: ", "ibm866"),
     encode("Привет\n", "utf-8"),
   ]
-  expect(read(chunks, "win32")).toEqual(["Готово\n", "Отказано в доступе.\r\nПароль: ", "Привет\n", ""])
+  expect(follow(chunks)).toEqual(["Готово\n", "Отказано в доступе.\r\nПароль: ", "Привет\n"])
   expect(read([Buffer.from("Введите имя: ")], "win32")[0]).toBe("Введите имя: ")
 })
 

@@ -5,6 +5,8 @@ import { doubleByteEncoding } from "../../runtime/double-byte.ts"
 
 interface OutputDecoder {
   write(chunk: Buffer): string
+  /** For a pause in the middle of a line, as at a question: what is held back shows, unless it is a part of a letter. */
+  flush?(): string
   /** Gives what is still held back: the beginning of a letter. */
   end(): string
 }
@@ -64,15 +66,17 @@ export const createOutputDecoder = (platform = process.platform): OutputDecoder 
         texts.push(decode(bytes.subarray(from, at + 1)))
         from = at + 1
       }
-      // a question without a line's end shows at once
       const begun = bytes.subarray(from)
-      const held = line ? 0 : unfinished(begun)
-      const whole = begun.subarray(0, begun.length - held)
+      const whole = begun.subarray(0, begun.length - unfinished(begun))
+      // some programs write letter by letter, and of a single one nobody can tell the encoding
       const isSound = isUtf8(whole)
-      rest = isSound ? begun.subarray(whole.length) : Buffer.alloc(0)
-      const shown = isSound ? whole : begun
-      if (shown.length) texts.push(decode(shown))
+      rest = isSound ? begun.subarray(whole.length) : begun
+      if (isSound && whole.length) texts.push(decode(whole))
       return texts.join("")
+    },
+    flush() {
+      const isLetter = unfinished(rest) === rest.length
+      return isLetter ? "" : this.end()
     },
     end() {
       const text = rest.length ? decode(rest) : ""
