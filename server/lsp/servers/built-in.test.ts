@@ -334,6 +334,23 @@ test("each file's server runs in the nearest root, never above the worktree", ()
   expect([rootOf("jdtls", "j/core/X.java"), rootOf("jdtls", "j/own/X.java")]).toEqual(["repo/j", "repo/j/own"])
 })
 
+test("PHP's server waits for the packages that the project needs", () => {
+  const rootOf = () => definition("php intelephense").root(join(root, "src/a.php"), { directory: root })
+  const manifest = (content: object) => writeFiles(root, { "composer.json": JSON.stringify(content) })
+  expect(rootOf()).toBe(root)
+  manifest({ require: { php: ">=8.2", "ext-json": "*" } })
+  expect(rootOf()).toBe(root)
+  const needs = { require: { php: ">=8.2" }, "require-dev": { "phpunit/phpunit": "^11" } }
+  manifest(needs)
+  expect(rootOf()).toBeUndefined()
+  writeFiles(root, { "vendor/autoload.php": "" })
+  expect(rootOf()).toBe(root)
+  manifest({ ...needs, config: { "vendor-dir": "lib/php" } })
+  expect(rootOf()).toBeUndefined()
+  writeFiles(root, { "lib/php/autoload.php": "" })
+  expect(rootOf()).toBe(root)
+})
+
 test("the table as the configuration changes it", () => {
   const ids = (...rest: [Parameters<typeof configuredServers>[1], boolean]) =>
     configuredServers(builtInServers, ...rest).map(({ id }) => id)
