@@ -1,8 +1,9 @@
 import type { ModelRef } from "../../contract/message.ts"
+import { hasWorkflowAgent } from "../../contract/prompt.ts"
 import { languageInstruction } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useLocal } from "../state/local.ts"
-import { useSDK } from "../sync/contexts.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
 import type { Followups } from "./followups.ts"
 
@@ -11,19 +12,29 @@ export type GoOn = ReturnType<typeof createGoOn>
 /** For a turn that waits until a model's service takes requests again: goes on at once, with the model chosen by now. */
 export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
   const sdk = useSDK()
+  const sync = useSync()
   const { agent, model } = useLocal()
   const { t } = useLanguage()
   const failed = useRequestFailed()
+  /** The agent that the turn's workflow has chosen: "/audit" changes nothing, in whichever mode the user works. */
+  const workflowAgent = (sessionID: string) => {
+    const { message, part } = sync().data
+    const asked = message[sessionID]?.findLast(({ role }) => role === "user")
+    return asked && hasWorkflowAgent(part[asked.id] ?? []) ? asked.agent : undefined
+  }
   let isRunning = false
   const run = async (sessionID: string): Promise<void> => {
     const chosen = model.current()
     if (!chosen || isRunning) return // a second press would stop what the first has begun
     isRunning = true
     const { session } = sdk().api
+    const text = t("corvane.retry.goOn")
+    const own = workflowAgent(sessionID)
     const prompt = {
       sessionID,
-      text: t("corvane.retry.goOn"),
-      agent: agent.current()?.name ?? agent.away(), // which the server refuses
+      text,
+      ...(own && { parts: [{ type: "text" as const, text, metadata: { corvaneWorkflowAgent: true } }] }),
+      agent: own ?? agent.current()?.name ?? agent.away(), // one that is away the server refuses
       model: { providerID: chosen.provider.id, modelID: chosen.id },
       variant: model.variant.current(),
       system: languageInstruction(),

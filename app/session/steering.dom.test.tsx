@@ -979,6 +979,33 @@ it("goes on once with the chosen model in place of a turn that waits long, and h
   expect(document.body.textContent).not.toContain("Paused")
 })
 
+it("goes on with an audit as one that changes nothing, though the user works in another mode", async () => {
+  const talk = conversation(info.id as SessionID, { providerID: "test", modelID: "busy" })
+  const audit = talk.user({ ...text("/audit"), metadata: { corvaneWorkflowAgent: true } })
+  talk.answer(audit, {}, text("Half"))
+  const messages = talk.messages.map(({ info, parts }) => ({ info: { ...info, agent: "plan" }, parts }))
+  const { server, answers } = working()
+  server.memory.store({ messages: messages as typeof talk.messages })
+  answers.set(
+    "app.agents",
+    ["build", "plan"].map((name) => ({ name, mode: "primary", permission: [] })),
+  )
+  const { intercept } = server
+  const agents: string[] = []
+  server.intercept = async (request, operation) => {
+    if (operation === "session.abort") return Response.json(true)
+    if (operation === "session.promptAsync") agents.push((await request.clone().json()).agent)
+    return intercept(request, operation)
+  }
+  await open(server)
+  await see("Half")
+  const status = { type: "retry", attempt: 1, message: "Limit", next: Date.now() + 60_000 }
+  server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
+  ;(await screen.findByRole("button", { name: /^Continue now with/ })).click()
+  await vi.waitUntil(() => agents.length)
+  expect(agents).toEqual(["plan"])
+})
+
 it("tells of a usage limit once, when nobody writes, and of the other kind apart from that", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
