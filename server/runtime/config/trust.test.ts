@@ -122,6 +122,22 @@ test("nobody is asked about a folder that brings nothing along, that he has work
   expect(await read(plain)).toMatchObject({ model: "local/small", mcp: server("own"), untrusted: { asks: true } })
 })
 
+test("programs that have come with a repository are asked about, wherever they lie", async () => {
+  const clone = folder()
+  git(clone, "init", "--quiet")
+  writeFiles(clone, { "packages/a/node_modules/.bin/prettier": "", "packages/b/.venv/bin/ruff": "", "tools/x": "" })
+  symlinkSync("../../tools", join(clone, "packages/b/node_modules"))
+  expect(await read(clone, clone)).not.toHaveProperty("untrusted") // installed, not brought along
+  git(clone, "add", "--force", "packages/b")
+  const linked = await read(clone, clone)
+  expect(linked).toMatchObject({ lsp: false, formatter: false })
+  expect(details(linked.untrusted?.claims)).toEqual([".venv/", "node_modules/"])
+  git(clone, "rm", "--quiet", "--cached", "-r", "packages/b")
+  expect(await read(clone, clone)).not.toHaveProperty("untrusted")
+  git(clone, "add", "--force", "packages/a")
+  expect(details((await read(clone, clone)).untrusted?.claims)).toEqual(["node_modules/"])
+})
+
 test("instructions that are a link to a file of the user's are asked about", async () => {
   const project = folder()
   writeFileSync(join(home, "secret"), "")

@@ -127,17 +127,18 @@ const readClaims = Effect.fnUntraced(function* (source: Source, root: string) {
   return { source, folder, claims: isHidden ? [whole] : newer } satisfies Read
 })
 
-/** Programs that tools install into the project count only when they came with it: then its index names them. */
-const trackedPrograms = Effect.fnUntraced(function* (folders: ReadonlyArray<string>, worktree: string | undefined) {
-  const names = ["node_modules", ".venv", "venv"].filter((name) =>
-    folders.some((folder) => existsSync(join(folder, name))),
-  )
-  const repository = worktree !== undefined && names.length && (yield* Effect.promise(() => repositoryAt(worktree)))
+/**
+ * Programs that tools install into the project, or a part of it, count only when they came with it: then its index names them,
+ * or a link in their place.
+ */
+const trackedPrograms = Effect.fnUntraced(function* (worktree: string | undefined) {
+  const repository = worktree !== undefined && (yield* Effect.promise(() => repositoryAt(worktree)))
   if (!repository) return []
   const index = yield* Effect.promise(() => readFile(join(repository.gitDirectory, "index")).catch(() => Buffer.of()))
-  return names.flatMap((name): Found[] =>
-    index.includes(`${name}/`) ? [{ kind: "program", name: "", detail: `${name}/`, path: [] }] : [],
-  )
+  const isTracked = (name: string) => index.includes(`${name}/`) || index.includes(`${name}\0`)
+  return ["node_modules", isTracked(".venv") ? ".venv" : "venv"]
+    .filter(isTracked)
+    .map((name): Found => ({ kind: "program", name: "", detail: `${name}/`, path: [] }))
 })
 
 /** With a link for its instructions a project would have the agent read any file of the user's. */
@@ -167,7 +168,7 @@ export const readProject = Effect.fn("Trust.readProject")(function* (place: Plac
   if (!isAsked) return none
   const root = namingRoot(place)
   const read = yield* Effect.forEach(sources, (source) => readClaims(source, root), { concurrency: "unbounded" })
-  const programs = yield* trackedPrograms([...new Set([root, place.directory])], place.worktree)
+  const programs = yield* trackedPrograms(place.worktree)
   const links = linkedInstructions(projectFolders(place), root)
   const claims = [...read.flatMap(({ claims }) => claims), ...programs, ...links]
   const { folder, isRepository } = yield* folderOf(place)
