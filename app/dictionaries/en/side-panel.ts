@@ -24,6 +24,7 @@ export const dict = {
   "corvane.files.reviewSource": "From the chat",
   "corvane.files.reviewReset": "Back to all changes",
   "corvane.files.editText": "File contents",
+  "corvane.files.unsaved": "Unsaved text",
   "corvane.files.wordWrap": "Word wrap",
   "corvane.files.editConflict": "The file changed since it was opened. Copy your edits and reopen the file.",
   "corvane.files.editEarlier": "The file has changed since you began to edit it. This is your earlier text, to copy:",

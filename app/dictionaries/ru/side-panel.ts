@@ -24,6 +24,7 @@ export const dict = {
   "corvane.files.reviewSource": "Из переписки",
   "corvane.files.reviewReset": "Вернуться ко всем изменениям",
   "corvane.files.editText": "Содержимое файла",
+  "corvane.files.unsaved": "Несохранённый текст",
   "corvane.files.wordWrap": "Перенос строк",
   "corvane.files.editConflict": "Файл изменился после открытия. Скопируй свои правки и открой его заново.",
   "corvane.files.editEarlier": "Файл изменился после начала правки. Вот твой прежний текст — его можно скопировать:",

@@ -1,4 +1,5 @@
 // What somebody has typed in a file and neither saved nor cancelled: it outlasts the window, as a prompt does.
+import { createEffect, onCleanup, type Accessor } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import type { Platform } from "../../platform/platform.ts"
 import { Persist } from "../../storage/keys.ts"
@@ -21,6 +22,40 @@ export interface KeptText {
   drop(): void
 }
 
+const targetOf = (directory: string, file: string) => ({
+  ...Persist.prompt(Persist.workspace(directory, `text:${file}`)),
+  whole: true as const,
+})
+
+/** Whether text waits in a record, as far as this page has seen. */
+const [waiting, setWaiting] = createStore<Record<string, boolean>>({})
+const keyOf = (directory: string, file: string) => `${directory}\0${file}`
+const holdsText = ({ text, earlier }: Stored) => text !== undefined || earlier !== undefined
+
+/** Whether text waits for the file. Looks again when the window gets the focus: another one may have saved it. */
+export const useWaitingText = (
+  place: Accessor<{ directory: string; file: string } | undefined>,
+  platform: Platform,
+): Accessor<boolean> => {
+  createEffect(() => {
+    const wanted = place()
+    if (!wanted) return
+    const { directory, file } = wanted
+    const look = async () => {
+      const [stored, , , ready] = persisted(targetOf(directory, file), createStore<Stored>({}), platform)
+      await ready.promise
+      setWaiting(keyOf(directory, file), holdsText(unwrap(stored)))
+    }
+    void look()
+    window.addEventListener("focus", look)
+    onCleanup(() => window.removeEventListener("focus", look))
+  })
+  return () => {
+    const wanted = place()
+    return wanted !== undefined && waiting[keyOf(wanted.directory, wanted.file)] === true
+  }
+}
+
 /** `original`: what the file holds now. */
 export const openKeptText = async (
   directory: string,
@@ -28,7 +63,7 @@ export const openKeptText = async (
   original: string,
   platform: Platform,
 ): Promise<KeptText> => {
-  const target = { ...Persist.prompt(Persist.workspace(directory, `text:${file}`)), whole: true as const }
+  const target = targetOf(directory, file)
   const [stored, setStored, , ready] = persisted(target, createStore<Stored>({}), platform)
   await ready.promise
   const last = { ...unwrap(stored) }
@@ -37,10 +72,18 @@ export const openKeptText = async (
     last.text = undefined
     setStored({ ...last, original })
   }
+  const key = keyOf(directory, file)
+  setWaiting(key, holdsText(last))
   return {
     text: last.text,
     earlier: last.earlier,
-    keep: (text) => setStored({ original, text }),
-    drop: () => removePersisted(target, platform),
+    keep(text) {
+      setStored({ original, text })
+      setWaiting(key, holdsText(stored))
+    },
+    drop() {
+      removePersisted(target, platform)
+      setWaiting(key, false)
+    },
   }
 }

@@ -2,6 +2,7 @@ import { createMemo, createSignal, For, onCleanup, onMount, Show, untrack, type 
 import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../platform/platform.ts"
 import { OpenInAppV2 } from "../../preview/open-in-app.tsx"
 import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
 import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
@@ -18,6 +19,7 @@ import { Tabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
 import type { PanelActions } from "./actions.tsx"
+import { useWaitingText } from "./kept-text.ts"
 
 export const reviewTabID = "session-side-panel-review-tab"
 
@@ -26,6 +28,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const { tabState, tabs } = page
   const file = useFile()
   const sdk = useSDK()
+  const platform = usePlatform()
   const { t } = useLanguage()
   let strip!: HTMLDivElement
   const list = () => review.lists[tabState.activeTab() === "review" ? "review" : "files"]
@@ -69,6 +72,10 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const SortableTabV2 = (own: { tab: string }) => {
     const [trigger, setTrigger] = createSignal<HTMLElement>()
     const [element, setElement] = createSignal<HTMLElement>()
+    const hasUnsaved = useWaitingText(
+      () => (actions.editor() ? { directory: sdk().directory, file: pathOf(own.tab) } : undefined),
+      platform,
+    )
     onMount(() => setElement(trigger()!.parentElement!))
     createSortableItem(
       () => sortable,
@@ -81,6 +88,14 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
         onDblClick={() => own.tab === tabs().preview() && actions.keepTab(own.tab)}
       >
         <FileVisual path={pathOf(own.tab)} place={places().get(pathOf(own.tab))} />
+        <Show when={hasUnsaved()}>
+          <span
+            role="img"
+            data-slot="unsaved-mark"
+            aria-label={t("corvane.files.unsaved")}
+            title={t("corvane.files.unsaved")}
+          />
+        </Show>
       </ClosableTab>
     )
   }
