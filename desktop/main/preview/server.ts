@@ -24,7 +24,6 @@ export type FindPort = (folder: string, listen: (port: number) => Promise<boolea
 /** On every answer: a frame that has got one without them would be a way out for the page around it. */
 const headers = {
   "Cache-Control": "no-store",
-  "X-Content-Type-Options": "nosniff",
   "Referrer-Policy": "no-referrer",
   "Content-Security-Policy":
     "default-src 'self'; script-src 'self' 'unsafe-inline' 'unsafe-eval'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; media-src 'self' data: blob:; font-src 'self' data:; worker-src 'self' blob:; connect-src 'self'; frame-src 'self'; frame-ancestors 'self'; object-src 'none'; form-action 'none'; base-uri 'none'",
@@ -66,6 +65,7 @@ export const createPreviewServer = async (
       asked["service-worker"] === undefined // it would answer in our place, without our policy
     const found =
       isOurs && (await Promise.try(() => find(decodeURIComponent(path.slice(prefix.length)))).catch(() => {}))
+    // without "nosniff", or a missing script would be told of twice
     if (!found) return void response.writeHead(404, headers).end()
     const { size, type } = found
     const part = partOf(asked.range, size)
@@ -74,6 +74,7 @@ export const createPreviewServer = async (
     response.writeHead(part ? 206 : 200, {
       "Content-Type": type,
       "Content-Length": end - start + 1,
+      "X-Content-Type-Options": "nosniff",
       "Accept-Ranges": "bytes",
       ...(part && { "Content-Range": `bytes ${start}-${end}/${size}` }),
       ...headers,
