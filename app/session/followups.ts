@@ -67,7 +67,8 @@ export const createFollowups = (input: {
   }
   createEffect(() => {
     const id = queue.record.editing[shown()]
-    if (id === undefined || queue.record.edit[shown()] || !prompt.ready() || isOccupied()) return
+    if (id === undefined || queue.record.edit[shown()] || !prompt.ready()) return
+    if (isOccupied() || prompt.capture().strategy.current()) return // a strategy needs no words
     const timer = setTimeout(dropEdited, EMPTIED_PROMPT_MS, id)
     onCleanup(() => clearTimeout(timer))
   })

@@ -19,6 +19,7 @@ import { Persist } from "../storage/keys.ts"
 import { localStoreDirect } from "../storage/local.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { toasterV2 } from "../ui/overlays/toast-v2.tsx"
+import { EMPTIED_PROMPT_MS } from "./settings.ts"
 
 afterEach(() => {
   toasterV2.dismiss()
@@ -703,6 +704,19 @@ it("keeps a prompt whose file can't be attached, also when Enter came while that
   await new Promise((resolve) => setTimeout(resolve, 300))
   const field = document.querySelector("[data-component=prompt-input]")
   expect([field?.textContent, sent]).toEqual(["What is this?", []])
+})
+
+it("doesn't take a queued strategy for one that the user has emptied: it needs no words", async () => {
+  const strategy = { ids: ["review"], depth: "quick", mode: "plan", scope: { kind: "project" } }
+  storeQueues({ items: { [info.id]: waiting(info.id, [""]).map((item) => ({ ...item, strategy })) } })
+  const { server } = working()
+  await open(server)
+  await see("1 message queued")
+  await editor()
+  screen.getByRole("button", { name: "Edit" }).click()
+  await see("Being edited")
+  await new Promise((resolve) => setTimeout(resolve, EMPTIED_PROMPT_MS + 200))
+  expect(document.body.textContent).toContain("1 message queued")
 })
 
 it("lets a queued prompt that is being changed wait on when an undo puts another one into the field", async () => {
