@@ -269,9 +269,6 @@ export const createV1Api = (
           await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID), keep })
           return { messageID }
         },
-        clear: async ({ sessionID }) => {
-          await here().session.unrevert({ sessionID: id(sessionID) })
-        },
       },
     },
     project: {

@@ -13,7 +13,7 @@ test("the lines and remarks of a message come back as they were chosen, each onc
     { ...lines, path: "c.ts", comment: 'Like @d.ts and @"my notes.txt"', quote: "then", commentOrigin: "file" },
     { ...lines, path: "e.ts", comment: "Why?", diffLines: { current }, quote: "now", commentOrigin: "review" },
   ]
-  const request = { text: "Look", prompt: [], context, images: [], sessionDirectory: "/work/my project" }
+  const request = { text: "Look", prompt: [], context, images: [], sessionDirectory: "/home/me/my project" }
   const parts = buildRequestParts(request) as unknown as Part[]
   expect(parts.flatMap((part) => (part.type === "file" ? part.filename : []))).toEqual([
     "a b.ts",
@@ -22,5 +22,5 @@ test("the lines and remarks of a message come back as they were chosen, each onc
     "my notes.txt",
     "e.ts",
   ])
-  expect(sentContext(parts, "/work/my project")).toMatchObject(context)
+  expect(sentContext(parts, "/home/me/my project")).toMatchObject(context)
 })
