@@ -179,18 +179,20 @@ journey("the user signs in to a server and to the studio, once", async ({ start,
   await expect(row(again.page, "shop")).toContainText("Подключён")
 })
 
-journey("a faulty agent or plug-in is told of and costs only itself", async ({ start, home }) => {
+journey("a faulty agent, plug-in or path is told of and costs only itself", async ({ start, home }) => {
   const faulty = "---\ndescription: Reviews\ntools: Read, Grep\n---\nYou review code.\n"
   const other = join(home, "my-project", ".kestrune/agents/tester.md")
   const { page, model } = await start({
     files: {
       ".kestrune/agents/reviewer.md": faulty,
       ".kestrune/plugins/guard.js": "export const Guard = async () => ({\n",
+      "kestrune.json": JSON.stringify({ permission: { bash: "ask" }, instructions: ["style.md"] }),
     },
     script: [{ steps: [{ call: "write", input: { filePath: other, content: faulty } }] }, say("Готово")],
   })
   await newSession(page)
-  for (const notice of ["Не работает: reviewer", "reviewer.md): tools: Expected", "Не работает: guard.js"])
+  const missing = "kestrune.json указано «style.md», но такого нет"
+  for (const notice of ["Не работает: reviewer", "reviewer.md): tools: Expected", "Не работает: guard.js", missing])
     await expect(page.getByText(notice)).toBeAttached()
   await send(page, "Сделай мне агента")
   await allowOnce(page)
@@ -209,7 +211,9 @@ journey("a faulty agent or plug-in is told of and costs only itself", async ({ s
     join(project, ".kestrune/plugins/guard.js"),
     "export default { id: 'guard', server: async () => ({}) }\n",
   )
+  writeFileSync(join(project, "style.md"), "Be brief")
   await page.evaluate(() => window.dispatchEvent(new Event("focus"))) // the user comes back
-  for (const name of ["reviewer", "guard.js"]) await expect(page.getByText(`Не работает: ${name}`)).toBeHidden()
+  for (const name of ["reviewer", "guard.js", "style.md"])
+    await expect(page.getByText(`Не работает: ${name}`)).toBeHidden()
   await expect(page.getByText("Не работает: tester")).toBeAttached()
 })
