@@ -73,18 +73,23 @@ interface Files {
   readonly body: string
 }
 
+const filesOf = Effect.fnUntraced(function* (directory: string, { folders, pattern }: Omit<Files, "body">) {
+  const options = { cwd: directory, include: "file", dot: true, symlink: true } as const
+  const found = (yield* FSUtil).glob(`{${folders.join()}}/${pattern}.md`, options)
+  return (yield* Effect.orElseSucceed(found, () => [])).toSorted((a, b) => (a < b ? -1 : 1))
+})
+
 /** The markdown files of one kind in a configuration directory. One that is wrong keeps nothing else from loading. */
 const load = Effect.fnUntraced(function* <Entry>(
   directory: string,
-  { kind, folders, pattern, body }: Files,
+  files: Files,
   read: (fields: Fields, file: string) => Effect.Effect<Entry, ConfigInvalidError>,
 ) {
+  const { kind, folders, body } = files
   const fs = yield* FSUtil
-  const options = { cwd: directory, include: "file", dot: true, symlink: true } as const
-  const found = yield* Effect.orElseSucceed(fs.glob(`{${folders.join()}}/${pattern}.md`, options), () => [])
   const entries: Array<readonly [string, Entry]> = []
   const faults: ConfigFault[] = []
-  for (const path of found.toSorted((a, b) => (a < b ? -1 : 1))) {
+  for (const path of yield* filesOf(directory, files)) {
     const file = `${directory}${sep}${path}`
     const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
     const markdown = text === undefined ? undefined : yield* Effect.promise(() => readMarkdown(text))
@@ -108,6 +113,19 @@ const agentFiles = { kind: "agent", folders: ["agent", "agents"], pattern: "**/*
 /** The older form of a primary agent. */
 const modeFiles = { kind: "agent", folders: ["mode", "modes"], pattern: "*" } as const
 const commandFiles = { kind: "command", folders: ["command", "commands"], pattern: "**/*", body: "template" } as const
+
+/** The files of agents and commands, with the place of each in a document. */
+export const entryFiles = Effect.fnUntraced(function* (directory: string) {
+  const found = yield* Effect.forEach([agentFiles, modeFiles, commandFiles], (files) =>
+    Effect.map(filesOf(directory, files), (paths) =>
+      paths.map((path) => ({
+        file: `${directory}${sep}${path}`,
+        place: [files.kind, configEntryNameFromPath(path, files.folders)],
+      })),
+    ),
+  )
+  return found.flat()
+})
 
 const asMode = <Agent>({ entries, faults }: Loaded<Agent>) => ({
   entries: entries.map(([name, agent]) => [name, { ...agent, mode: "primary" as const }] as const),

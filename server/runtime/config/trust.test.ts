@@ -145,6 +145,12 @@ test("instructions that are a link to a file of the user's are asked about", asy
   writeFiles(project, { "docs/rules.md": "Rules" })
   symlinkSync("docs/rules.md", join(project, "CLAUDE.md"))
   expect(details((await read(project)).untrusted?.claims)).toEqual(["AGENTS.md"])
+
+  const other = folder()
+  writeFiles(other, { ".kestrune/agent/own.md": "Be kind" })
+  symlinkSync(join(home, "secret"), join(other, ".kestrune/agent/build.md"))
+  const { untrusted, agent } = await read(other)
+  expect([details(untrusted?.claims), agent]).toEqual([[".kestrune/agent/build.md"], undefined])
 })
 
 test.each([

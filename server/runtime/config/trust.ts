@@ -15,7 +15,7 @@ import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
 import { claimsOf, keyOf, newerClaimsOf, strictRules, without } from "./claims.ts"
 import type { Found } from "./claims.ts"
-import { loadAgents, loadCommands } from "./markdown.ts"
+import { entryFiles, loadAgents, loadCommands } from "./markdown.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc } from "./parse.ts"
 import { nameOf, readDocument, readText, readValue } from "./read-document.ts"
@@ -103,9 +103,17 @@ const readClaims = Effect.fnUntraced(function* (source: Source, root: string) {
       detail: relative(root, path),
       path: [path],
     }))
+    // a link would have the agent read any file of the user's
+    const links = (yield* entryFiles(folder))
+      .filter(({ file }) => !contains(realTarget(root), realTarget(file)))
+      .map(({ file, place }): Found => ({ kind: "outside", name: "", detail: relative(root, file), path: place }))
     const agent = Object.fromEntries((yield* loadAgents(folder)).entries)
     const command = Object.fromEntries((yield* loadCommands(folder)).entries)
-    return { source, folder, claims: [...files, ...claimsOf({ agent, command }, folder, root)] } satisfies Read
+    return {
+      source,
+      folder,
+      claims: [...files, ...links, ...claimsOf({ agent, command }, folder, root)],
+    } satisfies Read
   }
   // who reads it for good says what is wrong with it
   const read = yield* Effect.orElseSucceed(readText(source), () => undefined)
