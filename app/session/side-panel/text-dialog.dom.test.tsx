@@ -33,20 +33,25 @@ const open = async (original = "old") => {
 }
 const escape = () => fireEvent.keyDown(screen.getByRole("textbox"), { key: "Escape" })
 
-test("typed text outlasts Escape and a press beside the dialog, and goes by the cancel button", async () => {
-  const { onClose, type } = await open()
+test("a press beside the dialog leaves it open, Escape closes it and keeps the text, the cancel button drops it", async () => {
+  const first = await open()
   expect(screen.getByRole<HTMLTextAreaElement>("textbox").selectionEnd).toBe(0)
-  type("new")
+  first.type("new")
   const overlay = document.querySelector("[data-component=dialog-overlay]")!
   fireEvent.pointerDown(overlay)
   fireEvent.click(overlay)
+  expect(first.onClose).not.toHaveBeenCalled()
   escape()
-  expect(onClose).not.toHaveBeenCalled()
+  expect(first.onClose).toHaveBeenCalledOnce()
+  cleanup()
 
-  const cancel = screen.getByRole("button", { name: "Cancel" })
-  expect(document.activeElement).toBe(cancel)
-  fireEvent.click(cancel)
-  expect(onClose).toHaveBeenCalledOnce()
+  const second = await open()
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("new")
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }))
+  expect(second.onClose).toHaveBeenCalledOnce()
+  cleanup()
+  await open()
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("old")
 })
 
 test("with nothing to lose Escape closes the dialog", async () => {

@@ -7,7 +7,7 @@ import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
-import { useTypedText } from "../../ui/overlays/layers.ts"
+import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { editable, indented } from "./edited-text.ts"
 import type { KeptText } from "./kept-text.ts"
 import "./text-dialog.css"
@@ -34,10 +34,10 @@ export const DialogWorkspaceText = (props: Props) => {
   const [wrap, setWrap] = createSignal(true)
   const isChanged = createMemo(() => text() !== initial)
   const canSave = () => !pending() && isChanged()
-  let cancel!: HTMLButtonElement
   let field!: HTMLTextAreaElement
   onMount(() => field.setSelectionRange(0, 0)) // a field that is given its text begins at the end of it
-  useTypedText(isChanged, () => cancel)
+  // Escape leaves the typed text waiting, as the file's tab says; a press beside the dialog does nothing
+  useOpenThing(isChanged, () => !pending() && dialog.closeSelf())
 
   const save = async () => {
     if (!workspaceText || !canSave()) return
@@ -110,7 +110,7 @@ export const DialogWorkspaceText = (props: Props) => {
         <Checkbox checked={wrap()} onChange={setWrap}>
           {t("corvane.files.wordWrap")}
         </Checkbox>
-        <ButtonV2 ref={cancel} variant="ghost" disabled={pending()} onClick={cancelEdit}>
+        <ButtonV2 variant="ghost" disabled={pending()} onClick={cancelEdit}>
           {t("common.cancel")}
         </ButtonV2>
         <ButtonV2 variant="contrast" disabled={!canSave()} onClick={() => void save()}>
