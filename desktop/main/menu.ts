@@ -23,8 +23,7 @@ export const dispatchMenuCommand = (
     "window.close": () => window?.close(),
     "window.minimize": () => window?.minimize(),
     "window.toggleMaximize": () => window?.maximize(!window.isMaximized()),
-    // there the same keys reload the preview
-    "view.reload": () => window && !previews.isShownIn(window) && window.page.reload(),
+    "view.reload": () => window && previews.reload(window),
     "view.toggleDevTools": () => window?.page.devTools.toggle(),
     "view.resetZoom": () => zoom(1),
     "view.zoomIn": () => zoom((window?.zoom() ?? 1) + 0.2),

@@ -140,12 +140,14 @@ test("one tab shows at a time, follows the window's size, and ends when the wind
   window.change("bounds", {}, { width: 640, height: 600 })
   expect(second.view.bounds).toEqual({ x: 300, y: 40, width: 340, height: 560 })
   window.page.swallowed.get("F5")!()
-  expect([second.page.asked, window.page.asked]).toEqual([["reload"], []])
+  previews.reload(window)
+  expect([second.page.asked, window.page.asked]).toEqual([["reload", "reload"], []])
   window.page.emit("newDocument")
-  expect([second.page.alive, previews.find(window, "second"), previews.isShownIn(window)]).toEqual([
+  previews.reload(window)
+  expect([second.page.alive, previews.find(window, "second"), window.page.asked]).toEqual([
     false,
     undefined,
-    false,
+    ["reload"],
   ])
   await expect(fetch(first.url)).rejects.toThrow("fetch failed")
   const third = await show("third")

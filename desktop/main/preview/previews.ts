@@ -29,6 +29,13 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
       .find(Boolean),
   )
 
+  /** The tab that the window shows, else the window's own page. */
+  const reload = (window: AppWindow) => {
+    const shown = tabsOf(window).find((tab) => tab.isWanted)
+    if (shown) void shown.reload()
+    else window.page.reload()
+  }
+
   const enter = (window: AppWindow) => {
     const tabs = new Map<string, PreviewTab>()
     windows.set(window, tabs)
@@ -36,11 +43,7 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
       tabs.forEach((tab) => tab.close())
       tabs.clear()
     }
-    window.page.swallowKeys(reloadKeys, () => {
-      const shown = tabsOf(window).find((tab) => tab.isWanted)
-      if (shown) void shown.reload()
-      else window.page.reload()
-    })
+    window.page.swallowKeys(reloadKeys, () => reload(window))
     window.page.on("newDocument", closeAll) // the new page knows none of the tabs, and could not stop what they play
     window.onChange((what) => {
       if (what === "bounds") tabs.forEach((tab) => tab.resized(window.contentSize()))
@@ -70,7 +73,7 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
   return {
     find,
     open,
-    isShownIn: (window: AppWindow) => tabsOf(window).some((tab) => tab.isWanted),
+    reload,
     /** Null, and a rectangle that can't be shown, hide the tab. */
     place(window: AppWindow, id: string, bounds: PreviewBounds | null): PreviewState {
       const size = bounds && measuredSize(window, bounds)
