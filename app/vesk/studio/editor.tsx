@@ -148,7 +148,9 @@ const Options = (props: { editor: DraftEditor }) => {
         <Match when={!catalog.loading()}>
           <p role="status">{whyNoModel()}</p>
           <div class="corvane-studio-actions">
-            <ButtonV2 onClick={studio.media}>{t("corvane.studio.media")}</ButtonV2>
+            <ButtonV2 onClick={studio.media}>
+              {t(catalog.failure()?.status === 401 ? "corvane.studio.signIn" : "corvane.studio.media")}
+            </ButtonV2>
             <ButtonV2 variant="ghost" onClick={catalog.load}>
               {t("corvane.browser.refresh")}
             </ButtonV2>

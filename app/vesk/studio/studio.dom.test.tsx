@@ -104,6 +104,12 @@ it.each<[string, Answers, text: RegExp, offersRetry: boolean]>([
   expect([(await brief()).value, orderButton().disabled, sent()]).toEqual(["sea", true, []])
 })
 
+it("offers the sign-in where the catalogue asks for one", async () => {
+  await openStudio({ catalog: failed(401) })
+  await brief()
+  await screen.findByRole("button", { name: "Sign in" })
+})
+
 it.each([
   [[402], "new"],
   [[429], "new"],
