@@ -1,7 +1,7 @@
 import { createSignal, Show } from "solid-js"
 import { folderIsProtected } from "../../contract/bridge.ts"
 import type { UpdaterState } from "../../contract/bridge.ts"
-import { useLanguage, type TextKey } from "../i18n/language.tsx"
+import { useLanguage, type Language, type TextKey } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { FirstIcon } from "../ui/icons/icon.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -39,6 +39,12 @@ export const updaterAction = (state: UpdaterState | undefined): UpdaterAction =>
   }
 }
 
+export const tellNotInstalled = (t: Language["t"], error: unknown): void => {
+  const isProtected = String(error).includes(folderIsProtected)
+  const description = t(isProtected ? "corvane.update.folderProtected" : "corvane.update.installFailed")
+  showToast({ title: t("common.requestFailed"), description })
+}
+
 export const useUpdaterAction = () => {
   const { updater } = usePlatform()
   const { t } = useLanguage()
@@ -67,12 +73,7 @@ export const useUpdaterAction = () => {
     },
     async run(): Promise<void> {
       const { run } = action()
-      if (run === "install")
-        await updater!.install().catch((error) => {
-          const isProtected = String(error).includes(folderIsProtected)
-          const description = t(isProtected ? "corvane.update.folderProtected" : "corvane.update.installFailed")
-          showToast({ title: t("common.requestFailed"), description })
-        })
+      if (run === "install") await updater!.install().catch((error) => tellNotInstalled(t, error))
       if (run !== "check") return
       setCheckFailed(false)
       await updater!.check().catch(() => setCheckFailed(true))

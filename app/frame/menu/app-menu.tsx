@@ -10,6 +10,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { Platform } from "../../platform/platform.ts"
 import type { Commands } from "../../settings/command.tsx"
 import { isEditableTarget } from "../../settings/keybind.ts"
+import { tellNotInstalled } from "../../shell/updater-status.tsx"
 import { shownPreview } from "../../state/browser-pages.ts"
 import { IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
@@ -17,17 +18,18 @@ import { MenuV2 } from "../../ui/overlays/menu.tsx"
 
 interface AppMenuProps {
   command: Pick<Commands, "options" | "trigger" | "keybind">
-  platform: Pick<Platform, "os" | "runDesktopMenuAction" | "openExternal" | "preview">
+  platform: Pick<Platform, "os" | "runDesktopMenuAction" | "openExternal" | "preview" | "updater">
   variant?: "v2" | undefined
 }
 
-/** The window has the same entries on every system. */
-const isShown = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "windows")
+/** Linux has the entries of Windows. */
+const systemOf = (os: Platform["os"]) => (os === "macos" ? "macos" : "windows")
 
-/** Where entries are hidden, no separator stands first, last or twice. */
-export const shownEntries = ({ items }: Pick<DesktopMenu, "items">): Entry[] =>
+/** What only a system's own menu can do is left out. Where entries are hidden, no separator stands first, last or twice. */
+export const shownEntries = ({ items }: Pick<DesktopMenu, "items">, os: Platform["os"]): Entry[] =>
   items
-    .filter(isShown)
+    .filter((entry) => desktopMenuVisible(entry, systemOf(os)))
+    .filter(({ type, command, action, href }) => type === "separator" || command || action || href)
     .filter((entry, index, all) => entry.type === "item" || all[index + 1]?.type === "item")
     .filter((entry, index) => entry.type === "item" || index > 0)
 
@@ -44,16 +46,21 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
   })
   const onPointerDown = () => (returnToWork = holdFocus(document.activeElement))
 
-  const isDisabled = ({ command }: Entry) =>
-    command !== undefined && !props.command.options.some(({ id, disabled }) => id === command && !disabled)
+  const isDisabled = ({ command, enabled }: Entry) =>
+    (command !== undefined && !props.command.options.some(({ id, disabled }) => id === command && !disabled)) ||
+    (enabled === "updater" && props.platform.updater?.state().status === "disabled")
   const keybindOf = ({ command, accelerator }: Entry) =>
-    command ? props.command.keybind(command) : accelerator?.[props.platform.os === "macos" ? "macos" : "windows"]
+    command ? props.command.keybind(command) : accelerator?.[systemOf(props.platform.os)]
 
   const run = (entry: Entry) => {
     if (entry.command) return props.command.trigger(entry.command)
     const previewed = entry.action === "view.reload" && shownPreview()
     if (previewed) return void props.platform.preview?.reload(previewed).catch(() => {})
-    if (entry.action) return void props.platform.runDesktopMenuAction?.(entry.action).catch(() => {})
+    const fail = (error: unknown) => {
+      // it ends with the installation, if the user wants that
+      if (entry.action === "app.checkForUpdates") tellNotInstalled(t, error)
+    }
+    if (entry.action) return void props.platform.runDesktopMenuAction?.(entry.action).catch(fail)
     if (entry.href) props.platform.openExternal?.(entry.href)
   }
   const choose = (entry: Entry) => {
@@ -93,14 +100,14 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
         <MenuV2.Content onCloseAutoFocus={onClosed}>
           <MenuV2.Group>
             <MenuV2.GroupLabel translate="no">Corvane</MenuV2.GroupLabel>
-            <For each={DESKTOP_MENU.filter(isShown)}>
+            <For each={DESKTOP_MENU.filter((menu) => desktopMenuVisible(menu, systemOf(props.platform.os)))}>
               {(menu) => (
                 <DesktopMenuSubmenu
                   label={t(menu.labelKey)}
                   open={unfolded() === menu}
                   onOpenChange={(open) => (open || unfolded() === menu) && unfold(open ? menu : undefined)}
                 >
-                  <For each={shownEntries(menu)}>
+                  <For each={shownEntries(menu, props.platform.os)}>
                     {(entry) => (
                       <Show when={entry.type === "item"} fallback={<MenuV2.Separator />}>
                         <MenuV2.Item

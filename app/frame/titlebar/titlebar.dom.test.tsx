@@ -1,6 +1,6 @@
-import { cleanup, screen, within } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
 import { createSignal, type JSX } from "solid-js"
-import { afterEach, expect, it } from "vitest"
+import { afterEach, expect, it, vi } from "vitest"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { PlatformProvider, usePlatform, type Platform } from "../../platform/platform.ts"
 import { shownEntries } from "../menu/app-menu.tsx"
@@ -43,9 +43,30 @@ it("leaves no separator first, last or twice where the menu's links are hidden",
   const line = { type: "separator" } as const
   const hidden = { type: "item", href: "" } as const
   const entry = { type: "item", command: "a" } as const
-  expect(shownEntries({ items: [hidden, line, entry, line, hidden, line, entry, line, hidden] })).toEqual([
-    entry,
-    line,
-    entry,
+  const items = [hidden, line, entry, line, hidden, line, entry, line, hidden]
+  expect(shownEntries({ items }, "linux")).toEqual([entry, line, entry])
+})
+
+it.each([
+  ["idle", [["app.checkForUpdates"]]],
+  ["disabled", []],
+] as const)("on macOS the menu looks for updates, where there are any: %s", async (status, asked) => {
+  const runDesktopMenuAction = vi.fn(() => Promise.reject(new Error("no installer")))
+  const updater = { state: () => ({ status }), check: vi.fn(), install: vi.fn() }
+  const mac = { platform: "desktop", os: "macos", windowFrame: { system: false, menu: false } } as const
+  const bar = await mount({ ...mac, updater, runDesktopMenuAction }, () => <Titlebar compact />)
+  fireEvent.keyDown(bar.getByRole("button", { name: /menu/i }), { key: "Enter" })
+  fireEvent.keyDown(await screen.findByRole("menuitem", { name: "Corvane" }), { key: "Enter" })
+  const entry = await screen.findByRole("menuitem", { name: "Check for Updates..." })
+  const names = within(entry.closest<HTMLElement>("[role=menu]")!).getAllByRole("menuitem")
+  expect(names.map(({ textContent }) => textContent)).toEqual([
+    "Check for Updates...",
+    expect.stringMatching(/^Settings/),
+    "Reload Webview",
+    "Restart",
+    "Export Logs",
   ])
+  fireEvent.keyDown(entry, { key: "Enter" })
+  expect(runDesktopMenuAction.mock.calls).toEqual(asked)
+  if (asked.length) await screen.findByText(/Could not start the installer/)
 })
