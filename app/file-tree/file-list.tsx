@@ -1,5 +1,6 @@
 import { createMemo } from "solid-js"
 import { getFilename } from "../../contract/file-name.ts"
+import { titleIfCut } from "../ui/cut-title.ts"
 import { ChangeMark, RowIcon } from "./row-parts.tsx"
 import { normalizeFileTreeV2Path, type ChangeKinds } from "./tree-model.ts"
 import { VirtualRows } from "./virtual-rows.tsx"
@@ -34,7 +35,7 @@ export const SessionFileListV2 = (props: {
             id={props.optionID?.(path)}
             role={props.role && "option"}
             aria-selected={props.role ? isSelected() : undefined}
-            title={path}
+            onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, path)}
             onClick={() => props.onFileClick(path)}
             onDblClick={() => props.onFileDoubleClick?.(path)}
           >

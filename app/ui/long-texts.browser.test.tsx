@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
+import { SessionFileListV2 } from "../file-tree/file-list.tsx"
 import { SelectV2 } from "./controls/select.tsx"
 import { SettingsListV2, SettingsRowV2 } from "./layout/settings-list.tsx"
 import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "./controls/split-button.tsx"
+import { ScrollView } from "./layout/scroll-view.tsx"
 
 beforeEach(() => page.viewport(700, 400))
 
@@ -27,4 +29,17 @@ test("a long value leaves the words of its setting room, and a split button stay
   const width = (selector: string) => container.querySelector(selector)!.getBoundingClientRect().width
   expect(width("[data-slot=settings-v2-row-copy]")).toBeGreaterThan(200)
   expect(width("[data-component=split-button-v2]")).toBeLessThanOrEqual(container.clientWidth)
+})
+
+test("only a path that is cut shows whole beside the pointer", async () => {
+  const files = ["src/a.ts", `${path}b.ts`]
+  const { container } = mountKit(() => (
+    <ScrollView style={{ height: "200px" }}>
+      <SessionFileListV2 files={files} onFileClick={() => {}} />
+    </ScrollView>
+  ))
+  const rows = () => [...container.querySelectorAll<HTMLElement>("[data-path]")]
+  await expect.poll(() => rows().length).toBe(2)
+  for (const row of rows()) await page.elementLocator(row).hover()
+  expect(rows().map(({ title }) => title)).toEqual(["", files[1]])
 })

@@ -3,6 +3,7 @@ import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useCommand } from "../../settings/command.tsx"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { START_PANEL_FILES } from "../settings.ts"
@@ -54,8 +55,8 @@ export const SessionStartPanel = (props: {
             <button
               type="button"
               data-slot="start-file"
-              title={path}
               translate="no"
+              onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, path)}
               onClick={() => props.onSelectFile(path)}
             >
               <FileIcon node={{ path, type: "file" }} mono />

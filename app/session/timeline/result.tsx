@@ -8,6 +8,7 @@ import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts"
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -136,8 +137,8 @@ const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) =
       type="button"
       data-slot="result-file"
       data-chat-file={props.diff.file}
-      title={props.diff.file}
       translate="no"
+      onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, props.diff.file)}
       onClick={() => props.open(props.diff.file)}
     >
       <span data-slot="tool-sign">

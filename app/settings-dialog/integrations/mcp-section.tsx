@@ -59,9 +59,9 @@ export const McpSection = (props: IntegrationsPlace) => {
       <SettingsNote>
         <Show when={props.project()} fallback={t("corvane.integrations.noProject")}>
           {(path) => (
-            <span title={path()}>
+            <>
               {t("corvane.permissions.projectPath")} <b dir="ltr">{path()}</b>
-            </span>
+            </>
           )}
         </Show>
       </SettingsNote>

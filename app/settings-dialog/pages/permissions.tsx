@@ -36,9 +36,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
         <SettingsNote>{t("corvane.permissions.description")}</SettingsNote>
         <SettingsNote>
           <Show when={place()} fallback={t("corvane.permissions.empty")}>
-            <span title={props.directory}>
-              {t("corvane.permissions.projectPath")} <b dir="ltr">{props.directory}</b>
-            </span>
+            {t("corvane.permissions.projectPath")} <b dir="ltr">{props.directory}</b>
           </Show>
         </SettingsNote>
       </SettingsSection>
