@@ -11,6 +11,8 @@ const modifiers = ["Shift", "Control", "Alt", "Meta"]
 export const useSecondEnter = (): (() => void) => {
   const dialog = useDialog()
   let begun: number | undefined
+  /** Who has clicked on the command means the Enter that follows. */
+  let isByEnter = false
   let opened = -Infinity
   createComputed(
     on(
@@ -26,17 +28,26 @@ export const useSecondEnter = (): (() => void) => {
   }
   const listen = { capture: true }
   for (const type of ["pointerdown", "input"] as const)
-    makeEventListener(document, type, () => (begun = undefined), listen)
+    makeEventListener(
+      document,
+      type,
+      () => {
+        begun = undefined
+        isByEnter = false
+      },
+      listen,
+    )
   makeEventListener(
     document,
     "keydown",
     (event) => {
       if (modifiers.includes(event.key)) return
+      isByEnter = event.key === "Enter"
       if (!isStray(event)) return void (begun = undefined)
       event.preventDefault()
       event.stopImmediatePropagation()
     },
     listen,
   )
-  return () => (begun = performance.now())
+  return () => (begun = isByEnter ? performance.now() : undefined)
 }
