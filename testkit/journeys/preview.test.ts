@@ -123,6 +123,7 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(button("Своя")).toBeVisible()
   await liesOverViewport()
   await openFile(page, "README")
+  await expect(panelTab(page, "README.md")).toBeVisible() // a file that comes later would take the preview's place
   await expect(view).toHaveCount(0)
   await panelTab(page, "Предпросмотр").click()
   await liesOverViewport()
