@@ -52,7 +52,7 @@ export const globTool = define(
         const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
         const lines = found.length
           ? found.map((entry) => resolve(given, entry.path))
-          : [unseen ? leftOutNotice(unseen) : "No files found"]
+          : [unseen ? leftOutNotice(relative(instance.directory, resolve(given, unseen))) : "No files found"]
         return {
           title: relative(namingRoot(instance), given),
           metadata: { count: found.length, truncated },

@@ -16,7 +16,7 @@ import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { askWith, filesWith } from "./permission-source.ts"
 import type { FileAccess } from "../file-access.ts"
-import { placeOf } from "../look/glob-place.ts"
+import { leftOut, leftOutNotice, placeOf } from "../look/glob-place.ts"
 import { guard, leftOutText } from "../look/grep.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
@@ -149,10 +149,13 @@ const register = Effect.gen(function* () {
       path: directoryPath,
       limit: count("Maximum results to return"),
     }),
-    output: Schema.Array(FileEntry),
-    toModelOutput: ({ output }) => [
-      { type: "text", text: output.map(({ path }) => resolvePath(directory, path)).join("\n") || "No files found" },
-    ],
+    output: Schema.Array(Schema.Union([FileEntry, Schema.Struct({ leftOut: Schema.String })])),
+    toModelOutput: ({ output }) => {
+      const lines = output.map((found) =>
+        "leftOut" in found ? leftOutNotice(found.leftOut) : resolvePath(directory, found.path),
+      )
+      return [{ type: "text", text: lines.join("\n") || "No files found" }]
+    },
     execute: ({ pattern, path, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: path ?? ".", path, limit }
@@ -162,6 +165,8 @@ const register = Effect.gen(function* () {
         const place = placeOf(pattern, asked)
         const { canonical: cwd } = yield* locate(files, "search", place.folder === asked ? path : place.folder)
         const found = yield* search.glob({ cwd, pattern: place.pattern, limit: limit ?? Number.MAX_SAFE_INTEGER })
+        const unseen = found.length ? undefined : yield* leftOut(search, { folder: cwd, pattern: place.pattern })
+        if (unseen) return [{ leftOut: relative(directory, resolvePath(cwd, unseen)) }]
         return found.map((entry) => fromLocation(cwd, entry))
       }).pipe(Effect.mapError(() => fail(`Unable to find files matching ${pattern}`))),
   })

@@ -139,6 +139,12 @@ it.live("it looks at files in the same way", () =>
       assert.match(String(yield* call("grep", { pattern: "src" })), /^\(There are more than these 1 matches.\)\n\n.+$/)
       assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET", "grep src"])
 
+      writeFiles(directory, { "src/ignored/output.txt": "" })
+      const unseen = yield* call("glob", { pattern: "ignored/*", path: "src" })
+      assert.match(String(unseen), /^No files found: the search leaves out src\/ignored, .*give it as "path"/)
+      assert.equal(yield* call("glob", { pattern: "none/*", path: "src" }), "No files found")
+      told()
+
       // a page is small enough to reach the model as it is
       const line = `${'"\\'.repeat(30)}\n`
       writeFileSync(join(directory, "long.txt"), line.repeat(3000))
