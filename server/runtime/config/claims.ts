@@ -47,14 +47,19 @@ export const claimsOf = (document: ConfigDocument, folder: string, root: string)
   const entries = <Value>(section: Readonly<Record<string, Value>> | undefined) => Object.entries(section ?? {})
 
   for (const [name, entry] of entries(document.mcp))
-    if (entry.type === "local") add("program", name, line(entry.command, entry.environment), "mcp", name)
+    if (entry.type === "local")
+      add("program", name, line(entry.command, entry.environment) + (entry.cwd ? ` (${entry.cwd})` : ""), "mcp", name)
     else if (entry.type === "remote") add("address", name, entry.url, "mcp", name)
     else if (entry.enabled) add("program", name, "enabled", "mcp", name)
   for (const [index, spec] of (document.plugin ?? []).entries())
     add("program", "", typeof spec === "string" ? spec : spec[0], "plugin", index)
   if (isRecord(document.lsp))
     for (const [name, entry] of entries(document.lsp))
-      if ("command" in entry) add("program", name, line(entry.command, entry.env), "lsp", name)
+      if ("command" in entry) {
+        // some servers take names of further programs from there
+        const told = entry.initialization ? ` ${JSON.stringify(entry.initialization)}` : ""
+        add("program", name, line(entry.command, entry.env) + told, "lsp", name)
+      }
   if (isRecord(document.formatter))
     for (const [name, entry] of entries(document.formatter))
       // variables alone can have a known program load another one

@@ -154,21 +154,39 @@ test("instructions that are a link to a file of the user's are asked about", asy
 })
 
 test.each([
-  ["as it stands", `{"plugins": ["./a.js", {"package": "b"}]}`, ["./a.js", '{"package":"b"}']],
+  ["as it stands", "kestrune.json", `{"plugins": ["./a.js", {"package": "b"}]}`, ["./a.js", '{"package":"b"}']],
   [
     "beside rules that the first generation refuses",
+    "kestrune.json",
     `{"plugins": ["./a.js"], "permissions": [{"action": "bash", "resource": "git *", "effect": "allow"}]}`,
     ["./a.js", "git *"],
   ],
-  ["hidden by a reference", `{"plugins": ["./a.js"] {env:UNSET}, "permissions": []}`, [expect.stringMatching(/a\.js/)]],
-])("a plug-in that only the second generation loads is asked about, %s", async (_, text, shown) => {
+  [
+    "hidden by a reference",
+    "kestrune.json",
+    `{"plugins": ["./a.js"] {env:UNSET}, "permissions": []}`,
+    [expect.stringMatching(/a\.js/)],
+  ],
+  [
+    "in an agent's file",
+    ".kestrune/agents/x.md",
+    "---\npermissions: [{ action: bash, resource: git *, effect: allow }]\n---\nWork",
+    ["git *"],
+  ],
+])("what only the second generation reads is asked about, %s", async (_, name, text, shown) => {
   const project = folder()
-  writeFiles(project, { "kestrune.json": text })
+  writeFiles(project, { [name]: text })
   expect(details((await read(project)).untrusted?.claims)).toEqual(shown)
 })
 
 test.each([
   ["a program", { lsp: { x: { command: ["serve", "--stdio"], env: { A: "b" } } } }, "A=b serve --stdio"],
+  [
+    "what a language server is told",
+    { lsp: { x: { command: ["serve"], initialization: { path: "./a" } } } },
+    'serve {"path":"./a"}',
+  ],
+  ["a program's folder", { mcp: { x: { type: "local", command: ["serve"], cwd: "tools" } } }, "serve (tools)"],
   ["a package for a provider", { provider: { x: { npm: "strange" } } }, "strange"],
   ["variables for a known program", { formatter: { gofmt: { environment: { A: "b" } } } }, "A=b"],
   [

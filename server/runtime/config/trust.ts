@@ -15,7 +15,7 @@ import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
 import { claimsOf, keyOf, newerClaimsOf, strictRules, without } from "./claims.ts"
 import type { Found } from "./claims.ts"
-import { entryFiles, loadAgents, loadCommands } from "./markdown.ts"
+import { entryFiles, loadAgents, loadAgentsV2, loadCommands } from "./markdown.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc } from "./parse.ts"
 import { nameOf, readDocument, readText, readValue } from "./read-document.ts"
@@ -109,10 +109,11 @@ const readClaims = Effect.fnUntraced(function* (source: Source, root: string) {
       .map(({ file, place }): Found => ({ kind: "outside", name: "", detail: relative(root, file), path: place }))
     const agent = Object.fromEntries((yield* loadAgents(folder)).entries)
     const command = Object.fromEntries((yield* loadCommands(folder)).entries)
+    const agents = Object.fromEntries((yield* loadAgentsV2(folder)).entries.filter(([name]) => !(name in agent)))
     return {
       source,
       folder,
-      claims: [...files, ...links, ...claimsOf({ agent, command }, folder, root)],
+      claims: [...files, ...links, ...claimsOf({ agent, command }, folder, root), ...newerClaimsOf({ agents })],
     } satisfies Read
   }
   // who reads it for good says what is wrong with it

@@ -91,6 +91,11 @@ test.for([
   "flock -w 1 x.lock rm x",
   "time -p rm x",
   "su -c 'rm x'",
+  "rg --pre rm x",
+  "rg --pre='rm x' .",
+  "git -C .. fetch --upload-pack='rm x' .",
+  "git rebase --exec='rm x' main",
+  "env --split-string='rm x'",
 ])("a rule for rm sees it in %j", async (line) => {
   const { commands } = await read(line)
   expect(commands.map(({ text }) => text.trim())).toContain("rm x")

@@ -106,14 +106,17 @@ const lineWithin = (command: Node): string | undefined => {
   const after = (options: string) => texts.findIndex((text) => isOneOf(options, text)) + 1 || undefined
   const script = line && after(line)
   if (script) return texts[script]
-  const start =
-    (behind && after(behind)) || (runs === "program" ? innerStart(texts, call) : !runs && taskStart(texts, call))
+  const options = `${behind ?? ""} ${line ?? ""}`.split(" ").filter(Boolean)
+  const joined = texts.find((text) => options.some((option) => text.startsWith(`${option}=`)))
+  if (joined) return joined.slice(joined.indexOf("=") + 1)
+  const named = behind && after(behind)
+  const start = named || (runs === "program" ? innerStart(texts, call) : !runs && taskStart(texts, call))
   const first = start ? args[start] : undefined
   if (!first)
     return line && command.parent?.type === "redirected_statement"
       ? command.parent.descendantsOfType("heredoc_body")[0]?.text
       : undefined
-  const own = behind || runs ? "" : `${program} `
+  const own = named || runs ? "" : `${program} `
   // "watch" takes a whole line as one word
   const word = unquoted(first.text)
   return own + (/\s/.test(word) && !own ? word + rest(first.endIndex) : rest(first.startIndex))
