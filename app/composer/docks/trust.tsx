@@ -47,12 +47,12 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   ])
   const answer = async (trusted: boolean) => {
     setAnswering(true)
-    setAsked(undefined)
     const { api, directory } = sdk()
     const { set } = sync()
     const { claims } = untrusted()!
     try {
       set("config", reconcile(await api.config.trust({ location: { directory }, trusted, claims })))
+      setAsked(undefined)
     } catch (error) {
       requestFailed(error)
     }
