@@ -150,8 +150,18 @@ export const useSessionCommands = (input: {
           when: (event) => IS_MAC || event.key !== "Backspace" || !isEditableTarget(event.target),
           ...acting(archive),
         },
-        { ...described("message.previous"), keybind: "mod+alt+[", ...acting(() => scroll.navigateMessageByOffset(-1)) },
-        { ...described("message.next"), keybind: "mod+alt+]", ...acting(() => scroll.navigateMessageByOffset(1)) },
+        {
+          ...described("message.previous"),
+          keybind: "mod+alt+[",
+          repeats: true,
+          ...acting(() => scroll.navigateMessageByOffset(-1)),
+        },
+        {
+          ...described("message.next"),
+          keybind: "mod+alt+]",
+          repeats: true,
+          ...acting(() => scroll.navigateMessageByOffset(1)),
+        },
       ]),
       ...group("file", [
         {

@@ -91,6 +91,18 @@ it("runs the command on a key: the one that claims it, else the newest", () => {
   expect(commandPaletteOptions(commands.options).map(({ id }) => id)).toEqual(["new", "old", "claiming"])
 })
 
+it("runs once for a key that is held, unless its command goes from one thing to the next", () => {
+  const [archive, next] = [vi.fn(), vi.fn()]
+  const options = [
+    { id: "archive", keybind: "mod+j", onSelect: archive },
+    { id: "next", keybind: "mod+i", repeats: true, onSelect: next },
+  ]
+  open(() => <Owner options={options} />)
+  for (const key of ["j", "i"])
+    for (const repeat of [false, true, true]) expect(press(key, { ctrlKey: true, repeat })).toBe(true)
+  expect([archive, next].map(({ mock }) => mock.calls.length)).toEqual([1, 3])
+})
+
 it("runs nothing under an open dialog", async () => {
   const run = vi.fn()
   open(() => <Owner options={[{ id: "a", keybind: "mod+j", onSelect: run }]} />)

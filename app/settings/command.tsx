@@ -60,6 +60,8 @@ export interface CommandOption {
   hidden?: boolean
   /** Claims a press of its key only when this holds. */
   when?: (event: KeyboardEvent) => boolean
+  /** Runs again and again while its key is held. Others run once: held too long, they would take the next thing along. */
+  repeats?: boolean
   onSelect?: (source?: CommandSource) => void
   /** Shows its effect while it is the palette's active row. What it gives takes that back. */
   onHighlight?: () => (() => void) | undefined
@@ -173,6 +175,7 @@ const createCommands = () => {
     if (!isPalette && !option) return
     event.preventDefault()
     event.stopPropagation()
+    if (event.repeat && (isPalette || !option?.repeats)) return
     if (isPalette) show()
     else option?.onSelect?.("keybind")
   }

@@ -51,10 +51,14 @@ export const TitlebarTabStrip = (props: StripProps) => {
     },
   })
 
-  const cycle = (offset: number) => () => select(adjacentTabKey(visibleKeys(), currentKey(), offset))
+  const cycle = (offset: number) => ({
+    ...hiddenCommand,
+    repeats: true,
+    onSelect: () => select(adjacentTabKey(visibleKeys(), currentKey(), offset)),
+  })
   command.register("titlebar-tab-cycle", () => [
-    { ...hiddenCommand, id: "tab.prev", keybind: "mod+option+ArrowLeft,ctrl+shift+tab", onSelect: cycle(-1) },
-    { ...hiddenCommand, id: "tab.next", keybind: "mod+option+ArrowRight,ctrl+tab", onSelect: cycle(1) },
+    { ...cycle(-1), id: "tab.prev", keybind: "mod+option+ArrowLeft,ctrl+shift+tab" },
+    { ...cycle(1), id: "tab.next", keybind: "mod+option+ArrowRight,ctrl+tab" },
   ])
   // oxlint-disable-next-line solid/reactivity -- the registry tracks it
   command.register(() =>
