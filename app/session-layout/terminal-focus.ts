@@ -1,7 +1,10 @@
+const terminalWrapper = (id: string) => document.getElementById(`terminal-wrapper-${id}`)
+
+export const isInTerminal = (id: string): boolean => terminalWrapper(id)?.contains(document.activeElement) === true
+
 /** False when that terminal isn't on the page. */
 export const focusTerminalById = (id: string): boolean => {
-  const wrapper = document.getElementById(`terminal-wrapper-${id}`)
-  const terminal = wrapper?.querySelector<HTMLElement>("[data-component=terminal]")
+  const terminal = terminalWrapper(id)?.querySelector<HTMLElement>("[data-component=terminal]")
   if (!terminal) return false
   const input = terminal.querySelector("textarea")
   if (input) input.focus()

@@ -16,6 +16,8 @@ export const RECONNECT_MS = 250
 export const RECONNECT_MAX_MS = 4000
 /** A terminal whose socket has never opened is given up after so many. */
 export const FIRST_TRIES = 4
+/** Who has pressed no key for so long after his last terminal has ended has seen that it is gone. */
+export const TYPING_PAUSE_MS = 500
 /** The server hears of a new size at most this often. */
 export const SIZE_MS = 100
 

@@ -5,7 +5,9 @@ import { createStore, produce, reconcile } from "solid-js/store"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
+import { isInTerminal } from "../../session-layout/terminal-focus.ts"
 import { marks } from "../../ui/icons/marks.ts"
+import { dropKeysUntilPause } from "./late-keys.ts"
 import { defaultTitle, migrateTerminalState, pickNextTerminalNumber } from "./records.ts"
 import type { LocalPTY, TerminalChange, TerminalState } from "./records.ts"
 
@@ -151,9 +153,11 @@ export const createWorkspaceTerminals = (
   /** A program's end is told twice, as an event and over its socket: while one is broken, the other is heard. */
   const exited = (id: string) => {
     if (replacing.has(id)) return
+    const isLast = state.all.length === 1
     // who has just opened the panel still waits for a terminal
-    if (id === awaited && state.all.length === 1) void clone(id)
-    else remove(id, () => 0)
+    if (id === awaited && isLast) return void clone(id)
+    if (isLast && isInTerminal(id)) dropKeysUntilPause()
+    remove(id, () => 0)
   }
   // "deleted" tells of one that another window has closed
   for (const type of ["pty.exited", "pty.deleted"])

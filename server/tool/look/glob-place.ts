@@ -16,7 +16,8 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 
 /** The fixed beginning and the rest. Without wildcards it is a file's name in its folder. */
 const split = (pattern: string) => {
-  const { base, glob } = picomatch.scan(plainPath(pattern))
+  const { base: start, glob } = picomatch.scan(plainPath(pattern))
+  const base = start.replace(/^[a-z]:$/i, "$&/") // else it is the folder where the server runs on that drive
   return glob ? { base, rest: `./${glob}` } : { base: dirname(base), rest: `./${base.replace(/^.*\//, "")}` }
 }
 

@@ -145,6 +145,7 @@ test.each([
   ["win32", "C:/Work/src/*.ts", "c:\\work", "src/a.ts"],
   ["win32", "C:\\work\\src\\*.ts", "C:\\work", "src/a.ts"],
   ["win32", "src\\**", "C:\\work", "src/a.ts"],
+  ["win32", "C:\\src\\*.ts", "C:\\", "src/a.ts"],
   ["darwin", "/work/Мой/*.ts", "/work", "Мой/a.ts"],
 ] as const)("on %s %s in %s means %s", (platform, glob, cwd, path) => {
   expect(matcher(glob, cwd, platform)(path)).toBe(true)

@@ -269,7 +269,7 @@ const listed = /,\s*(?![^{]*\})/
 export const matcher = (glob: string, cwd: string, platform = process.platform): ((path: string) => boolean) => {
   // results are absolute, and models go on with what they have seen
   const given = plainPath(glob, platform)
-  const folder = `${plainPath(cwd, platform)}/`
+  const folder = plainPath(cwd, platform).replace(/\/?$/, "/") // a whole drive has one
   const isInside =
     platform === "win32" ? given.toLowerCase().startsWith(folder.toLowerCase()) : given.startsWith(folder)
   const text = isInside ? given.slice(folder.length - 1) : given

@@ -186,6 +186,17 @@ test.each([
 })
 
 test.each([
+  ["cmd", "git clone . C:\\copy 2>&1 & echo x>C:\\new.txt 2>nul", { "C:\\copy": "read", "C:\\new.txt": "write" }],
+  ["powershell", "git clone . C:\\copy; curl /api", { "C:\\copy": "read" }],
+] as const)("on Windows %s surely names the paths of a drive in %s", async (shell, line, expected) => {
+  const system = vi.spyOn(process, "platform", "get").mockReturnValue("win32")
+  const { paths } = await read(line, shell)
+  const certain = paths.filter(({ sure }) => sure === "certain")
+  expect(Object.fromEntries(certain.map(({ path, use }) => [path, use]))).toEqual(expected)
+  system.mockRestore()
+})
+
+test.each([
   ["linux", "RM x", ["RM *"]],
   ["darwin", "RM x", ["RM *", "rm *"]],
   ["win32", "Git.exe push", ["Git.exe push *", "git push *"]],

@@ -200,6 +200,20 @@ const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass)
   return found
 }
 
+/** On a drive of Windows anybody may make a folder. At "/" nobody does, and a word such as "/api" is none. */
+const isOnDrive = (path: string) => process.platform === "win32" && /^[a-z]:[\\/][^\\/:]+$/i.test(path)
+
+/** Without a grammar: each word can be a path. */
+const pathsInCmdLine = (line: string): NamedPath[] => {
+  const words = [...line.replace(/[<>]&\d/g, " ").matchAll(/(>?)\s*((?:"[^"]*"|[^\s"&|<>])+)/g)]
+  const targets = words.flatMap(([, arrow, path]) => (arrow && !/^nul:?$/i.test(path!) ? path! : []))
+  const tokens = words.flatMap(([, arrow, text]) => (arrow ? [] : { type: "word", text: text! }))
+  return [
+    ...pathArgs(tokens, false, true).map((path) => ({ path, sure: "likely", use: "read" }) as const),
+    ...targets.map((path) => ({ path, sure: "certain", use: "write" }) as const),
+  ]
+}
+
 /** How deep command lines in command lines are followed. */
 const deepest = 5
 
@@ -214,15 +228,13 @@ export const readCommandLine = async (
         const path = knownPath(word, shell, variables, home)
         const [, pattern] = /(?:^|[\\/])([^\\/]*[*?[][^$`]*)$/.exec(word) ?? []
         const isOpen = !path || /[\\/]$/.test(path)
-        return { ...more, path, ...(isOpen && pattern && { pattern: unquoted(pattern) }) }
+        const sure = more.sure === "likely" && isOnDrive(path) ? "certain" : more.sure
+        return { ...more, sure, path, ...(isOpen && pattern && { pattern: unquoted(pattern) }) }
       })
       .filter(({ path, pattern }) => path || pattern)
   const whole = (line: string): Command => ({ text: line.trim(), always: exactPattern(line.trim()) })
-  if (shell === "cmd") {
-    const tokens = (line.match(/(?:"[^"]*"|[^\s"&|<>])+/g) ?? []).map((text) => ({ type: "word", text }))
-    const paths = pathArgs(tokens, false, true).flatMap((path) => known({ path, sure: "possible", use: "read" }, env))
-    return { commands: [whole(line)], paths }
-  }
+  if (shell === "cmd")
+    return { commands: [whole(line)], paths: pathsInCmdLine(line).flatMap((named) => known(named, env)) }
   const parser = await parserOf(shell === "powershell" ? "powershell" : "bash")
 
   const read = (line: string, depth: number, outer: NodeJS.ProcessEnv): CommandLine => {

@@ -1,0 +1,20 @@
+import { TYPING_PAUSE_MS } from "./settings.ts"
+
+/**
+ * Who types while his last terminal ends still types for that one: the rest of a command must not become a prompt, nor
+ * its Enter send it. Who clicks has gone on.
+ */
+export const dropKeysUntilPause = (): void => {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const end = () => listening.abort()
+  let pause = setTimeout(end, TYPING_PAUSE_MS)
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    clearTimeout(pause)
+    pause = setTimeout(end, TYPING_PAUSE_MS)
+  }
+  window.addEventListener("keydown", onKeyDown, options)
+  window.addEventListener("pointerdown", end, options)
+}
