@@ -19,7 +19,10 @@ afterEach(() => {
 const wait = { timeout: 15_000 }
 const other = "http://other.invalid"
 
-/** Each server has the maker's provider, two of its configuration, with and without a key, and one named after it. */
+/**
+ * Each server has the maker's provider, two of its configuration, with and without a key, and one named after it, for
+ * which the environment has a key, too.
+ */
 const start = async (refused?: Operation) => {
   const server = new FakeServer()
   const changes: string[] = []
@@ -33,7 +36,8 @@ const start = async (refused?: Operation) => {
         provider: { written: { options: { apiKey: "k" } }, keyless: { api: "http://a.invalid" } },
       })
     if (operation !== "provider.list") return undefined
-    const sources = { pelk: "custom", written: "config", keyless: "config", [hostname]: "api" }
+    const own = changes.includes(`DELETE ${hostname}/auth/${hostname}`) ? "env" : "api"
+    const sources = { pelk: "custom", written: "config", keyless: "config", [hostname]: own }
     const all = Object.entries(sources).map(([id, source]) => ({
       id,
       name: id,
@@ -78,6 +82,9 @@ test("the dialog stays on its tab when the server changes under it, and works wi
     wait,
   )
   expect(app().servers.key).toBe("sidecar")
+  const reason = "Its key comes from an environment variable"
+  await vi.waitFor(() => expect(screen.getAllByText(reason)).toHaveLength(2), wait) // in its row, and as the answer
+  expect(screen.queryByText("other.invalid is disconnected")).toBeNull()
 })
 
 test.each([

@@ -95,11 +95,10 @@ export const createCorvaneSessionOrganization = () => {
           source ? [id, source] : id,
         ),
       ),
-    /** Those that the group's order lacks come last, as they were given. */
+    /** Those that the group's order lacks are new there: they come first, as they were given. */
     ordered(group: string, ids: ReadonlyArray<string>): string[] {
-      const order = record().orders[group] ?? []
-      const ranks = new Map(order.map((id, rank) => [id, rank]))
-      return ids.toSorted((a, b) => (ranks.get(a) ?? order.length) - (ranks.get(b) ?? order.length))
+      const ranks = new Map(record().orders[group]?.map((id, rank) => [id, rank]))
+      return ids.toSorted((a, b) => (ranks.get(a) ?? -1) - (ranks.get(b) ?? -1))
     },
     /** `ids` is the group as it is shown. */
     reorder(group: string, ids: ReadonlyArray<string>, source: string, target: string, after: boolean): void {

@@ -111,7 +111,13 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
         await providers.signOut({ providerID }).catch(() => {})
         const before = store.data.config.disabled_providers ?? []
         await store.updateConfig({ disabled_providers: [...new Set([...before, providerID])] })
-      } else await providers.signOut({ providerID, reload: true })
+      } else {
+        await providers.signOut({ providerID, reload: true })
+        await store.refreshProviders()
+        const left = connected().find(({ id }) => id === providerID)
+        // another key is still there, out of our reach
+        if (left && hint(left)) return void showToast({ title: provider, description: hint(left)! })
+      }
       showToast({
         variant: "success",
         icon: "circle-check",
