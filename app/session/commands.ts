@@ -8,6 +8,7 @@ import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/local.ts"
 import { useFullAccess } from "../composer/execution-controls.tsx"
 import { usePermission } from "../state/permission.ts"
+import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
@@ -39,6 +40,7 @@ export const useSessionCommands = (input: {
   const dialog = useDialog()
   const local = useLocal()
   const permission = usePermission()
+  const prompt = usePrompt()
   const sdk = useSDK()
   const sync = useSync()
   const { t } = useLanguage()
@@ -53,6 +55,9 @@ export const useSessionCommands = (input: {
     await view.run(() => dialog.show(() => show(module)))
   }
 
+  /** A key that is still held down from deleting the last words means those. */
+  const isEmptyPrompt = ({ target, repeat }: KeyboardEvent) =>
+    !repeat && target === page.refs.input && prompt.capture().isBlank()
   /** Nothing has been said since the conversation was summarised, or is being so: that would only lose some of it. */
   const isJustCompacted = () => {
     const { part } = sync().data
@@ -137,7 +142,7 @@ export const useSessionCommands = (input: {
         {
           ...described("session.redo"),
           slash: "redo",
-          ...acting(() => revert.redo(scroll.setActiveMessage), isReverted),
+          ...acting(revert.redo, isReverted),
         },
         { ...described("session.compact"), slash: "compact", ...acting(compact, hasMessages && !isJustCompacted()) },
         { ...described("session.fork"), slash: "fork", ...acting(chooseFork, hasMessages) },
@@ -147,7 +152,8 @@ export const useSessionCommands = (input: {
           title: t("command.session.archive"),
           keybind: "mod+shift+backspace",
           // in a text these keys delete to the beginning of the line, and Shift is often still down from the last letter
-          when: (event) => IS_MAC || event.key !== "Backspace" || !isEditableTarget(event.target),
+          when: (event) =>
+            IS_MAC || event.key !== "Backspace" || !isEditableTarget(event.target) || isEmptyPrompt(event),
           ...acting(archive),
         },
         {

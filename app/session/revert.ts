@@ -223,6 +223,7 @@ export const createRevert = ({
     const sessionID = page.sessionID()
     if (!sessionID || reverting() || indexOf(id) < 0) return
     setRestoring(id)
+    page.setUi({ pendingMessage: id })
     await moveMarker(sessionID, prompts()[indexOf(id) + 1]?.id)
     setRestoring(undefined)
   }
@@ -303,7 +304,8 @@ export const createRevert = ({
       }
       view.run(() => activate(earlier))
     },
-    async redo(activate: Activate) {
+    /** The reader sees what has come back, from its beginning. */
+    async redo() {
       const sessionID = page.sessionID()
       const message = prompts()[boundary()]
       if (!sessionID || !message) return
@@ -317,7 +319,7 @@ export const createRevert = ({
         if (isPutBack(target, message.id)) empty()
         returnNotes([], target, notes, sdk().directory)
       }
-      view.run(() => activate(message))
+      view.run(() => page.setUi({ pendingMessage: message.id }))
     },
   }
 }

@@ -1,5 +1,5 @@
 // One group of an answer's parts: a run of small calls, or a part on its own.
-import { createMemo, Match, Show, Switch } from "solid-js"
+import { createMemo, Match, Show, Switch, untrack } from "solid-js"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
@@ -15,10 +15,10 @@ import { sameElements } from "../../ui/same-elements.ts"
 import { ContextToolGroup } from "./context-group.tsx"
 import { useCards, useParts } from "./context.ts"
 import { TimelinePreviewButton } from "./result.tsx"
-import { hasText, refsOf, type PartGroup } from "./rows/groups.ts"
+import { refOf, refsOf, type PartGroup, type PartRef } from "./rows/groups.ts"
 import { fileActivityPath, hasResult, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
 import { completedPreview, toolDiffs } from "./rows/turn-result.ts"
-import { MessageDivider, ReasoningPartDisplay, TextPartDisplay } from "./text-parts.tsx"
+import { ClosingLine, MessageDivider, ReasoningPartDisplay, TextPartDisplay } from "./text-parts.tsx"
 import { ToolPartDisplay } from "./tool-part.tsx"
 import type { TimelineView } from "./view.ts"
 
@@ -27,6 +27,8 @@ interface GroupProps {
   userMessageID: string
   group: PartGroup
   inActivity?: boolean
+  /** The turn ends with this text. */
+  closes?: boolean | undefined
   onContentRendered?: (() => void) | undefined
 }
 
@@ -94,30 +96,16 @@ const CallRun = (props: GroupProps) => {
 
 const SinglePart = (props: GroupProps & { part: Part; message: AssistantMessage }) => {
   const { t } = useLanguage()
-  const { partsOf } = useParts()
-  const answers = () => props.view.projection.assistantsOf(props.userMessageID)
-  /** The turn's last text, once the turn has ended. */
-  const isAnswer = () =>
-    !props.view.workingTurn(props.userMessageID) &&
-    answers()
-      .flatMap(({ id }) => partsOf(id))
-      .findLast((part) => part.type === "text" && hasText(part))?.id === props.part.id
-  const turnDurationMs = () => {
-    const asked = props.view.projection.message(props.userMessageID)?.time.created
-    const end = Math.max(...answers().map(({ time }) => time.completed ?? -Infinity))
-    return asked !== undefined && end >= asked ? end - asked : undefined
-  }
   return (
     <div onClick={(event) => followReference(event, props.view)}>
       <Switch>
         <Match when={props.part.type === "text" && props.part}>
           {(part) => (
-            <TextPartDisplay
-              part={part()}
-              message={props.message}
-              isAnswer={isAnswer()}
-              turnDurationMs={turnDurationMs()}
-            />
+            <TextPartDisplay part={part()} message={props.message}>
+              <Show when={props.closes}>
+                <TurnClosing view={props.view} userMessageID={props.userMessageID} words={refOf(part())} />
+              </Show>
+            </TextPartDisplay>
           )}
         </Match>
         <Match when={props.part.type === "reasoning" && props.part}>
@@ -131,6 +119,33 @@ const SinglePart = (props: GroupProps & { part: Part; message: AssistantMessage 
         </Match>
       </Switch>
     </div>
+  )
+}
+
+export const TurnClosing = (props: { view: TimelineView; userMessageID: string; words: PartRef }) => {
+  const { projection, partOf } = untrack(() => props.view)
+  const message = () => {
+    const message = projection.message(props.words.messageID)
+    return message?.role === "assistant" ? message : undefined
+  }
+  const words = () => {
+    const part = partOf(props.words)
+    return part?.type === "text" ? part : undefined
+  }
+  const turnDurationMs = () => {
+    const asked = projection.message(props.userMessageID)?.time.created
+    const ends = projection.assistantsOf(props.userMessageID).map(({ time }) => time.completed ?? -Infinity)
+    const end = Math.max(...ends)
+    return asked !== undefined && end >= asked ? end - asked : undefined
+  }
+  return (
+    <Show when={message()}>
+      {(message) => (
+        <Show when={words()}>
+          {(words) => <ClosingLine words={words()} message={message()} turnDurationMs={turnDurationMs()} />}
+        </Show>
+      )}
+    </Show>
   )
 }
 

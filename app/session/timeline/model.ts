@@ -13,10 +13,16 @@ const emptyUserMessages: ReadonlyArray<UserMessage> = []
 export const selectUserMessages = (messages: ReadonlyArray<Message>): ReadonlyArray<UserMessage> =>
   messages.filter((message) => message.role === "user")
 
-/** The reverted message and all after it are hidden. */
-export const selectVisibleUserMessages = (messages: ReadonlyArray<UserMessage>, revertMessageID?: string) => {
-  const index = revertMessageID ? messages.findIndex(({ id }) => id === revertMessageID) : -1
-  return index < 0 ? messages : messages.slice(0, index)
+/** The reverted message and all after it are hidden. While it is still to be loaded, all that is here came after it. */
+export const selectVisibleUserMessages = (
+  messages: ReadonlyArray<UserMessage>,
+  revertMessageID: string | undefined,
+  hasMore: boolean,
+) => {
+  if (!revertMessageID) return messages
+  const index = messages.findIndex(({ id }) => id === revertMessageID)
+  if (index < 0) return hasMore ? [] : messages
+  return messages.slice(0, index)
 }
 
 export const isTimelineReady = (messages: ReadonlyArray<Message> | undefined, loading: boolean): boolean =>
@@ -53,7 +59,7 @@ export const createTimelineModel = (input: {
   const userMessages = createMemo(() => selectUserMessages(messages()), emptyUserMessages, lists)
   const visibleUserMessages = createMemo(
     () => {
-      const visible = selectVisibleUserMessages(userMessages(), input.revertMessageID())
+      const visible = selectVisibleUserMessages(userMessages(), input.revertMessageID(), more())
       // behind what was taken back stands the prompt that goes on from there, until the server has it
       const isNext = ({ id }: Message) => sync().session.optimistic.has(sessionID() ?? "", id)
       return [...visible, ...userMessages().slice(visible.length).filter(isNext)]

@@ -6,7 +6,7 @@ import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { ActivityBlock } from "./activity.tsx"
-import { AssistantGroup } from "./assistant-group.tsx"
+import { AssistantGroup, TurnClosing } from "./assistant-group.tsx"
 import { sentContext } from "../../composer/send/sent-with.ts"
 import { useParts } from "./context.ts"
 import { TimelineDiffSummaryRow } from "./result.tsx"
@@ -32,6 +32,7 @@ const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.El
   TurnDivider: (props) => <DividerRow label={props.row.label} />,
   AssistantPart: (props) => <AssistantRow {...props} />,
   Activity: (props) => <ActivityBlock row={props.row} view={props.view} />,
+  Closing: (props) => <TurnClosing view={props.view} userMessageID={props.row.userMessageID} words={props.row.words} />,
   Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
   Retry: (props) => <RetryRow {...props} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
@@ -105,6 +106,7 @@ const AssistantRow = (props: RowProps<"AssistantPart">) => {
         view={props.view}
         userMessageID={props.row.userMessageID}
         group={props.row.group}
+        closes={props.row.closes}
         onContentRendered={props.onContentRendered}
       />
     </div>

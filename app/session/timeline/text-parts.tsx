@@ -1,5 +1,5 @@
 // The parts of an answer that are words: the answer itself, and the thoughts before it.
-import { createMemo, Show, splitProps } from "solid-js"
+import { createMemo, Show, splitProps, type JSX } from "solid-js"
 import type { AssistantMessage, ReasoningPart, TextPart } from "../../../contract/message.ts"
 import { Markdown, type MarkdownProps } from "../../markdown/markdown.tsx"
 import { useI18n, type UiText } from "../../ui/i18n.tsx"
@@ -48,22 +48,14 @@ const formatDuration = (ui: UiText, milliseconds: number): string => {
 export const TextPartDisplay = (props: {
   part: TextPart
   message: AssistantMessage
-  /** The last text of a finished turn: it can be copied, and says who wrote it. */
-  isAnswer: boolean
-  turnDurationMs: number | undefined
+  /** Below the words. */
+  children?: JSX.Element
 }) => {
-  const ui = useI18n()
-  const authors = useAuthors()
   const { readPartText } = useParts()
   const streaming = useIsStreaming(props)
   const text = createMemo(() => readPartText(props.part))
   const dialog = useDialog()
   const previewImage = (src: string, alt: string) => void dialog.show(() => <ImagePreview src={src} alt={alt} />)
-  const meta = () => {
-    const { agent, providerID, modelID, time } = props.message
-    const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
-    return joined(...authors(agent, { providerID, modelID }), duration >= 0 && formatDuration(ui, duration))
-  }
   return (
     <Show when={text()}>
       <div data-component="text-part">
@@ -73,14 +65,31 @@ export const TextPartDisplay = (props: {
           streaming={streaming()}
           previewStudioImage={previewImage}
         />
-        <Show when={props.isAnswer}>
-          <footer data-slot="text-part-footer">
-            <CopyButton label={ui.t("ui.message.copyResponse")} text={text} />
-            <MetaLine text={meta()} />
-          </footer>
-        </Show>
+        {props.children}
       </div>
     </Show>
+  )
+}
+
+/** Of a finished turn: its last words can be copied, and it says who wrote them. */
+export const ClosingLine = (props: {
+  words: TextPart
+  message: AssistantMessage
+  turnDurationMs: number | undefined
+}) => {
+  const ui = useI18n()
+  const authors = useAuthors()
+  const { readPartText } = useParts()
+  const meta = () => {
+    const { agent, providerID, modelID, time } = props.message
+    const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
+    return joined(...authors(agent, { providerID, modelID }), duration >= 0 && formatDuration(ui, duration))
+  }
+  return (
+    <footer data-slot="text-part-footer">
+      <CopyButton label={ui.t("ui.message.copyResponse")} text={() => readPartText(props.words)} />
+      <MetaLine text={meta()} />
+    </footer>
   )
 }
 

@@ -132,9 +132,14 @@ const Foldable = (props: ParentProps<{ id: string; piece: PromptPiece }>) => {
       style={{ "--prompt-lines": PROMPT_LINES }}
     >
       {props.children}
-      <Show when={isFolded()}>
-        <ButtonV2 variant="ghost-muted" size="small" onClick={() => cards.setToolOpen(props.id, true)}>
-          {ui.t("ui.common.showMore")}
+      <Show when={isLong()}>
+        <ButtonV2
+          variant="ghost-muted"
+          size="small"
+          aria-expanded={!isFolded()}
+          onClick={() => cards.setToolOpen(props.id, isFolded())}
+        >
+          {ui.t(isFolded() ? "ui.common.showMore" : "ui.sessionTurn.diffs.showLess")}
         </ButtonV2>
       </Show>
     </div>

@@ -16,6 +16,8 @@ export type PartGroup =
 
 export const refsOf = (group: PartGroup): ReadonlyArray<PartRef> => (group.type === "part" ? [group.ref] : group.refs)
 
+export const refOf = ({ id, messageID }: Part): PartRef => ({ messageID, partID: id })
+
 /** The dock above the composer shows the todo list. */
 export const HIDDEN_TOOLS: ReadonlySet<string> = new Set(["todowrite"])
 
@@ -55,7 +57,7 @@ export const groupParts = (parts: ReadonlyArray<Part>): PartGroup[] => {
   const groups: PartGroup[] = []
   let run: PartRef[] | undefined
   for (const part of parts) {
-    const ref = { messageID: part.messageID, partID: part.id }
+    const ref = refOf(part)
     if (!isContextGroupTool(part)) {
       run = undefined
       groups.push({ type: "part", key: `part:${part.messageID}:${part.id}`, ref })

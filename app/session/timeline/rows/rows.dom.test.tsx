@@ -80,7 +80,7 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
       ],
     ],
     "idle",
-    "read 1. one\n2. two grep may I? bash which? question",
+    "read 1. one\n2. two grep may I? bash which? question Closing",
   ],
   [
     "thoughts, questions and sub-agents stand alone; todos and blank text aren't shown",
@@ -93,6 +93,12 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
     [[{}, tool("read"), tool("write"), picture, tool("write"), tool("read"), text("your cat")]],
     "idle",
     "[read write] artist_draw [write read] your cat",
+  ],
+  [
+    "who has answered is said at the turn's end, also below calls",
+    [[{}, text("first"), tool("read"), tool("write")], [aborted]],
+    "idle",
+    "first [read write] Closing interrupted",
   ],
   ["a result waits for the turn's end", [[{}, check, preview]], "busy", "bash preview_open"],
   ["and then takes the preview in", [[{}, check, preview]], "idle", "bash DiffSummary"],

@@ -5,7 +5,7 @@ import { answerLeftOpen } from "../../../../contract/task.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
-import { groupParts, hasMedia, refsOf, renderable, type PartGroup } from "./groups.ts"
+import { groupParts, hasMedia, refOf, refsOf, renderable, type PartGroup, type PartRef } from "./groups.ts"
 import { LONG_LINE } from "../settings.ts"
 import { isToolPart, refusalOf, wasRejected } from "./tool-call.ts"
 import {
@@ -24,8 +24,16 @@ type Content =
   | { readonly _tag: "TurnGap" }
   | { readonly _tag: "UserMessage" }
   | { readonly _tag: "TurnDivider"; readonly label: DividerLabel }
-  | { readonly _tag: "AssistantPart"; readonly group: PartGroup; readonly previousAssistantPart: boolean }
+  | {
+      readonly _tag: "AssistantPart"
+      readonly group: PartGroup
+      readonly previousAssistantPart: boolean
+      /** The answer's last words end the turn, and its closing line belongs to them. */
+      readonly closes?: true
+    }
   | { readonly _tag: "Activity"; readonly groups: ReadonlyArray<PartGroup> }
+  /** The closing line of a turn that went on after these words. */
+  | { readonly _tag: "Closing"; readonly words: PartRef }
   | { readonly _tag: "Thinking" }
   | { readonly _tag: "Retry" }
   | {
@@ -119,11 +127,12 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     !error &&
     !showReasoning &&
     assistants.some(({ id }) => partsOf(id).some(({ type }) => type === "reasoning"))
+  const answerRows = assistantRows(items, parts, previews, isComplete)
   const contents: ReadonlyArray<Content | false | undefined> = [
     { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
     compaction?.divider && { _tag: "TurnDivider", label: compaction.divider },
-    ...assistantRows(items, parts, previews, isComplete),
+    ...(isComplete ? closed(answerRows, parts) : answerRows),
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
     result,
@@ -233,6 +242,17 @@ const assistantRows = (
   }
   emit(run)
   return rows
+}
+
+/** Who has answered, and for how long, is said where the answer ends: also when calls came after its last words. */
+const closed = (rows: Content[], parts: ReadonlyArray<Part>): Content[] => {
+  const words = parts.findLast(({ type }) => type === "text")
+  if (!words) return rows
+  const end = rows.findLastIndex(({ _tag }) => _tag !== "TurnDivider")
+  const last = rows[end]
+  return last?._tag === "AssistantPart" && refsOf(last.group)[0]!.partID === words.id
+    ? rows.with(end, { ...last, closes: true })
+    : rows.toSpliced(end + 1, 0, { _tag: "Closing", words: refOf(words) })
 }
 
 /** Rows that are as they were stay the same objects, and so does a list that is. */
