@@ -68,6 +68,14 @@ export const createSidebarModel = () => {
       .folders(scope, parent)
       .filter(({ id }) => !closedFolders[id])
       .flatMap(({ id }) => [...inFolders(scope, id), ...group(groupKeys.folder(scope, id))])
+  const filed = (scope: string, folder: string): string[] => [
+    ...organization.folders(scope, folder).flatMap(({ id }) => filed(scope, id)),
+    ...withForks(group(groupKeys.folder(scope, folder))),
+  ]
+  const wantedIDs = createMemo(() => {
+    const connection = home.server.focused()
+    return new Set(connection && attention.wanted(connection))
+  })
   const projectRows = (worktree: string) =>
     withForks([...inFolders(organization.scope(server(), worktree)), ...group(groupKeys.project(server(), worktree))])
 
@@ -133,6 +141,9 @@ export const createSidebarModel = () => {
     /** The same of the whole sidebar. */
     rows,
     isFolderOpen: (id: string) => !closedFolders[id],
+    /** Whether a closed folder has a session that waits for the user, or has news. */
+    hidesWanted: (scope: string, folder: string) =>
+      closedFolders[folder] === true && wantedIDs().size > 0 && filed(scope, folder).some((id) => wantedIDs().has(id)),
     toggleFolder: (id: string) => setClosedFolders(id, (closed) => !closed),
     selection,
     drag,

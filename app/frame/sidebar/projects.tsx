@@ -15,7 +15,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { useSidebar } from "./model.ts"
-import { acceptDrop } from "./session-rows.tsx"
+import { acceptDrop, WantedMark } from "./session-rows.tsx"
 
 const listID = "corvane-sidebar-projects"
 
@@ -108,11 +108,6 @@ const useIsWanted = () => {
     const server = home.server.focused()
     return server !== undefined && attention.isWanted(server, project)
   }
-}
-
-const WantedMark = () => {
-  const { t } = useLanguage()
-  return <span data-slot="mark" role="img" title={t("corvane.nav.unread")} aria-label={t("corvane.nav.unread")} />
 }
 
 const ProjectRow = (props: { project: ListedProject; index: number }) => {

@@ -201,6 +201,12 @@ export const acceptDrop = (event: DragEvent): void => {
   if (event.dataTransfer) event.dataTransfer.dropEffect = "move"
 }
 
+/** On what hides a session that waits for the user, or has news. */
+export const WantedMark = () => {
+  const { t } = useLanguage()
+  return <span data-slot="mark" role="img" title={t("corvane.nav.unread")} aria-label={t("corvane.nav.unread")} />
+}
+
 /** The folders of a project's scope that lie in `parent`, or at its top. */
 export const FolderRows = (props: { project: string; parent?: string }) => {
   const { organization } = useCorvaneNavigation()
@@ -229,6 +235,9 @@ const FolderRow = (props: { folder: SessionFolder; project: string }) => {
           expanded={isOpen()}
           onClick={() => sidebar.toggleFolder(props.folder.id)}
         >
+          <Show when={sidebar.hidesWanted(props.project, props.folder.id)}>
+            <WantedMark />
+          </Show>
           <FirstIcon name="chevron-right" size="small" />
         </SidebarAction>
         <SidebarTool icon="plus-small" label={t("corvane.dialog.folder.nested")} onClick={addFolder} />

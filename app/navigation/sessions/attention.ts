@@ -48,15 +48,22 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
     return ids.filter((id) => placeOf(id, news.unseen(id)[0]?.directory) === worktree)
   }
 
+  /** The ids of those that wait, or have news that the user hasn't seen. */
+  const wanted = (server: ServerConnection): string[] => [
+    ...waiting(server).map(({ id }) => id),
+    ...notes(server).session.unseenKeys(),
+  ]
+
   return {
     unseen,
+    wanted,
     markSeen: (server: ServerConnection, project: ListedProject) =>
       unseen(server, project).forEach(notes(server).session.markViewed),
-    /** The ids of those that work, wait, or have news that the user hasn't seen. */
+    /** These, and those that work. */
     sessions(server: ServerConnection): string[] {
       const { data } = home.server.context(server).sync.session
       const working = Object.keys(data.session_status).filter(data.session_working)
-      return [...working, ...waiting(server).map(({ id }) => id), ...notes(server).session.unseenKeys()]
+      return [...working, ...wanted(server)]
     },
     /** Whether one of the project's sessions waits, or has such news. */
     isWanted(server: ServerConnection, project: ListedProject): boolean {
