@@ -7,7 +7,7 @@ import { useServer } from "../client/server.ts"
 import { useDirectoryPicker } from "../dialogs/directory-picker.tsx"
 import { probeProject } from "../navigation/projects/probe-project.ts"
 import { useLayout } from "../state/layout.ts"
-import { useLocal, type Local } from "../state/local.ts"
+import { useLocal } from "../state/local.ts"
 import { homeProjectDirectories } from "../state/projects.ts"
 import { useProviders } from "../state/providers.ts"
 import { useTabs } from "../state/tabs.ts"
@@ -20,8 +20,6 @@ export const isBuiltInAgent = (name: string): boolean => name === "build" || nam
 export const createPromptInputController = (input: {
   readonly sessionKey: Accessor<string>
   readonly sessionID: Accessor<string | undefined>
-  /** In place of the local choice. */
-  readonly model?: Local["model"]
 }) => {
   const local = useLocal()
   const layout = useLayout()
@@ -54,7 +52,7 @@ export const createPromptInputController = (input: {
       togglePlan: local.agent.togglePlan,
     },
     model: {
-      selection: input.model ?? local.model,
+      selection: local.model,
       paid: paid(),
       loading: (local.agent.visible() && areAgentsLoading()) || !areProvidersReady(),
     },

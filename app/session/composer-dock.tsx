@@ -46,8 +46,8 @@ export const SessionComposerDock = (props: {
           controls={controls()}
           newSessionWorktree={props.page.newSessionWorktree()}
           ref={(element) => (props.page.refs.input = element)}
-          onSubmit={() => {
-            followups.onSend()
+          onSubmit={(isWorking) => {
+            followups.onSend(isWorking)
             scroll.resumeScroll()
           }}
           shouldQueue={props.followups.shouldQueue}

@@ -109,8 +109,8 @@ export const createFollowups = (input: {
      * What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. A line of the
      * shell can be sent during a turn too, and begins none then.
      */
-    onSend: () => {
-      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length && !isWorking(shown()))
+    onSend(isBeside: boolean) {
+      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length && !isBeside)
         void queue.setPaused(shown(), undefined)
     },
     /** Ends the turn, and with it what would leave by itself. */

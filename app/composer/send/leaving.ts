@@ -3,7 +3,6 @@ import type { Session } from "../../../contract/session.ts"
 import {
   clonePrompt,
   cloneSkills,
-  isImagePart,
   promptContent,
   type Prompt,
   type PromptContextItem,
@@ -18,17 +17,13 @@ export interface Written extends Together, Pick<PromptDraft, "prompt" | "skill">
   readonly context: PromptContextItem[]
 }
 
-export const writtenIn = (target: PromptStateValue, mode: PromptMode, together: Together): Written => ({
+export const writtenIn = (target: PromptStateValue, together: Together): Written => ({
   ...together,
-  mode,
+  mode: target.mode.current(),
   prompt: clonePrompt(target.current()),
   context: target.context.items().map((item) => ({ ...item })),
-  skill: mode === "normal" ? cloneSkills(target.skill.current()) : undefined,
+  skill: target.mode.current() === "normal" ? cloneSkills(target.skill.current()) : undefined,
 })
-
-/** A line of the shell takes no files along. */
-export const forHistory = ({ prompt, mode }: Written): Prompt =>
-  mode === "normal" ? prompt : prompt.filter((part) => !isImagePart(part))
 
 export interface Circumstances {
   readonly session: Session

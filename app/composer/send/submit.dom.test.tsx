@@ -256,17 +256,16 @@ it("gives the notes on files back with a prompt that can't be sent", async () =>
   store.setItem(key, JSON.stringify({ comments: { "a.ts": [note] } }))
   const notes = () => Object.values(JSON.parse(store.getItem(key)!).comments).flat()
   const answer = server.intercept!
-  let duringSend: unknown
-  server.intercept = (request, operation) => {
+  server.intercept = async (request, operation) => {
     if (operation !== "session.promptAsync") return answer(request, operation)
-    duringSend = notes()
+    await vi.waitFor(() => expect(notes()).toEqual([]))
     return Response.json({ name: "Refused", data: { message: "No" } }, { status: 400 })
   }
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   await enter("Hello")
   await see(en["prompt.toast.promptSendFailed.title"])
-  await vi.waitFor(() => expect([duringSend, notes()]).toEqual([[], [note]]))
+  await vi.waitFor(() => expect(notes()).toEqual([note]))
 })
 
 it("runs the first prompt in a new worktree, once, and what is typed meanwhile is the next one", async () => {

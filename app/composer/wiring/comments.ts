@@ -92,8 +92,7 @@ export const restoreHistoryComments = (
   })
 
 /** Empties the files of their comments. The function that it gives puts them back. */
-export const takeComments = (comments: Comments): (() => void) => {
-  const session = comments.capture()
+export const takeComments = (session: CommentSession): (() => void) => {
   const taken = [...session.all()]
   session.clear()
   return () =>

@@ -8,24 +8,18 @@ import { useFile } from "../../state/file.ts"
 import { useLayout } from "../../state/layout.ts"
 import { useLocal } from "../../state/local.ts"
 import { normalizeTab } from "../../state/paths.ts"
-import {
-  promptLength,
-  type Prompt,
-  type PromptMode,
-  type PromptStateValue,
-  type SkillSelection,
-} from "../../state/prompt-state.ts"
+import { promptLength, type SkillSelection } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { setCursorPosition } from "../editor/caret.ts"
 import { createPromptInputV2Controller, type PromptSelectControl } from "../editor/controller.ts"
-import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } from "../history.ts"
+import { normalizePromptHistoryEntry, usePromptHistory } from "../history.ts"
 import { choose } from "../send/sent-with.ts"
 import type { PromptDraft } from "../send/draft.ts"
-import { createPromptSubmit } from "../send/submit.ts"
 import { useAttachments } from "./attachments.tsx"
-import { historyComments, openComment, restoreHistoryComments, takeComments } from "./comments.ts"
+import { historyComments, keepInHistory, openComment, restoreHistoryComments } from "./comments.ts"
+import { useEnter, type EnterOptions } from "./enter.ts"
 import { corvaneAgentLabel, promptDesignPlaceholder, variantLabel } from "./labels.ts"
 import { usePermissionMode } from "./permission-mode.ts"
 import { useStrategy } from "./strategy.ts"
@@ -35,18 +29,11 @@ import { useSuggestionSources } from "./suggestions.ts"
 export type FollowupEdit = PromptDraft & { id: string }
 
 /** Read as props are: each field where it is needed. */
-export interface ComposerInput {
+export interface ComposerInput extends EnterOptions {
   controls: ComposerControls
-  /** In place of the route's prompt, and of the stored history. */
-  state?: PromptStateValue
-  history?: PromptHistory
   /** "main", "create", or the directory of a worktree. */
   newSessionWorktree?: string | undefined
   onNewSessionWorktreeReset?: (() => void) | undefined
-  shouldQueue?: (() => boolean) | undefined
-  onQueue?: ((draft: PromptDraft) => void) | undefined
-  onAbort?: (() => void) | undefined
-  onSubmit?: (() => void) | undefined
   onSessionCreated?: ((id: string) => void) | undefined
   edit?: FollowupEdit | undefined
   onEditLoaded?: (() => void) | undefined
@@ -62,10 +49,10 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   const sync = useSync()
   const command = useCommand()
   const { t } = useLanguage()
-  const history = input.history ?? usePromptHistory()
+  const history = usePromptHistory()
   let editor: HTMLElement | undefined
 
-  const prompt = createMemo(() => input.state ?? prompts.capture())
+  const prompt = createMemo(() => prompts.capture())
   const sessionID = createMemo(() => input.controls.session.id)
   const selection = () => input.controls.model.selection
   const isNormal = () => prompt().mode.current() === "normal"
@@ -102,8 +89,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     keybind: () => command.keybindParts("model.variant.cycle"),
   }
 
-  const addToHistory = (parts: Prompt, mode: PromptMode) =>
-    history.add(parts, mode, mode === "shell" ? [] : historyComments(prompt(), comments))
   const showField = () => {
     if (!editor?.isConnected) return
     editor.focus()
@@ -111,28 +96,20 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     editor.scrollIntoView({ block: "nearest" })
   }
 
-  const pipeline = createPromptSubmit({
-    prompt: { capture: (scope) => (scope ? prompts.capture(scope) : prompt()) },
-    info: () => sync().session.get(sessionID() ?? ""),
-    working,
-    autoAccept: permissions.autoAccept,
-    permissionOverride: permissions.permissionOverride,
+  const { enter, abort, creating, isLoading } = useEnter({
+    page: input,
+    newSession: {
+      autoAccept: permissions.autoAccept,
+      permissionOverride: permissions.permissionOverride,
+      newSessionWorktree: () => input.newSessionWorktree,
+      onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
+      onSessionCreated: (id) => input.onSessionCreated?.(id),
+    },
+    prompt,
+    sessionID,
     strategy: strategies.strategy.current,
     beforeStrategy,
-    studio: local.studio.current,
-    get model() {
-      return selection()
-    },
-    addToHistory,
-    onReturned: () => requestAnimationFrame(showField),
-    newSessionWorktree: () => input.newSessionWorktree,
-    onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
-    shouldQueue: () => input.shouldQueue?.() ?? false,
-    onQueue: (draft) => input.onQueue?.(draft),
-    onAbort: () => input.onAbort?.(),
-    onSubmit: () => input.onSubmit?.(),
-    takeComments: () => takeComments(comments),
-    onSessionCreated: (id) => input.onSessionCreated?.(id),
+    showField,
   })
 
   const controller = createPromptInputV2Controller({
@@ -168,15 +145,15 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       variant,
       submit: {
         working,
-        stopping: () => pipeline.isLoading() || (working() && prompt().isBlank()),
-        blocked: () => pipeline.creating(),
+        stopping: () => isLoading() || (working() && prompt().isBlank()),
+        blocked: creating,
         hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
         onSubmit(byKey) {
           // a stray Enter repeats no strategy: that takes a word, or a press on the button
           if (byKey && isNormal() && prompt().isBlank() && hasRun()) return
-          void ((isNormal() && runPageCommand(prompt())) || pipeline.handleSubmit())
+          void ((isNormal() && runPageCommand(prompt())) || enter())
         },
-        onStop: () => pipeline.abort(),
+        onStop: abort,
       },
     },
   })
@@ -189,7 +166,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       if (!edit) return
       const target = prompt()
       batch(() => {
-        addToHistory(target.current(), target.mode.current()) // the text that stood in the field can be called back
+        keepInHistory(history, target, comments) // the text that stood in the field can be called back
         for (const { key } of target.context.items()) target.context.remove(key)
         for (const item of edit.context) target.context.add(item)
         controller.closeShell()
@@ -242,7 +219,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     },
     /** Another one once another draft or session is shown. */
     shownPrompt: prompt,
-    creating: pipeline.creating,
+    creating,
     permissions: permissions.control,
     studio: local.studio,
     skill: { current: () => prompt().skill.current(), set: (skill?: SkillSelection) => prompt().skill.set(skill) },

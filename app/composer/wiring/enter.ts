@@ -1,0 +1,179 @@
+// What Enter does: it sends the prompt and sees to all that goes with it, or stops the turn.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createComputed, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useComments } from "../../state/comments.ts"
+import { useLocal } from "../../state/local.ts"
+import { clonePrompt, isImagePart, promptContent, type PromptStateValue } from "../../state/prompt-state.ts"
+import { typedUntil } from "../../state/type-ahead.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import { loadCommands } from "../../sync/queries.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { isFocusTaken } from "../../ui/taken-focus.ts"
+import { usePromptHistory } from "../history.ts"
+import type { PromptDraft } from "../send/draft.ts"
+import type { NewSessionOptions } from "../send/new-session.ts"
+import { createPromptSubmit } from "../send/submit.ts"
+import { until } from "../send/until.ts"
+import { corvaneWorkflow, slashed } from "../send/workflows.ts"
+import { settings } from "../settings.ts"
+import { historyComments, takeComments } from "./comments.ts"
+
+/** The page's share. */
+export interface EnterOptions {
+  shouldQueue?: (() => boolean) | undefined
+  onQueue?: ((draft: PromptDraft) => void) | undefined
+  onAbort?: (() => void) | undefined
+  /** `isWorking`: a turn runs already. */
+  onSubmit?: ((isWorking: boolean) => void) | undefined
+}
+
+/** When a composer of this window was last emptied: by sending, or by a command that it has run. */
+let emptiedAt = -Infinity
+
+export const useEnter = (input: {
+  readonly page: EnterOptions
+  readonly newSession: NewSessionOptions
+  readonly prompt: Accessor<PromptStateValue>
+  readonly sessionID: Accessor<string | undefined>
+  readonly strategy: Accessor<PromptDraft["strategy"]>
+  /** False keeps the strategy from running; it has said why. */
+  readonly beforeStrategy: () => boolean
+  /** Puts the caret into the field, and that on the screen. */
+  readonly showField: () => void
+}) => {
+  const { page, prompt, sessionID } = input
+  const sdk = useSDK()
+  const sync = useSync()
+  const local = useLocal()
+  const comments = useComments()
+  const history = usePromptHistory()
+  const submit = createPromptSubmit(input.newSession)
+  const { t } = useLanguage()
+  /** Until its folder has loaded, a prompt can be called back. */
+  const [stage, setStage] = createSignal<"loading" | "starting">()
+  const isLoading = () => stage() === "loading"
+  const [isGone, setGone] = createSignal(false)
+  onCleanup(() => setGone(true))
+  createComputed(
+    on(
+      () => prompt().isBlank(),
+      (isBlank) => isBlank && (emptiedAt = performance.now()),
+      { defer: true },
+    ),
+  )
+  const isWorking = () => sync().data.session_working(sessionID() ?? "")
+
+  const abort = () => {
+    if (isLoading()) setStage(undefined)
+    else page.onAbort?.()
+  }
+  // while a prompt waits for its folder the field takes no keys; the terminal keeps its Escape
+  makeEventListener(document, "keydown", (event) => {
+    if (event.key !== "Escape" || !isLoading() || isFocusTaken()) return
+    event.preventDefault()
+    abort()
+  })
+
+  const enter = async () => {
+    if (stage()) return
+    const target = prompt()
+    const strategy = target.mode.current() === "normal" ? input.strategy() : undefined
+    if (target.isBlank()) {
+      // the second half of a double press would stop what the first has sent, or the turn that it waits for
+      const isRepeated = performance.now() - emptiedAt < settings.DOUBLE_CLICK_MS
+      if (isWorking()) return isRepeated ? undefined : abort()
+      if (!strategy) return
+    }
+    if (strategy && !input.beforeStrategy()) return
+    const sending = send(target, strategy).finally(() => setStage(undefined))
+    // who writes on meanwhile writes the next message
+    const typed = await typedUntil(sending)
+    const next = await sending
+    if (typed) next.appendTyped(typed, "\n")
+  }
+
+  /** Gives the field in which the user goes on. */
+  const send = async (target: PromptStateValue, strategy: PromptDraft["strategy"]): Promise<PromptStateValue> => {
+    const mode = target.mode.current()
+    const written = clonePrompt(target.current())
+    const notes = comments.capture()
+    const noted = mode === "shell" ? [] : historyComments(target, comments)
+    const remember = () =>
+      // a line of the shell takes no files along
+      history.add(mode === "shell" ? written.filter((part) => !isImagePart(part)) : written, mode, noted)
+
+    if (!(await folderAnswers(target))) return target
+    // another window has sent it, or goes on with it: what stands there now isn't what was to be sent
+    const isOther = target.mode.current() !== mode || promptContent(target.current()) !== promptContent(written)
+    if (isOther || (target.isBlank() && !strategy)) {
+      remember()
+      return target
+    }
+    const isBeside = isWorking()
+    setStage(sessionID() ? undefined : "starting")
+    const queues = page.shouldQueue?.() === true
+    const submission = await submit(target, { sessionID: sessionID(), queues }, strategy)
+    if (submission.kind === "kept") return target
+    remember()
+    if (submission.kind === "queued") {
+      page.onQueue?.(submission.draft)
+      return target
+    }
+    const { field, returned, show } = submission
+    page.onSubmit?.(isBeside)
+    const returnNotes = mode === "normal" ? takeComments(notes) : undefined
+    void returned.then((isBack) => {
+      if (!isBack) return
+      returnNotes?.()
+      if (field === prompt()) requestAnimationFrame(input.showField)
+    })
+    await show?.()
+    return field
+  }
+
+  /** Who writes faster than the folder loads needn't send twice. False when the prompt stays where it is. */
+  const folderAnswers = async (target: PromptStateValue): Promise<boolean> => {
+    const text = promptContent(target.current())
+    const knowsAgent = () => sync().status === "complete" || Boolean(local.agent.current() && local.model.current())
+    const knowsCommands = target.mode.current() === "normal" && slashed(text) ? readCommands(text) : () => true
+    const answers = () => knowsAgent() && knowsCommands()
+    if (answers()) return true
+    /** The composer shows another prompt by now, or nothing. */
+    const hasLeft = () => isGone() || prompt() !== target
+    const isOver = () => hasLeft() || !isLoading()
+    const hasTold = () => knowsAgent() || sync().data.agent_error !== undefined || isOver()
+    const hasAnswered = () => answers() || isOver()
+    setStage("loading")
+    await until(hasTold, settings.FOLDER_PATIENCE_MS)
+    await until(hasAnswered, settings.PROMPT_PATIENCE_MS)
+    if (!isOver()) return true
+    if (isLoading()) {
+      const title = t("prompt.toast.promptSendFailed.title")
+      showToast({ variant: "error", title, description: t("prompt.toast.promptSendFailed.left") })
+    }
+    return false
+  }
+
+  /** The file of a command that isn't known may have been written since: its words would leave as mere text. */
+  const readCommands = (text: string) => {
+    const { data, set } = sync()
+    const isKnown = () => data.command.some(({ name }) => name === slashed(text)?.word) || corvaneWorkflow(text, t)
+    if (!data.command_ready || isKnown()) return () => data.command_ready
+    const [isRead, setRead] = createSignal(false)
+    loadCommands(sdk().directory, sdk())
+      .then((command) => set({ command }))
+      .catch(() => {})
+      .finally(() => setRead(true))
+    return isRead
+  }
+
+  return {
+    enter,
+    abort,
+    /** A prompt waits for its folder, its worktree or its session: the input must stay as it is meanwhile. */
+    creating: () => stage() !== undefined,
+    /** It can be stopped then, by `abort`. */
+    isLoading,
+  }
+}
