@@ -166,18 +166,21 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await expect(again.locator("[data-slot=prompt-attachments]")).toContainText("Далёкая")
 })
 
-journey("a long file begins at its first line, and goes to the one that an answer names", async ({ start }) => {
-  const app = await start({ files: { "a.log": "0123456789\n".repeat(100_000) } })
-  const { page } = app
-  const { id } = await storeSession(app, { title: "Журнал" }, ({ user, answer }) =>
-    answer(user(text("Где ошибка?")), {}, text("Смотри `a.log:90000`.")),
-  )
-  await openSession(page, id)
-  await changesToggle(page).click()
-  await openFile(page, "a.log")
-  const viewer = viewerIn(tabView(page))
-  await expect(viewer.locator("[data-line]").first()).toBeAttached()
-  await expect(codeLine(viewer, 1)).toBeInViewport()
-  await page.getByRole("log").getByRole("button", { name: "a.log:90000" }).click()
-  await expect(codeLine(viewer, 90_000)).toBeInViewport()
-})
+journey(
+  "a long file begins at its first line, and goes to the first of those that an answer names",
+  async ({ start }) => {
+    const app = await start({ files: { "a.log": "0123456789\n".repeat(100_000) } })
+    const { page } = app
+    const { id } = await storeSession(app, { title: "Журнал" }, ({ user, answer }) =>
+      answer(user(text("Где ошибка?")), {}, text("Смотри `a.log:90000-90099`.")),
+    )
+    await openSession(page, id)
+    await changesToggle(page).click()
+    await openFile(page, "a.log")
+    const viewer = viewerIn(tabView(page))
+    await expect(viewer.locator("[data-line]").first()).toBeAttached()
+    await expect(codeLine(viewer, 1)).toBeInViewport()
+    await page.getByRole("log").getByRole("button", { name: "a.log:90000-90099" }).click()
+    await expect(codeLine(viewer, 90_000)).toBeInViewport()
+  },
+)

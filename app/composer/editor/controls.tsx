@@ -171,7 +171,8 @@ export const PromptInputV2ModelControl = (props: ModelControlProps) => (
       data-control-type="dialog"
       aria-label={`${props.title}: ${props.modelName}`}
       aria-busy={props.loading || undefined}
-      onClick={() => props.onClick()}
+      // the second half of a double click on what stood here before, as the tokens do until their panel opens
+      onClick={(event: MouseEvent) => event.detail > 1 || props.onClick()}
     >
       <span data-slot="prompt-model-icon">
         <CorvaneChatModelIcon

@@ -4,7 +4,7 @@ import type { LineComment } from "../../state/comments.ts"
 import type { FileSearchHandle } from "../../ui/file-component.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { COMMENT_FOCUS_FRAMES } from "../settings.ts"
-import { lastLineOf } from "./annotations.ts"
+import { firstLineOf, lastLineOf } from "./annotations.ts"
 
 const frame = () => new Promise(requestAnimationFrame)
 
@@ -18,7 +18,8 @@ export const createCommentFinder = (area: () => HTMLElement | undefined) => {
 
   const reveal = async ({ id, selection }: Target) => {
     const token = ++newest
-    const line = lastLineOf(selection)
+    // lines are read from the first one; a comment stands under the last
+    const line = id === undefined ? firstLineOf(selection) : lastLineOf(selection)
     let hasGone = false
     for (let attempt = 0; attempt <= COMMENT_FOCUS_FRAMES; attempt++) {
       await frame()

@@ -34,6 +34,14 @@ export const CorvaneHistorySlider = (props: {
     const { top, height } = event.currentTarget.getBoundingClientRect()
     setHover(Math.min(1, Math.max(0, (event.clientY - top) / height)))
   }
+  /** Browsers take these keys the other way round: "up" is more. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const direction = { PageUp: -1, PageDown: 1 }[event.key]
+    if (!direction) return
+    event.preventDefault()
+    const position = props.position + direction * Math.ceil(props.count / 10)
+    props.select(Math.min(props.count - 1, Math.max(0, position)))
+  }
   return (
     <div
       data-component="history-slider"
@@ -62,6 +70,11 @@ export const CorvaneHistorySlider = (props: {
         aria-label={t("corvane.nav.historySlider")}
         aria-valuetext={label(props.position)}
         onInput={(event) => props.select(event.currentTarget.valueAsNumber)}
+        onKeyDown={onKeyDown}
+        // who has jumped by the mouse reads and writes on by the keys
+        onPointerDown={({ currentTarget: input }) =>
+          window.addEventListener("pointerup", () => input.blur(), { once: true })
+        }
         onFocus={(event) => setFocused(event.currentTarget.matches(":focus-visible") || hover() === undefined)}
         onBlur={() => setFocused(false)}
       />

@@ -9,10 +9,13 @@ import "./tool-error.css"
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
   const cleaned = cleanError(error)
-  const [start = "", ...rest] = (cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned).split(": ")
+  const said = [`${tool}: `, `${tool} `].find((start) => cleaned.startsWith(start)) ?? ""
+  const [start = "", ...rest] = cleaned.slice(said.length).split(": ")
   const first = start.trim()
   const heading = /[\\/]|\.\w/.test(first) ? first : capitalize(first) // a path keeps its letters
-  return { heading: rest.length ? heading : "", body: rest.join(": ").trim() || cleaned }
+  const body = rest.join(": ").trim()
+  if (/^\d+$/.test(body)) return { heading: `${heading}: ${body}`, body: cleaned } // as a status code is
+  return { heading: rest.length ? heading : "", body: body || cleaned.slice(said.length) }
 }
 
 /** A call that has failed. */

@@ -30,6 +30,12 @@ test.for([
   ["Error: read file not found: /w/a: b", "File not found", "/w/a: b"],
   ["It went wrong", "", "It went wrong"],
   ["test/late.ts: changed since", "test/late.ts", "changed since"],
+  ["read: It is closed", "", "It is closed"],
+  [
+    "Request failed with status code: 404",
+    "Request failed with status code: 404",
+    "Request failed with status code: 404",
+  ],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
 
 const refused = taskBrokenOff(`${callRejected}.`)

@@ -25,26 +25,35 @@ export interface TaskCheck {
 export type ResultPreview = { readonly url: string } | { readonly file: string }
 
 const target =
-  "(?:test|lint|typecheck|type-check|check|build|verify|clippy|vet|analyze)(?:[-:][\\w-]+(?::[\\w-]+)*)?(?=\\s|$)"
+  "(?::?(?:[\\w-]+:)*(?:test|lint|typecheck|type-check|check|build|verify|clippy|vet|analyze|e2e|coverage)(?:[-:][\\w-]+(?::[\\w-]+)*)?" +
+  "|:?(?:[\\w-]+:)*(?:test|lint|assemble)(?:Debug|Release)\\w*)(?=\\s|$)"
+const runners =
+  "bun|npm|pnpm|yarn|deno|nx|ng|turbo|next|vite|make|just|composer|php artisan|rake|rails|mvnw?|gradlew?|sbt|bazel" +
+  "|cargo|go|dotnet|swift|xcodebuild|zig|stack|cabal|mix|flutter|dart"
+const folders = "(?:[\\w.@~-]*[\\\\/])*"
+const verbs = "run|run-script|task|clean"
 /**
  * A runner and one of its scripts, with options between them: "npm --prefix app run test". Each word can be read in one
  * way only: with two, a line of many options would stop the page.
  */
 const scriptCheck = new RegExp(
-  String.raw`^(?:\./)?(bun|npm|pnpm|yarn|deno|make|just|composer|rake|rails|mvnw?|gradlew?|cargo|go|dotnet|swift|mix|flutter|dart)(?:\.cmd)?` +
-    String.raw`(?:\s+(?:run|task|workspace\s+\S+|-\S*(?:\s+(?!-|(?:run|task|workspace)\s|${target})[\w@./-]+)?))*\s+(${target})`,
+  String.raw`^${folders}(${runners})(?:\.cmd|\.bat)?` +
+    String.raw`(?:\s+(?:${verbs}|workspace\s+\S+|-\S*(?:\s+(?!-|(?:${verbs}|workspace)\s|${target})[\w@./-]+)?))*\s+(${target})`,
   "i",
 )
 const programs = [
   "vitest|jest|mocha|ava|playwright test|cypress run|node --test|tsc|vue-tsc|svelte-check|eslint|oxlint|stylelint",
-  "biome (?:check|lint|ci)|prettier (?:--check|-c)|pytest|mypy|pyright|ruff check|flake8|pylint|tox|nox|rspec|rubocop",
-  "phpunit|phpstan|ctest|golangci-lint run|shellcheck|python3? manage\\.py test",
-  "python3? -m (?:unittest|pytest|mypy|flake8|pylint)",
+  "biome (?:check|lint|ci)|prettier (?:--check|-c)|pytest|mypy|pyright|ruff check|black --check|flake8|pylint|tox|nox",
+  "rspec|rubocop|phpunit|pest|phpstan|ctest|cargo nextest run|golangci-lint run|shellcheck|python3? manage\\.py test",
+  "py(?:thon3?)? -m (?:unittest|pytest|mypy|flake8|pylint)",
 ]
-const programCheck = new RegExp(`^(?:[\\w.@~-]*/)*(${programs.join("|")})(?=\\s|$)`, "i")
+const programCheck = new RegExp(`^${folders}(${programs.join("|")})(?=\\s|$)`, "i")
 /** What may stand before a check: the program that finds it, settings for it alone. */
 const before =
   /^(?:\w+=\S*|time|timeout\s+\S+|(?:npx|bunx|pnpx)(?:\s+-\S+)*|(?:npm|pnpm|yarn)\s+(?:exec|dlx)(?:\s+--)?|bundle\s+exec|(?:uv|poetry|pipenv|pdm|hatch)\s+run)\s+/i
+
+/** Runs the programs of the packages as it does scripts: "pnpm vitest". */
+const packageRunner = /^(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?/i
 
 /** A command line without what says nothing of its exit code: quoted words, redirections, and the folder it goes to. */
 const essence = (line: string) =>
@@ -73,7 +82,7 @@ const nameOfOne = (line: string): string | undefined => {
   let command = line.replace(/\s+/g, " ")
   while (before.test(command)) command = command.replace(before, "")
   const [, runner, script] = scriptCheck.exec(command) ?? []
-  return runner ? `${runner} ${script}` : programCheck.exec(command)?.[1]
+  return runner ? `${runner} ${script}` : programCheck.exec(command.replace(packageRunner, ""))?.[1]
 }
 
 const completedMetadata = (part: Part, tool: string) =>
