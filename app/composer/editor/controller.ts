@@ -98,7 +98,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const lists = createSuggestionLists(input)
   let editor: HTMLElement | undefined
   let fileInput: HTMLInputElement | undefined
-  const { selection, insert } = createInserter(draft, () => editor)
+  const { selection, insert, take, forget, returning } = createInserter(draft, () => editor)
 
   const parts = () => draft.state.prompt
   const value = () => promptContent(parts())
@@ -128,7 +128,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     if (!editor) {
       if (part.type === "text") draft.addText(part.content)
       else draft.addMention(part)
-    } else if (part.type === "text") insert([textPart(part.content.replace(/\r\n?/g, "\n"))])
+    } else if (part.type === "text") insert(returning(part.content) ?? [textPart(part.content.replace(/\r\n?/g, "\n"))])
     else {
       const { start, end } = selection()
       insert(mentionParts(part), { start: start === end ? mentionStart(parts(), end) : start, end })
@@ -188,6 +188,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const beginAnew = () => {
     setState(reconcile(createPromptInputV2InteractionState()))
     setSendsWhenRead(false)
+    forget() // another project may lack the files
   }
   if (input.identity) createComputed(on(input.identity, beginAnew, { defer: true }))
   // whoever opens another session may begin to write
@@ -364,6 +365,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       dispatch({ type: "input.changed", value, persist: !parts })
     },
     onCursor: draft.setCursor,
+    /** Before the selection is copied, cut or dragged. */
+    onTake: take,
     openCommands: () => void dispatch({ type: "commands.open" }),
     openContext: () => void dispatch({ type: "context.open" }),
     openShell: () => void dispatch({ type: "mode.shell" }),

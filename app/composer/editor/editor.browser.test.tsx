@@ -150,8 +150,8 @@ test("a long text that stands in several blocks is edited like any other", async
     }
 })
 
-test("a resource keeps its address through typing, undo, redo and a reload", async () => {
-  const { prompt, holds } = await open()
+test("a resource keeps its address through typing, undo, redo, a way through the clipboard and a reload", async () => {
+  const { prompt, paste, holds } = await open()
   await userEvent.keyboard("see @gui{Enter}now")
   holds("see @guide now")
   await undo()
@@ -160,6 +160,10 @@ test("a resource keeps its address through typing, undo, redo and a reload", asy
   await redo()
   await redo()
   const expected = [{ content: "see " }, { url: source.uri, source, start: 4, end: 10 }, { type: "text" }]
+  expect(prompt.current()).toMatchObject(expected)
+  await userEvent.keyboard("{Control>}ax{/Control}")
+  holds("")
+  paste("see @guide now")
   expect(prompt.current()).toMatchObject(expected)
 
   cleanup()

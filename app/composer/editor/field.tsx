@@ -128,6 +128,9 @@ export const PromptField = (props: FieldProps) => {
       onPointerUp={noteCaret}
       onFocus={onFocus}
       onBlur={onBlur}
+      onCopy={() => props.controller.onTake()}
+      onCut={() => props.controller.onTake()}
+      onDragStart={() => props.controller.onTake()}
       onPaste={(event) => props.controller.onPaste(event)}
     />
   )

@@ -1,7 +1,7 @@
-import { promptLength } from "../../state/prompt-state.ts"
+import { promptContent, promptLength } from "../../state/prompt-state.ts"
 import { revealCaret, selectedRange, selectRange } from "./caret.ts"
 import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./document.ts"
-import { replaceRange, type WrittenPart } from "../../state/prompt-parts.ts"
+import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt-parts.ts"
 import type { PromptInputV2Store } from "./store.ts"
 
 interface CharacterRange {
@@ -30,8 +30,26 @@ export const createInserter = (draft: PromptInputV2Store, editor: () => HTMLElem
     if (!made || !isSameDocument(made, expected)) draft.setPrompt(expected, start + promptLength(parts))
     if (element) revealCaret(element)
   }
-  return { selection, insert }
+
+  /** What the user has copied here, or begun to drag. It goes on its way as mere words. */
+  let taken: ReadonlyArray<WrittenPart> = []
+  return {
+    selection,
+    insert,
+    take() {
+      const { start, end } = selection()
+      taken = writtenBetween(draft.state.prompt, start, end)
+    },
+    forget: () => void (taken = []),
+    /** The words with their mentions, when they come back. */
+    returning(text: string) {
+      const isSame = withoutSpace(promptContent(taken)) === withoutSpace(text)
+      return isSame && taken.some(({ type }) => type !== "text") ? taken : undefined
+    },
+  }
 }
+
+const withoutSpace = (text: string) => text.replace(/\s+/g, "")
 
 /** What the editor holds right after the command; nothing when the browser has refused it. */
 const edit = (editor: HTMLElement, parts: ReadonlyArray<WrittenPart>, range: CharacterRange) => {
