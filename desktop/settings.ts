@@ -1,5 +1,7 @@
 /** Times in milliseconds, sizes in bytes. Tests may replace them. */
 export const settings = {
+  /** In a higher question one scrolls. */
+  dialogHeight: 640,
   /** A browser that has left a start must have freed its profile by then. */
   profileWait: 15_000,
   /** A running instance must have taken our arguments by then. */

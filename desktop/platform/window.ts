@@ -177,6 +177,7 @@ export class BrowserWindow implements AppWindow {
     await this.#measure()
     if (changed) this.#events.emit("change", "zoom")
   }
+  background = () => this.#background
   setBackground(css: string) {
     this.#background = css
     this.#paint()

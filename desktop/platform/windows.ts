@@ -61,6 +61,7 @@ export class BrowserWindows implements Windows, Scheme {
   #browser: BrowserProcess | undefined // of the engine, once it has been started
   #ending: Promise<void> | undefined // of the last one
   #endsForGood = false
+  #background = "Canvas" // of the last window that has closed
   #opening: Promise<unknown> = Promise.resolve()
   #attached: ((event: Attached) => void) | undefined
   #count = 0
@@ -150,13 +151,17 @@ export class BrowserWindows implements Windows, Scheme {
   /** Asks the user in a small window without a bridge. To close it is to cancel. */
   ask: AskInWindow = (asked, signal) => {
     const opened = this.#opening.then(async () => {
-      const [left, top, width, height] = [200, 200, 520, 280]
-      const { browser, session, target, windowId, run } = await this.#newPage(
-        { x: left, y: top, width, height },
-        "Canvas",
-      )
-      // a running browser gives a new window the size of the last one
-      browser.root.send("Browser.setWindowBounds", { windowId, bounds: { left, top, width, height } }).catch(() => {})
+      const beside = this.focused() ?? this.#windows[0]
+      const background = beside?.background() ?? this.#background
+      const around = beside?.bounds() ?? { x: 200, y: 200, width: 460, height: 0 }
+      const placeOf = (width: number, height: number) => ({
+        left: Math.round(around.x + (around.width - width) / 2),
+        top: Math.round(around.y + around.height / 4),
+        width,
+        height: Math.min(height, settings.dialogHeight),
+      })
+      const { left: x, top: y, ...size } = placeOf(460, 200)
+      const { browser, session, target, windowId, run } = await this.#newPage({ x, y, ...size }, background)
       const page = new BrowserPage({ patterns: [], answer: () => undefined, foreign: false })
       const answered = new Promise<{ button: number; path: string }>((resolve) => {
         page.onEnd(() => resolve({ button: asked.cancel, path: "" }))
@@ -169,10 +174,15 @@ export class BrowserWindows implements Windows, Scheme {
         session.send("Runtime.addBinding", { name: "corvaneAnswer" }),
         run(),
       ])
-      const script = `(${String(dialog)})(globalThis, ${JSON.stringify(asked)}, corvaneAnswer)`
+      const given = [asked, background].map((value) => JSON.stringify(value)).join()
       await page
-        .load(empty(asked.message, "Canvas"))
-        .then(() => page.run(script, "page"))
+        .load(empty(asked.message, background))
+        .then(() => page.run(`(${String(dialog)})(globalThis, ${given}, corvaneAnswer)`, "page"))
+        // a running browser gives a new window the size of the last one
+        .then((size) => {
+          const { width, height } = size as ReturnType<typeof dialog>
+          browser.root.tell("Browser.setWindowBounds", { windowId, bounds: placeOf(width, height) })
+        })
         .catch(() => page.close()) // the user was faster
       return { page, answered }
     })
@@ -314,6 +324,7 @@ export class BrowserWindows implements Windows, Scheme {
 
   #closed(window: BrowserWindow) {
     this.#windows.splice(this.#windows.indexOf(window), 1)
+    this.#background = window.background()
     window.closedNow()
     // one that is just opening counts
     if (!this.#windows.length) void this.#opening.then(() => this.#windows.length || this.#events.emit("allClosed"))
