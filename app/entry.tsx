@@ -5,6 +5,7 @@ import { dict as english } from "./dictionaries/en.ts"
 import { pageBridge } from "./platform/platform.ts"
 import { RenderRoot } from "./root.tsx"
 import { listenForDeepLinks } from "./shell/deep-links.ts"
+import { countEscapeOnce } from "./shell/held-escape.ts"
 import { listenForMenuCommands } from "./shell/menu-trigger.ts"
 import { keepSelectionOut } from "./shell/middle-click.ts"
 import { typeAheadFromStart } from "./state/type-ahead.ts"
@@ -17,6 +18,7 @@ if (bridge) {
   listenForMenuCommands(bridge)
   listenForDeepLinks(bridge)
 }
+countEscapeOnce()
 typeAheadFromStart()
 keepSelectionOut()
 render(() => <RenderRoot />, root)
