@@ -97,6 +97,20 @@ export const openFormatting = (html: string): string | undefined => {
 }
 
 /**
+ * Emphasis that by the standard's rule is none, since a mark stands within it and a letter follows at once, or the other
+ * way round. That rule reckons with spaces: Chinese, Japanese and Korean have none there ("**注意：**请先保存").
+ */
+const tightStrong = (src: string, before: string) => {
+  const found = /^\*\*((?=\S)[^*\n]*[^*\s])\*\*(?!\*)/.exec(src)
+  if (!found) return undefined
+  const [raw, text = ""] = found
+  const after = String.fromCodePoint(src.codePointAt(raw.length) ?? 0)
+  const isLetter = (char: string) => /[^\p{ASCII}]/u.test(char) && /\p{L}/u.test(char)
+  const isTight = (isLetter(after) && /[\p{P}\p{S}]$/u.test(text)) || (isLetter(before) && /^[\p{P}\p{S}]/u.test(text))
+  return isTight ? { raw, text } : undefined
+}
+
+/**
  * The one dialect of both threads. `highlighted` gives a code block's content as HTML; without it code is uncoloured.
  * The HTML is not sanitised.
  */
@@ -107,6 +121,10 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
     // "false" leaves it to the parser's own rule
     tokenizer: {
       html: (src) => (beginsFormatting(src) ? false : undefined),
+      emStrong(src, _masked, before = "") {
+        const strong = tightStrong(src, before)
+        return strong ? { type: "strong", ...strong, tokens: this.lexer.inlineTokens(strong.text) } : false
+      },
       tag(src) {
         const word = beginsFormatting(src) || this.lexer.state.inRawBlock ? undefined : otherTag.exec(src)?.[0]
         // in one piece: an address in it is no link

@@ -55,6 +55,10 @@ it("leaves code uncoloured whose language is unknown or whose line is endless", 
 
 it.each([
   [
+    "**注意：**请先**「保存」**后用 `a`。f(**a), g(**b) и **Да:**нет",
+    "<p><strong>注意：</strong>请先<strong>「保存」</strong>后用 <code>a</code>。f(**a), g(**b) и <strong>Да:</strong>нет</p>\n",
+  ],
+  [
     "<title> in <head>. **Then**:\n\n`a`",
     "<p>&lt;title&gt; in &lt;head&gt;. <strong>Then</strong>:</p>\n<p><code>a</code></p>\n",
   ],
