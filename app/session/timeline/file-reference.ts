@@ -57,13 +57,14 @@ export const chatFileReference = (
     : undefined
 }
 
-/** Without the place in the file and the scheme, with forward slashes. */
+/** Without the place in the file (lines, or the heading that a link names) and the scheme, with forward slashes. */
 const plainPath = (value: string, encoded: boolean): string | undefined => {
   const fileScheme = /^file:\/\/\//i
   const text = (encoded || fileScheme.test(value) ? decoded(value) : value).trim()
   if (text.startsWith("#") || (encoded && text.startsWith("//"))) return undefined
   return text
     .replace(placeForm, "")
+    .replace(encoded ? /#[^#/]*$/ : "", "")
     .replace(fileScheme, "/")
     .replaceAll("\\", "/")
     .replace(/^\/(?=[a-z]:\/)/i, "")
