@@ -46,7 +46,6 @@ const markNotificationsViewed = (sessionID: () => string) => {
   createEffect(() => {
     if (ready() && !hidden() && session.unseenCount(sessionID())) session.markViewed(sessionID())
   })
-  createEffect(on([ready, sessionID], ([isReady, id]) => isReady && session.markUnread(id, false)))
 }
 
 const SessionRouteErrorBoundary = (props: ParentProps<{ sessionID: string | undefined; serverKey?: ServerKey }>) => (

@@ -109,6 +109,7 @@ it("tells of a sub-agent's request, but not where its own page shows it", async 
   await vi.waitFor(() => expect(toasts()).toContain("ses_other"))
   expect(toasts()).not.toContain("ses_root")
   await show("ses_other")
+  await vi.waitFor(() => expect(toasts()).not.toContain("ses_other"))
   ask("per_3", "ses_child")
   await vi.waitFor(() => expect(toasts()).toContain("ses_root"))
   const questions = [{ question: "Which?", header: "", options: [] }]

@@ -1,7 +1,8 @@
 // Tells the user of turns that end, fail or wait while they look elsewhere.
 import { useNavigate } from "@solidjs/router"
-import { createEffect, on, onCleanup, untrack, type Accessor } from "solid-js"
+import { createComputed, createEffect, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import { uuid } from "../../contract/encode.ts"
+import { isOwnCommand } from "../../contract/prompt.ts"
 import type { Session } from "../../contract/session.ts"
 import type { PageEvent } from "../client/event.ts"
 import { useServer } from "../client/server.ts"
@@ -13,7 +14,8 @@ import { useSettings } from "../settings/settings.tsx"
 import { sessionTitle } from "../sync/error-text.ts"
 import type { ServerContext } from "../sync/global.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { showToast } from "../ui/overlays/toast.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { dismissToast, showToast } from "../ui/overlays/toast.tsx"
 import { usePageCover } from "../ui/page-cover.tsx"
 import { createNotificationList, type Notification, type NotificationList } from "./notification-list.ts"
 import { usePermission } from "./permission.ts"
@@ -34,6 +36,7 @@ export const createServerNotificationState = (
   const permission = usePermission()
   const navigate = useNavigate()
   const { covered, setCovered } = usePageCover()
+  const dialog = useDialog()
   const { sounds, notifications } = useSettings()
   const { t } = useLanguage()
   const stored = createNotificationList(sdk.scope)
@@ -61,11 +64,24 @@ export const createServerNotificationState = (
   const showsToasts = () => platform.platform === "desktop" && document.hasFocus()
   /** The page may be the one beneath the cover, and then the route doesn't change. */
   const open = (href: string) => {
+    dialog.closeAll()
     setCovered(false)
     navigate(href)
   }
   const notify = (title: string, description: string, href: string) =>
     void platform.notify?.(title, description, () => open(href)).catch(() => {})
+
+  /** Toasts, with the sessions of which they tell. */
+  const toasts = new Map<number, ReadonlyArray<string>>()
+  createEffect(
+    on([route, covered], () => {
+      for (const [toast, sessions] of toasts) {
+        if (!sessions.some(isOnScreen)) continue
+        toasts.delete(toast)
+        dismissToast(toast)
+      }
+    }),
+  )
 
   /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
   const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from: string = id) => {
@@ -78,7 +94,8 @@ export const createServerNotificationState = (
     const href = sessionHref(key, id)
     if (!showsToasts()) return notify(title, description, href)
     if (isOnScreen(id) || isOnScreen(from)) return
-    showToast({ title, description, actions: [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }] })
+    const actions = [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }]
+    toasts.set(showToast({ title, description, actions }), [id, from])
   }
 
   const entryOf = (type: Notification["type"], directory: string, { id, properties }: PageEvent) => ({
@@ -121,15 +138,21 @@ export const createServerNotificationState = (
     notify(t("notification.session.error.title"), description, sessionHref(key, sessionID))
   }
 
-  /** By session, how its turn ends unless it ends well: the "session.idle" that follows is no ready answer. */
-  const endings = new Map<string, "failed" | "stopped">()
+  /**
+   * By session, how its turn ends unless it ends with an answer: the "session.idle" that follows tells of none. "own" is a
+   * command that the user has typed himself.
+   */
+  const endings = new Map<string, "failed" | "stopped" | "own">()
+  /** The messages that stand for such commands. */
+  const ownCommands = new Set<string>()
   const hear = (directory: string, event: PageEvent) => {
     const { type, properties } = event
     if (type === "session.idle") {
       const ending = endings.get(properties.sessionID)
       endings.delete(properties.sessionID)
-      // who has stopped it knows
-      if (ending !== "stopped") void handleSessionIdle(directory, event, ending === "failed")
+      // who has stopped it knows, and so does who waits for his command
+      const isKnown = ending === "stopped" || (ending === "own" && showsToasts() && isOnScreen(properties.sessionID))
+      if (!isKnown) void handleSessionIdle(directory, event, ending === "failed")
     }
     if (type === "session.updated" && properties.info.time.archived) settle(properties.info)
     if (type === "session.error") {
@@ -142,9 +165,11 @@ export const createServerNotificationState = (
       void handleSessionError(directory, event)
       void handleSessionIdle(directory, event, true)
     }
+    if (type === "message.part.updated" && isOwnCommand([properties.part])) ownCommands.add(properties.part.messageID)
     if (type === "message.updated" && properties.info.time.completed) {
-      const { sessionID, error } = properties.info
+      const { sessionID, parentID, error } = properties.info
       if (error?.name === "MessageAbortedError") endings.set(sessionID, "stopped")
+      else if (ownCommands.has(parentID)) endings.set(sessionID, "own")
       else if (!error) endings.delete(sessionID) // the turn has got over it
     }
   }
@@ -183,6 +208,16 @@ const createNotification = () => {
     createServerNotificationState(server, key, route),
   )
   const selected = () => states.selected().session
+  // Who goes to a session takes it up. The one with which the window starts may be marked for later.
+  const shown = () => {
+    const place = route()
+    return place.type === "session" ? place.sessionId : undefined
+  }
+  const [taken, take] = createSignal<string>()
+  createComputed(on(shown, take, { defer: true }))
+  createEffect(
+    on([taken, () => states.selected().ready()], ([id, isReady]) => id && isReady && selected().markUnread(id, false)),
+  )
   return {
     ready: () => states.selected().ready(),
     ensureServerState: states.ensure,

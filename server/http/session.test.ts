@@ -344,7 +344,7 @@ test("a stop ends a prompt that a plug-in holds up, and nothing of it is stored"
   expect((await client.session.messages({ sessionID })).data).toEqual([])
 })
 
-test("a server that is configured while another session waits for its user is there with the next prompt", async () => {
+test("what is configured while another session waits for its user is there with the next prompt", async () => {
   const config = { ...configuration(model.url), permission: { bash: "ask" } }
   const client = openFolder("waiting", config)
   const [waiting, other] = [(await client.session.create()).data.id, (await client.session.create()).data.id]
@@ -352,8 +352,16 @@ test("a server that is configured while another session waits for its user is th
   await client.session.promptAsync({ sessionID: waiting, parts: text("Look") })
   await expect.poll(async () => (await client.permission.list()).data).toHaveLength(1)
   const mcp = { late: { type: "local", command: ["no-such-program"] } }
-  writeFileSync(join(server.home, "waiting/kestrune.json"), JSON.stringify({ ...config, mcp }))
-  await client.session.prompt({ sessionID: other, noReply: true, parts: text("Hello?") })
+  const added = `export default { id: "late", server: () => ({ "shell.env": (_, { env }) => void (env.LATE = "yes") }) }`
+  writeFiles(join(server.home, "waiting"), {
+    "kestrune.json": JSON.stringify({ ...config, permission: { bash: { "*": "ask", "echo *": "allow" } }, mcp }),
+    ".kestrune/plugin/late.js": added,
+    ".kestrune/skill/late/SKILL.md": "---\nname: late\ndescription: Comes late\n---\nDo it",
+  })
+  script.push({ steps: [{ call: "bash", input: { command: "echo $LATE" } }] }, { steps: [{ text: "Done" }] })
+  await client.session.prompt({ sessionID: other, parts: text("Hello?") })
+  expect(JSON.stringify((await client.session.messages({ sessionID: other })).data)).toContain("yes\\n")
+  expect((await client.app.skills()).data).toContainEqual(expect.objectContaining({ name: "late" }))
   expect((await client.mcp.status()).data).toMatchObject({ late: { status: "failed" } })
   expect((await client.permission.list()).data).toHaveLength(1)
   await client.session.abort({ sessionID: waiting })

@@ -24,6 +24,7 @@ const question: Input["user"] = {
 const request = (model = makeModel("claude-x"), input: Partial<Input> = {}, hooks: Hooks = {}) => {
   const plugin = Layer.succeed(Plugin, {
     init: () => Effect.void,
+    addConfigured: () => Effect.void,
     list: () => Effect.succeed([]),
     faults: () => Effect.succeed([]),
     trigger: (name, _, output) =>

@@ -28,6 +28,8 @@ export class Plugin extends Context.Service<
   Plugin,
   {
     readonly init: () => Effect.Effect<void>
+    /** Loads what the configuration has got since. What is there stays: a turn may be using it. */
+    readonly addConfigured: () => Effect.Effect<void>
     /**
      * Runs the hook of every plug-in, in load order. Hooks change the output in place, and it is returned: hand over the
      * objects that count, not copies. One that throws ends what triggered it. `accept` looks at what each has made of the
@@ -75,13 +77,19 @@ const layer = Layer.effect(
       }
     })
 
-    const load = Effect.fnUntraced(function* (origins: ReadonlyArray<PluginOrigin>, input: PluginInput) {
-      const report = yield* reporter(input.directory)
+    const makeLoader = Effect.gen(function* () {
       const run = Effect.runPromiseWith(yield* Effect.context<never>())
-      const loader = createPluginLoader({
+      return createPluginLoader({
         version,
         install: async (specifier) => (await run(packages.add(specifier))).directory,
       })
+    })
+    const load = Effect.fnUntraced(function* (
+      loader: Effect.Success<typeof makeLoader>,
+      origins: ReadonlyArray<PluginOrigin>,
+      input: PluginInput,
+    ) {
+      const report = yield* reporter(input.directory)
       const loaded = yield* Effect.promise(() =>
         loader.loadExternal({
           items: origins,
@@ -127,7 +135,6 @@ const layer = Layer.effect(
       yield* Effect.addFinalizer(() =>
         Effect.sync(() => faults.get(instance.directory) === own && faults.delete(instance.directory)),
       )
-      const document = yield* Effect.orDie(config.get())
       const hooks: Hooks[] = []
       for (const plugin of flags.disableDefaultPlugins && devProviders() ? [] : internalPlugins) {
         const loaded = yield* Effect.tryPromise(() => plugin(input)).pipe(
@@ -138,11 +145,20 @@ const layer = Layer.effect(
         )
         if (loaded) hooks.push(loaded)
       }
-      const origins = flags.pure ? [] : onceEach(document.plugin_origins)
-      if (origins.length) {
+      const loader = yield* makeLoader
+      const tried = new Set<string>()
+      /** Those that are configured, and haven't been tried yet. */
+      const add = Effect.gen(function* () {
+        const { plugin_origins } = yield* Effect.orDie(config.get())
+        const origins = flags.pure ? [] : onceEach(plugin_origins).filter(({ spec }) => !tried.has(specifierOf(spec)))
+        if (!origins.length) return []
+        for (const { spec } of origins) tried.add(specifierOf(spec))
         yield* config.waitForDependencies()
-        hooks.push(...(yield* load(origins, input)))
-      }
+        const added = yield* load(loader, origins, input)
+        hooks.push(...added)
+        return added
+      })
+      yield* add
       yield* Effect.orDie(config.amend((document) => each(hooks, "config", document)))
 
       const stop = yield* events.listen(({ id, type, data, location }) =>
@@ -152,15 +168,20 @@ const layer = Layer.effect(
         }),
       )
       yield* Effect.addFinalizer(() => Effect.andThen(each(hooks, "dispose"), stop))
-      return hooks
+      return { hooks, add }
     })
     const state = yield* makeInstanceState(build)
+    const list = Effect.map(state.get, ({ hooks }) => hooks)
 
     return Plugin.of({
       init: Effect.fn("Plugin.init")(() => Effect.asVoid(state.get)),
+      addConfigured: Effect.fn("Plugin.addConfigured")(function* () {
+        const added = yield* (yield* state.get).add
+        if (added.length) yield* each(added, "config", yield* Effect.orDie(config.get()))
+      }),
       trigger: Effect.fn("Plugin.trigger")(function* (name, input, output, accept) {
         if (!name) return output
-        for (const hooks of yield* state.get) {
+        for (const hooks of yield* list) {
           const hook = hooks[name]
           if (typeof hook !== "function") continue
           const plugin = names.get(hooks)
@@ -177,7 +198,7 @@ const layer = Layer.effect(
         }
         return output
       }),
-      list: Effect.fn("Plugin.list")(() => state.get),
+      list: Effect.fn("Plugin.list")(() => list),
       faults: Effect.fn("Plugin.faults")(function* () {
         return faults.get((yield* requireInstance).directory) ?? []
       }),

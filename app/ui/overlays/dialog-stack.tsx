@@ -173,6 +173,10 @@ const createDialogStack = () => {
     items,
     top,
     close,
+    closeAll() {
+      remove(untrack(items).slice(0, -1))
+      close()
+    },
     show(caller: Owner, render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) {
       const owner = options?.ownContexts ? caller : ownerFor(caller)
       remove(untrack(items))
@@ -221,6 +225,8 @@ export interface Dialogs {
   push: (render: () => JSX.Element, onClose?: () => void) => Promise<void>
   /** Closes the dialog on top. */
   close: () => void
+  /** Closes them all, for who goes to a page from outside them. */
+  closeAll: () => void
   /** Closes the dialog that the caller stands in, if it is still there: for an action that ends later. */
   closeSelf: () => void
 }
@@ -240,6 +246,7 @@ export const useDialog = (): Dialogs => {
     show: (...dialog) => startTransition(() => stack.show(owner, ...dialog)),
     push: (...dialog) => startTransition(() => stack.push(owner, ...dialog)),
     close: () => stack.close(),
+    closeAll: stack.closeAll,
     closeSelf: () => void (own && stack.close(own)),
   }
 }

@@ -7,6 +7,8 @@ import { disposeLimit } from "../settings.ts"
 interface InstanceState<A, E = never> {
   /** The value of the current instance. */
   readonly get: Effect.Effect<A, E>
+  /** The next use builds it anew. */
+  readonly forget: Effect.Effect<void>
 }
 
 const disposers = new Set<(directory: string) => Effect.Effect<void>>()
@@ -48,6 +50,7 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
   yield* whenInstanceGoes(dispose)
   const state: InstanceState<A, E> = {
     get: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.get(cache, directory)),
+    forget: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.invalidate(cache, directory)),
   }
   return state
 })

@@ -26,6 +26,8 @@ export class Skill extends Context.Service<
     /** Those on this computer that can't be read. */
     readonly faults: () => Effect.Effect<ReadonlyArray<ConfigFault>>
     readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
+    /** Takes them in as their files are now. */
+    readonly renew: () => Effect.Effect<void>
   }
 >()("@kestrune/Skill") {}
 
@@ -80,6 +82,7 @@ const layer = Layer.effect(
 
     return Skill.of({
       all,
+      renew: Effect.fn("Skill.renew")(() => state.forget),
       faults: Effect.fn("Skill.faults")(() => Effect.map(state.get, ({ faults }) => faults)),
       require: Effect.fn("Skill.require")(function* (name) {
         const skills = yield* all()
