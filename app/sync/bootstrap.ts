@@ -161,6 +161,7 @@ const loadDirectory = async (
     !isPathKnown && loadPath(),
     loadVcs(),
     ask(cache, queryOptions.references(directory), staleTime),
+    ask(cache, queryOptions.lsp(directory), staleTime),
     live.loadRequests("permission", directory),
     live.loadRequests("question", directory),
     loadProviders(),

@@ -293,7 +293,8 @@ test("what is to be loaded again while the configuration changes is loaded after
   expect(asked).not.toContain("config.get")
   answer.resolve({ username: "Ana" })
   expect(await update).toEqual({ username: "Ana" })
-  await vi.waitFor(() => expect(asked).toContain("config.get"))
+  // with the folder's old configuration its language servers have ended
+  await vi.waitFor(() => expect(asked).toEqual(expect.arrayContaining(["config.get", "lsp.status"])))
 })
 
 test("a folder's commands are loaded again when the server tells of others", async () => {

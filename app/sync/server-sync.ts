@@ -280,6 +280,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const lookForChanges = (directory: string) => {
     invalidate(queryOptions.path(directory))
     void sdk.api.config.get({ location: { directory } }).catch(console.error)
+    void mcp.lookForLost(directory)
   }
   /** The user comes back, perhaps from changing the configuration. */
   const lookAgain = () => {

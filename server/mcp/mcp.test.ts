@@ -239,6 +239,8 @@ test("a server that comes up later than its project is found by a later round, w
   expect(stub.calls()).toHaveLength(1)
   await stub.close()
   await expect.poll(place.status).toMatchObject({ bank: { status: "failed" } })
+  await remoteStub({ port: Number(new URL(url).port) })
+  await expect.poll(place.status).toEqual({ bank: connected }) // who only looks finds it, too
 })
 
 test("a server's prompt is a command", async () => {

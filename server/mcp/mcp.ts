@@ -145,7 +145,7 @@ const layer = Layer.effect(
     const mostlySettled = Effect.tap(state.get, (servers) => Effect.promise(() => servers.mostlySettled()))
 
     const status = Effect.fn("MCP.status")(function* () {
-      ;(yield* state.get).check()
+      ;(yield* state.get).revive("look")
       return statusesOf(yield* mostlySettled)
     })
 
@@ -199,7 +199,7 @@ const layer = Layer.effect(
       disconnect: Effect.fn("MCP.disconnect")((name) => switchServer(name, false)),
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
-        ;(yield* state.get).revive()
+        ;(yield* state.get).revive("round")
         const { connections, names } = yield* mostlySettled
         const tools = connections.flatMap(({ name: server, client, defs, callTimeout: timeout }) =>
           defs.map((def) => ({ server, client, def, timeout })),

@@ -34,6 +34,14 @@ interface Attempt {
   readonly holdsUp: boolean
 }
 
+interface Lost {
+  /** When it was lost, or last tried. */
+  readonly last: number
+  readonly attempts: number
+  /** It was there until now, and a round of the agent needs it back. */
+  readonly isMissed?: boolean
+}
+
 export class McpServers {
   readonly #options: Options
   readonly #entries = new Map<string, McpEntry>()
@@ -43,7 +51,7 @@ export class McpServers {
   /** Whatever may still hold a process. */
   readonly #unfinished = new Set<Promise<void>>()
   /** Those that have failed or whose connection has ended by itself, with the attempts at a new one. */
-  readonly #lost = new Map<string, { readonly last: number; readonly attempts: number }>()
+  readonly #lost = new Map<string, Lost>()
   /** When they were last asked whether they are there. */
   readonly #asked = new WeakMap<Connection, number>()
   #isClosed = false
@@ -97,24 +105,26 @@ export class McpServers {
 
   /**
    * Connects anew what has ended, as a server does that is restarted, and at growing intervals what has failed: the network
-   * or the service may have come up since.
+   * or the service may have come up since. Who only looks gets nothing sooner, or a program that soon ends would be started
+   * again and again.
    */
-  revive(): void {
+  revive(by: "round" | "look"): void {
     const now = performance.now()
-    this.check()
-    for (const [name, { last, attempts }] of this.#lost) {
+    this.#askConnected()
+    for (const [name, { last, attempts, isMissed = false }] of this.#lost) {
       const status = this.statusOf(name)?.status
       if (status === "pending") continue // the new attempt may fail yet
+      const pause = Math.min(settings.revivalInterval * 2 ** attempts, settings.longestInterval)
       if (status !== "failed") this.#lost.delete(name)
-      else if (now - last >= Math.min(settings.revivalInterval * 2 ** attempts, settings.longestInterval)) {
+      else if (now - last >= pause || (isMissed && by === "round")) {
         this.#lost.set(name, { last: now, attempts: attempts + 1 })
-        void this.connect(name, last === -Infinity)
+        void this.connect(name, isMissed)
       }
     }
   }
 
   /** A remote server that has gone says nothing. It is asked now and then: a request that fails ends the connection. */
-  check(): void {
+  #askConnected(): void {
     const now = performance.now()
     for (const connection of this.#connections.values()) {
       const last = this.#asked.get(connection)
@@ -216,7 +226,8 @@ export class McpServers {
       ended: (connection, status) => {
         if (!isCurrent(connection)) return
         this.#connections.delete(connection.name)
-        if (!this.#lost.has(connection.name)) this.#lost.set(connection.name, { last: -Infinity, attempts: 0 })
+        if (!this.#lost.has(connection.name))
+          this.#lost.set(connection.name, { last: performance.now(), attempts: 0, isMissed: true })
         this.#setStatus(connection.name, status)
         listener.closed(connection.name)
         this.#offerChanged(connection)

@@ -17,7 +17,7 @@ export const settings = {
   /** For how long after its connecting began a server holds up a round of the agent. */
   roundPatience: 2000,
   /** Between the first two attempts to connect anew to a server that has failed; then twice as long, up to the longest. */
-  revivalInterval: 30_000,
+  revivalInterval: 10_000,
   longestInterval: 600_000,
   /** Until a local server that was asked to end is killed. */
   stopGrace: 2000,

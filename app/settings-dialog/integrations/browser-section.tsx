@@ -1,4 +1,4 @@
-import { createSignal, For, onCleanup, onMount, Show } from "solid-js"
+import { createSignal, For, onMount, Show } from "solid-js"
 import { browserMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { browserExtension, offersBrowser } from "../../platform/browser-extension.ts"
@@ -8,7 +8,7 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import type { IntegrationsPlace } from "./place.ts"
-import { settings } from "./settings.ts"
+import { keepFresh } from "./keep-fresh.ts"
 
 const browsers = [
   { name: "Chrome", target: "chrome" },
@@ -103,11 +103,7 @@ const BridgeRow = (props: IntegrationsPlace) => {
     }
   }
   const refresh = () => void configureBrowser("status")
-  onMount(refresh)
-  const timer = setInterval(() => document.visibilityState === "visible" && refresh(), settings.BROWSER_POLL_MS)
-  onCleanup(() => clearInterval(timer))
-  window.addEventListener("focus", refresh)
-  onCleanup(() => window.removeEventListener("focus", refresh))
+  onMount(() => keepFresh(refresh))
 
   const isOff = () => browser() === "unconfigured" || browser() === "failed"
   const title = () => {

@@ -7,6 +7,7 @@ import { NEW_SERVER_PAUSES_MS } from "../../state/settings.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import type { ServerContext } from "../../sync/global.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { keepFresh } from "./keep-fresh.ts"
 import { checkNewServer } from "./new-server.ts"
 import type { IntegrationsPlace } from "./place.ts"
 
@@ -45,7 +46,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     on([context, directory], ([server, path]) => {
       if (!server || !path) return
       const refresh = () => void server.sync.mcp.refresh(path).catch(() => {})
-      refresh() // the user may have written another server into the configuration
+      keepFresh(refresh) // the user may also have written another server into the configuration
       onCleanup(server.sdk.event.listen(({ details }) => void (details.type === "global.disposed" && refresh())))
     }),
   )

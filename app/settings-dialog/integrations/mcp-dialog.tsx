@@ -8,6 +8,7 @@ import { List } from "../../ui/layout/list.tsx"
 import { Dialog } from "../../ui/overlays/dialog.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
+import { keepFresh } from "./keep-fresh.ts"
 import "./mcp-dialog.css"
 
 /** One request at a time; `running` is the server that it is for. */
@@ -33,11 +34,8 @@ export const DialogSelectMcp = () => {
   const sync = useSync()
   const { t } = useLanguage()
   const { running, toggle } = useMcpToggle()
-  onMount(() =>
-    sync()
-      .mcp.refresh()
-      .catch(() => {}),
-  ) // the user may have written another server into the configuration
+  const refresh = async () => void (await sync().mcp.refresh())
+  onMount(() => keepFresh(() => void refresh().catch(() => {}))) // the user may also have configured another server
   const names = createMemo(() => Object.keys(sync().data.mcp), [], { equals: sameElements })
   // a row stays the same when its status changes, and keeps the focus
   const items = createMemo(

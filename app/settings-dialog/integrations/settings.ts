@@ -1,4 +1,4 @@
 export const settings = {
-  /** Between two questions about the link to the browser. */
-  BROWSER_POLL_MS: 6000,
+  /** Between two questions about the MCP servers, or the link to the browser. */
+  POLL_MS: 6000,
 }

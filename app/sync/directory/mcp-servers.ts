@@ -69,6 +69,11 @@ export const createMcpServers = ({ sdk, cache, queryOptions, language, known }: 
     isSigningIn,
     giveUpSignIn,
     refresh,
+    /** The server tries them again when somebody asks: the service or the network may have come up since. */
+    async lookForLost(directory: string) {
+      if (Object.values(known(directory)).some(({ status }) => status === "failed"))
+        await refresh(directory).catch(() => {})
+    },
     async signOut(directory: string, name: string) {
       told.set(keyOf(directory, name), { reason: "signIn" }) // whoever signs out needn't be told
       await sdk.api.mcp.auth.remove({ name, location: { directory } })
