@@ -398,12 +398,18 @@ async function tryEverything() {
     expect([true, true], [screen!.bounds.width > 300, screen!.primary])
   })
   await check("menus: only their keys work", platform.menus.native ? "real" : "emulated", async () => {
-    let pressed = 0
-    const items = [{ kind: "item", label: "New window", keys: "Ctrl+Shift+N", click: () => void pressed++ } as const]
+    const pressed: string[] = []
+    const item = (label: string, keys: string) =>
+      ({ kind: "item", label, keys, click: () => void pressed.push(label) }) as const
+    const items = [item("New window", "Ctrl+Shift+N"), item("Reload", "Ctrl+Shift+R")]
     platform.menus.setApplicationMenu([{ kind: "item", label: "File", items }])
-    const key = { key: "Т", code: "KeyN", windowsVirtualKeyCode: 78, modifiers: 10 } // as on a Russian keyboard
-    await first.page.protocol.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key })
-    await until(() => pressed === 1)
+    const press = (key: object) =>
+      first.page.protocol.send("Input.dispatchKeyEvent", { type: "rawKeyDown", modifiers: 10, ...key })
+    const key = { key: "Т", code: "KeyN", windowsVirtualKeyCode: 78 } // as on a Russian keyboard
+    for (const autoRepeat of [false, true, true]) await press({ ...key, autoRepeat })
+    await press({ key: "R", code: "KeyR", windowsVirtualKeyCode: 82 })
+    await until(() => pressed.includes("Reload"))
+    expect(["New window", "Reload"], pressed)
   })
   await check("overlays", windows.overlay ? "real" : "none", async () => {})
   await check("capture: refused with a reason", "none", () => refuses(() => platform.capture.screens(320, 180)))

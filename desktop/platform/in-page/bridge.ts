@@ -125,7 +125,8 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
       event.preventDefault()
       Object.defineProperty(event, "defaultPrevented", { get: () => refused })
       Object.defineProperty(event, "preventDefault", { value: () => (refused = true) })
-      page.setTimeout(() => refused || send({ key }))
+      // a key that is held would open one window after another
+      page.setTimeout(() => refused || event.repeat || send({ key }))
     },
     true,
   )
