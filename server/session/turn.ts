@@ -4,17 +4,17 @@ import { Context } from "effect"
 import type { Effect } from "effect"
 import type { Agent } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
-import type { Prompt, UserMessage, WithParts } from "../../contract/message.ts"
+import type { Prompt, PromptPart, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
 import type { RepeatedCalls } from "./repeated-calls.ts"
 import type { RunnerBusy } from "./runner.ts"
-import type { StrategyPolicy } from "./strategy/policy.ts"
+import type { StageCall, StrategyPolicy } from "./strategy/policy.ts"
 
 export type PromptRequest = Prompt & { readonly sessionID: SessionID }
 
-/** What a tool may do with other sessions. It comes as `extra.promptOps`: the prompt stands above the tools. */
+/** What a tool may do with other sessions. */
 export interface PromptOps {
   readonly prompt: (request: PromptRequest) => Effect.Effect<WithParts, unknown>
   readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
@@ -36,6 +36,17 @@ export interface Branches {
   readonly byID: ReadonlyMap<string, Branch>
 }
 
+/** For single tools, from what stands above them. */
+interface TurnExtra {
+  readonly promptOps?: PromptOps
+  /** The user has named the agent himself. */
+  readonly bypassAgentCheck?: boolean
+  readonly strategy?: StageCall | undefined
+  /** What goes along with the user's own words. */
+  readonly attached?: ReadonlyArray<PromptPart>
+  readonly builtInTools?: ReadonlyArray<string>
+}
+
 /** One round of the loop: one answer of the model, with the calls that it makes. */
 export interface Turn {
   readonly session: Session
@@ -49,7 +60,7 @@ export interface Turn {
   /** The policy of strategy mode, when the turn runs under one. */
   readonly strategy?: StrategyPolicy | undefined
   readonly branches?: Branches
-  readonly extra: Readonly<Record<string, unknown>>
+  readonly extra: TurnExtra
   /** The run's calls so far. */
   readonly repeats?: RepeatedCalls
   /** Shows a running call's progress. Metadata is merged, not replaced. */

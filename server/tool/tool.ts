@@ -7,6 +7,7 @@ import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
 import type { Permission } from "../session/asking/permission.ts"
+import type { Turn } from "../session/turn.ts"
 import type { FileAccess } from "./file-access.ts"
 import type { Truncate } from "./output/truncate.ts"
 import type { ToolResult } from "../llm/input.ts"
@@ -38,7 +39,7 @@ export interface ToolContext {
   /** Fires when the call is stopped. The call's own task is interrupted with it: only foreign code needs this. */
   readonly abort: AbortSignal
   readonly messages: ReadonlyArray<WithParts>
-  readonly extra: Readonly<Record<string, unknown>>
+  readonly extra: Turn["extra"]
   /** The agent's, then the session's. */
   readonly rules: PermissionRuleset
   /** Shows progress. Metadata is merged, not replaced. */

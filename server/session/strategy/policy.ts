@@ -21,7 +21,7 @@ export interface StrategyPolicy extends StrategyScope {
 
 export type StageID = StrategyID | "plan"
 
-/** What the task tool gets as `extra.strategy`. */
+/** What the task tool gets for a stage. */
 export interface StageCall {
   readonly stage: StageID
   readonly policy: StrategyPolicy

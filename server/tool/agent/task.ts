@@ -3,7 +3,6 @@ import { Effect, Schema } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
-import type { PromptPart } from "../../../contract/message.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
@@ -83,8 +82,6 @@ export const deriveSubagentSessionPermission = (
     .map(denial),
 ]
 
-const stageOf = ({ extra }: ToolContext) => extra.strategy as StageCall | undefined
-
 export const taskTool = define(
   "task",
   Effect.gen(function* () {
@@ -140,7 +137,7 @@ export const taskTool = define(
       // plan mode is a rule of the agent, not of the session
       const isPlanning =
         caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
-      const stage = stageOf(context)
+      const stage = context.extra.strategy
       const callers = [...(caller ? yield* agents.ownRules(caller.name) : []), ...(parent.permission ?? [])]
       const permission = [
         ...deriveSubagentSessionPermission(parent.permission ?? [], { permission: yield* agents.ownRules(agent.name) }),
@@ -242,7 +239,7 @@ export const taskTool = define(
 
     const execute = Effect.fnUntraced(function* (args: Arguments, context: ToolContext) {
       const { description: title, subagent_type } = args
-      const ops = context.extra.promptOps as PromptOps | undefined
+      const ops = context.extra.promptOps
       if (!ops) return yield* new ToolError({ message: "A task can only be started in a turn" })
       if (!context.extra.bypassAgentCheck)
         yield* context.ask({
@@ -270,7 +267,7 @@ export const taskTool = define(
         sessionID: id,
         messageID: MessageID.ascending(),
         agent: agent.name,
-        parts: [{ type: "text", text: args.prompt }, ...((context.extra.attached ?? []) as PromptPart[])],
+        parts: [{ type: "text", text: args.prompt }, ...(context.extra.attached ?? [])],
       }
       const inBackground = (output: string) => ({
         title,
@@ -290,19 +287,19 @@ export const taskTool = define(
           parentSessionId: context.sessionID,
           ...(args.background && { background: true }),
         },
-        work: work(ops, request, stageOf(context)),
+        work: work(ops, request, context.extra.strategy),
         announce: (end) => announce(ops, context, { id, title }, end),
       })
       const { end, isExtended } = yield* Effect.uninterruptibleMask((restore) =>
         Effect.gen(function* () {
-          const extended = isRunning ? yield* jobs.extend(id, work(ops, request, stageOf(context))) : undefined
+          const extended = isRunning ? yield* jobs.extend(id, work(ops, request, context.extra.strategy)) : undefined
           const end = yield* Effect.onInterrupt(restore(extended ?? (yield* start)), () => jobs.cancel(id))
           return { end, isExtended: extended !== undefined }
         }),
       )
       if (!end) return inBackground(isExtended ? updated : started)
       if (end.status === "completed") {
-        const stage = stageOf(context)
+        const stage = context.extra.strategy
         const report = stage?.stage === "plan" && { corvaneStrategyReport: end.output }
         const offer = stage?.policy.preview && { preview: yield* previewOf(id) }
         return { title, metadata: { ...metadata, ...report, ...offer }, output: taskOutput(id, end.output) }

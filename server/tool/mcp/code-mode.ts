@@ -47,7 +47,7 @@ export const CodeModeTool = define(
 
     const visibleTools = Effect.fnUntraced(function* ({ rules, sessionID, messages, extra }: ToolContext) {
       // the same keys as the direct tools have, and so the same rules
-      const reserved = [...((extra.builtInTools ?? []) as string[]), ...Object.values(MCP_RESOURCE_TOOLS)]
+      const reserved = [...(extra.builtInTools ?? []), ...Object.values(MCP_RESOURCE_TOOLS)]
       const conversation = { sessionID, messages }
       return Object.values(yield* calls.offered({ ...conversation, rules, reserved }))
     })
