@@ -37,23 +37,21 @@ const DebugBar = lazy(() => import("./debug/debug-bar.tsx").then((module) => ({ 
 const CorvaneStudio = lazy(async () => ({ default: (await import("../vesk/studio/page.tsx")).CorvaneStudio }))
 
 export const WindowFrame = (props: ParentProps) => {
-  // filled below its own provider: the dialogs that its controllers open read it too
-  const navigation = {} as Navigation
+  // made below its own provider: the dialogs that its controllers open read it too
+  const place = {}
   return (
-    <CorvaneNavigation.Provider value={navigation}>
-      <Frame navigation={navigation}>{props.children}</Frame>
+    <CorvaneNavigation.Provider value={place}>
+      <Frame place={place}>{props.children}</Frame>
     </CorvaneNavigation.Provider>
   )
 }
 
-const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
+const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const isDesktop = platform.platform === "desktop"
-  const navigation = Object.assign(
-    untrack(() => props.navigation),
-    createCorvaneNavigation(DialogHomeCommandPaletteV2),
-  )
+  const navigation = createCorvaneNavigation(DialogHomeCommandPaletteV2)
+  untrack(() => props.place).navigation = navigation
   useDeletedSessions()
   const sidebar = createSidebarModel()
   const location = useLocation()

@@ -10,7 +10,7 @@ import "./products.css"
 /** The maker's other products. In the account dialog (`profile`) both are pages outside; elsewhere the studio is ours. */
 export const CorvaneProducts = (props: { profile?: boolean }) => {
   const { t } = useLanguage()
-  const navigation = useContext(CorvaneNavigation)
+  const navigation = useContext(CorvaneNavigation)?.navigation
   const pages = usePelkPages()
   return (
     <nav
