@@ -6,7 +6,7 @@ import { usePlatform, type Platform } from "../platform/platform.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
-import { createSimpleContext } from "../ui/context.tsx"
+import { createSimpleContext, createFacade } from "../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
 import type { Excerpt } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
@@ -174,30 +174,12 @@ const createComments = () => {
   onCleanup(sessions.clear)
   const of = (id: string | undefined) => sessions.get(sessionKey(base64Encode(sdk().directory), id)).comments
   const session = createMemo(() => of(params.id))
-  const now =
-    <Name extends keyof CommentSession>(name: Name) =>
-    (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
-      (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
-  return {
+  const own = {
     /** The comments of a session of this directory, for work that may end when another session is shown. */
     capture: (id = params.id) => (id === params.id ? session() : of(id)),
     ready: () => session().ready(),
-    list: now("list"),
-    all: now("all"),
-    add: now("add"),
-    remove: now("remove"),
-    update: now("update"),
-    withdraw: now("withdraw"),
-    replace: now("replace"),
-    clear: now("clear"),
-    writing: now("writing"),
-    focus: now("focus"),
-    setFocus: (marker: CommentMarker | null) => session().setFocus(marker),
-    clearFocus: now("clearFocus"),
-    active: now("active"),
-    setActive: (marker: CommentMarker | null) => session().setActive(marker),
-    clearActive: now("clearActive"),
   }
+  return createFacade(own, session)
 }
 
 export const { provider: CommentsProvider, use: useComments } = createSimpleContext({

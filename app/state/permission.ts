@@ -6,7 +6,7 @@ import type { QuestionRequest } from "../../contract/question.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import type { ServerContext } from "../sync/global.ts"
-import { createSimpleContext } from "../ui/context.tsx"
+import { createSimpleContext, createFacade } from "../ui/context.tsx"
 import {
   acceptKey,
   autoRespondsPermission,
@@ -190,9 +190,8 @@ const createPermission = () => {
     return tabs.findDraft(shown.draftID)?.directory
   })
 
-  const now = <Name extends keyof PermissionApi>(name: Name) =>
-    ((...args: never[]) => (current()[name] as (...args: never[]) => unknown)(...args)) as PermissionApi[Name]
-  return {
+  const own = {
+    ready: () => current().ready(),
     ensureServerState: (key: string) => states.ensure(key).api,
     currentServerState: current,
     /** All that the user has to answer on the server. */
@@ -202,18 +201,8 @@ const createPermission = () => {
       const shown = directory()
       return shown !== undefined && states.selected().permissionsEnabled(shown)
     },
-    ready: now("ready"),
-    respond: now("respond"),
-    autoResponds: now("autoResponds"),
-    allowDesktopInChat: now("allowDesktopInChat"),
-    isDesktopAllowed: now("isDesktopAllowed"),
-    isAutoAccepting: now("isAutoAccepting"),
-    isAutoAcceptingDirectory: now("isAutoAcceptingDirectory"),
-    toggleAutoAccept: now("toggleAutoAccept"),
-    toggleAutoAcceptDirectory: now("toggleAutoAcceptDirectory"),
-    enableAutoAccept: now("enableAutoAccept"),
-    disableAutoAccept: now("disableAutoAccept"),
   }
+  return createFacade(own, current)
 }
 
 export const { provider: PermissionProvider, use: usePermission } = createSimpleContext({

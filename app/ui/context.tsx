@@ -32,3 +32,14 @@ export const createSimpleContext = <T, P extends object = object>(description: {
     },
   }
 }
+
+/** What `own` has, and besides it the functions of whatever `current` gives when they are called. */
+export const createFacade = <Own extends object, Current extends object>(own: Own, current: () => Current) => {
+  const call =
+    (name: keyof Current) =>
+    (...args: never[]) =>
+      (current()[name] as (...args: never[]) => unknown)(...args)
+  const get = (_: Own, name: PropertyKey) =>
+    name in own ? own[name as keyof Own] : name in current() ? call(name as keyof Current) : undefined
+  return new Proxy(own, { get }) as Own & Omit<Current, keyof Own>
+}
