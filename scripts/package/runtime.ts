@@ -27,8 +27,8 @@ interface Locked {
 const locked: Record<string, Locked> = JSON.parse(readFileSync(join(repository, "package-lock.json"), "utf8")).packages
 
 const grammars = "@vscode/tree-sitter-wasm"
-/** A worker loads it by its path, so no bundle has it. */
-const inWorker = "turndown"
+/** A worker and a process load these by their paths, so no bundle has them. */
+const byPath = ["turndown", "typescript-language-server"]
 const notOnMac = "ffi-rs"
 const isUnused = (name: string, file: string) =>
   name === grammars
@@ -55,7 +55,7 @@ export const addRuntime = (folder: string, target: Target, downloads: string): s
     Object.keys(dependencies).flatMap(find).forEach(take)
     Object.keys(optionalDependencies).flatMap(find).filter(isForTarget).forEach(take)
   }
-  for (const name of [...external, grammars, inWorker])
+  for (const name of [...external, grammars, ...byPath])
     if (name !== notOnMac || os !== "darwin") take(`node_modules/${name}`)
 
   const node = sourceOf(`node_modules/${targets[target]}`, downloads)

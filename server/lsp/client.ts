@@ -1,7 +1,7 @@
 // The connection to one language server in one root. This file loads with the first of them.
 import { basename, resolve } from "node:path"
 import { Writable } from "node:stream"
-import { pathToFileURL } from "node:url"
+import { fileURLToPath, pathToFileURL } from "node:url"
 import {
   CancellationTokenSource,
   createMessageConnection,
@@ -66,7 +66,7 @@ export class LspClient {
   /** Takes the process over: it needs a `shutdown`, whatever `initialize` gives. */
   constructor(input: Input) {
     this.#input = input
-    const { process: child } = input.server
+    const { process: child, diagnose } = input.server
     // the library leaves a rejection unhandled when a write fails; the program's end tells enough
     child.stdin!.on("error", () => {})
     const patient = new Writable({ write: (chunk, _, done) => (child.stdin!.write(chunk), done()) })
@@ -74,7 +74,11 @@ export class LspClient {
     reader.partialMessageTimeout = 0
     this.#connection = createMessageConnection(reader, new StreamMessageWriter(patient))
     this.findings = new Findings({
-      request: (method, params, timeout) => this.request(method, params, timeout),
+      request: (method, params, timeout) => {
+        if (!diagnose || method !== diagnosticMethod) return this.request(method, params, timeout)
+        const { uri } = (params as { readonly textDocument: { readonly uri: string } }).textDocument
+        return diagnose((method, params) => this.request(method, params, timeout), fileURLToPath(uri))
+      },
       document: (key) => this.documents.get(key),
     })
     this.documents = new Documents({
@@ -110,7 +114,7 @@ export class LspClient {
     const { textDocumentSync: sync, diagnosticProvider } =
       isRecord(result) && isRecord(result.capabilities) ? result.capabilities : {}
     this.#isIncremental = (isRecord(sync) ? sync.change : sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL
-    if (diagnosticProvider) this.findings.register("", diagnosticProvider as Provider)
+    if (diagnosticProvider || server.diagnose) this.findings.register("", (diagnosticProvider ?? {}) as Provider)
     await this.#connection.sendNotification("initialized", {})
     if (Object.keys(server.initialization ?? {}).length)
       await this.#connection.sendNotification("workspace/didChangeConfiguration", { settings: server.initialization })
@@ -167,10 +171,11 @@ export class LspClient {
   /** A server waits for ever for these. */
   #answerRequests() {
     const connection = this.#connection
-    const { initialization = {} } = this.#input.server
+    const { initialization = {}, diagnose } = this.#input.server
     type Registration = { readonly id: string; readonly method: string; readonly registerOptions?: Provider }
 
-    connection.onNotification("textDocument/publishDiagnostics", (params) => this.findings.published(params))
+    if (!diagnose)
+      connection.onNotification("textDocument/publishDiagnostics", (params) => this.findings.published(params))
     // Vue's server wants an editor's TypeScript server beside it. Without one it still checks templates and styles
     connection.onNotification("tsserver/request", ([id]: [number]) =>
       connection.sendNotification("tsserver/response", [id, null]).catch(() => {}),

@@ -5,10 +5,12 @@ import { groupOf } from "../runtime/system/group.ts"
 import type { Group } from "../runtime/system/group.ts"
 import { prepareJobs } from "../runtime/system/job.ts"
 import { Process } from "../runtime/system/process.ts"
+import type { Diagnostic } from "./diagnostic.ts"
 import { withOurNode } from "./project-files.ts"
 
 export type Instance = Pick<InstanceContext, "directory" | "worktree">
 type Settings = Readonly<Record<string, unknown>>
+type Request = (method: string, params: object) => Promise<unknown>
 
 export interface ServerDefinition {
   readonly id: string
@@ -41,11 +43,16 @@ export interface Launch {
   readonly command: ReadonlyArray<string>
   readonly env?: Readonly<Record<string, string>>
   readonly initialization?: Settings
+  /**
+   * For a server that knows no requests for diagnostics, and publishes them without telling for which text. Gives what
+   * the protocol's own request would.
+   */
+  readonly diagnose?: (request: Request, path: string) => Promise<{ readonly items: ReadonlyArray<Diagnostic> }>
   /** After the program's end. */
   readonly cleanUp?: () => Promise<void>
 }
 
-export interface ServerHandle extends Pick<Launch, "initialization" | "cleanUp"> {
+export interface ServerHandle extends Pick<Launch, "initialization" | "diagnose" | "cleanUp"> {
   readonly process: ReturnType<typeof Process.spawn>
   readonly group: Group | undefined
 }
@@ -54,11 +61,11 @@ export interface ServerHandle extends Pick<Launch, "initialization" | "cleanUp">
 export class NotAvailableError extends Error {}
 
 export const spawn = async (definition: ServerDefinition, context: LaunchContext): Promise<ServerHandle> => {
-  const { command, env, initialization, cleanUp } = await definition.launch(context)
+  const { command, env, ...launched } = await definition.launch(context)
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   await prepareJobs()
   const child = Process.spawn(command, { cwd: context.root, env: withOurNode(env), ...pipes })
-  return { process: child, group: groupOf(child), initialization, cleanUp }
+  return { process: child, group: groupOf(child), ...launched }
 }
 
 /** The built-in servers as the configuration changes them. */

@@ -264,18 +264,8 @@ test("Java's server needs Java 21, and leaves no data behind", async () => {
 
 test.each([
   ["7.1.0", [], "node_modules/typescript/bin/tsc --lsp --stdio", undefined],
-  [
-    "5.9.0",
-    ["typescript-language-server"],
-    "installed/typescript-language-server/main.js --stdio",
-    "node_modules/typescript",
-  ],
-  [
-    undefined,
-    ["typescript-language-server", "typescript@6"],
-    "installed/typescript-language-server/main.js --stdio",
-    "installed/typescript@6",
-  ],
+  ["5.9.0", [], undefined, "node_modules/typescript"],
+  [undefined, ["typescript@6"], undefined, "installed/typescript@6"],
 ])("a project with TypeScript %s", async (version, packages, line, compiler) => {
   // above the project anybody may have put one
   writeFiles(dirname(root), { "node_modules/typescript/package.json": '{ "version": "7.0.0", "bin": "tsc" }' })
@@ -283,8 +273,26 @@ test.each([
     writeFiles(root, { "node_modules/typescript/package.json": JSON.stringify({ version, bin: { tsc: "bin/tsc" } }) })
   const added: string[] = []
   const { command, initialization } = await launch("typescript", {}, added)
-  expect([added, command.join(" ")]).toEqual([packages, `${process.execPath} ${root}/${line}`])
-  expect(initialization).toEqual(compiler && { tsserver: { path: `${root}/${compiler}/lib/tsserver.js` } })
+  const ours = join(import.meta.dirname, "../../../node_modules/typescript-language-server/lib/cli.mjs")
+  expect([added, command.join(" ")]).toEqual([
+    packages,
+    `${process.execPath} ${line ? `${root}/${line}` : `${ours} --stdio`}`,
+  ])
+  expect(initialization?.tsserver).toEqual(
+    compiler && { path: `${root}/${compiler}/lib/tsserver.js`, useSyntaxServer: "never" },
+  )
+})
+
+test("an older TypeScript is asked for the errors of the very text", async () => {
+  writeFiles(root, { "node_modules/typescript/package.json": '{ "version": "5.9.0" }' })
+  const { diagnose } = await launch("typescript")
+  const found = { text: "bad", category: "error", start: { line: 2, offset: 5 } }
+  const request = async (_: string, { arguments: [command, { file }] }: any) => ({
+    body: command === "semanticDiagnosticsSync" && file === "/a.ts" ? [found] : [],
+  })
+  expect(await diagnose!(request, "/a.ts")).toEqual({
+    items: [{ severity: 1, message: "bad", range: { start: { line: 1, character: 4 } } }],
+  })
 })
 
 test("a linter starts only where the project has it", async () => {
