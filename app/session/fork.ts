@@ -16,6 +16,7 @@ import { useTabs } from "../state/tabs.ts"
 import { typedUntil } from "../state/type-ahead.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
+import { messageTimes } from "./message-times.ts"
 import { returnNotes } from "./returned-notes.ts"
 
 export interface SessionForkChoice {
@@ -41,15 +42,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
 
   /** The newest first. */
   const choices = (): SessionForkChoice[] => {
-    const clock = new Intl.DateTimeFormat(intl(), { timeStyle: "short" })
-    const calendar = new Intl.DateTimeFormat(intl(), {
-      day: "numeric",
-      month: "short",
-      hour: "numeric",
-      minute: "2-digit",
-    })
-    const today = new Date().toDateString()
-    const timeOf = (time: number) => (new Date(time).toDateString() === today ? clock : calendar).format(time)
+    const timeOf = messageTimes(intl())
     const once = new Map(messages().map((message) => [message.id, message]))
     return [...once.values()].toReversed().flatMap(({ id, time }) => {
       const text = promptLine(partsOf(id), written()).slice(0, longestChoice)

@@ -13,6 +13,7 @@ import { formatSelectedLineLabel } from "../../ui/line-range.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { commandPrompt, shownText } from "../extract-prompt.ts"
+import { messageTimes } from "../message-times.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
 import { useAuthors, useCards } from "./context.ts"
 import { isLongPiece, piecesOf, segmentsOf, type PromptPiece } from "./highlight.ts"
@@ -40,9 +41,8 @@ export const UserMessageDisplay = (props: {
 
   const meta = () => {
     const { agent, model, time } = props.message
-    const clock =
-      Number.isFinite(time.created) && new Date(time.created).toLocaleTimeString(ui.locale(), { timeStyle: "short" })
-    return [...authors(agent ?? "", model), clock].filter(Boolean).join(separator)
+    const written = Number.isFinite(time.created) && messageTimes(ui.locale())(time.created)
+    return [...authors(agent ?? "", model), written].filter(Boolean).join(separator)
   }
   const revert = async () => {
     if (busy()) return
