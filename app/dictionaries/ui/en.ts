@@ -239,6 +239,7 @@ export const dict = {
   "ui.tool.questions.numbered": "Question {{number}}",
   "ui.tool.read": "Read",
   "ui.tool.shell": "Shell",
+  "ui.tool.wholeOutput": "Open the whole output",
   "ui.tool.skill": "Skill",
   "ui.tool.task": "Task",
   "ui.tool.todos": "Plan",

@@ -259,6 +259,7 @@ export const dict = {
   "ui.tool.questions.numbered": "Вопрос {{number}}",
   "ui.tool.read": "Чтение",
   "ui.tool.shell": "Консоль",
+  "ui.tool.wholeOutput": "Открыть весь вывод",
   "ui.tool.skill": "Навык",
   "ui.tool.task": "Задача",
   "ui.tool.todos": "План",

@@ -1,4 +1,4 @@
-import { Index, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import { createEffect, createSignal, Index, Match, onCleanup, Show, Switch, untrack, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
@@ -35,6 +35,9 @@ export const HomeSessions = (props: ColumnProps) => {
     },
     session.deleteSelected,
   )
+  const [isPointed, setPointed] = createSignal(false)
+  createEffect(() => data.setHeld(isPointed() || selection.active()))
+  onCleanup(() => data.setHeld(false))
   return (
     <section
       data-component="home-sessions"
@@ -63,7 +66,12 @@ export const HomeSessions = (props: ColumnProps) => {
       <div data-slot="thumb-lane">
         <div ref={(track) => props.scroll.viewport.setThumbTrack(track)} />
       </div>
-      <div data-slot="list" ref={(list) => props.scroll.header.setContent(list)}>
+      <div
+        data-slot="list"
+        ref={(list) => props.scroll.header.setContent(list)}
+        onPointerEnter={() => setPointed(true)}
+        onPointerLeave={() => setPointed(false)}
+      >
         <HomeSessionsFailure sessions={props.sessions} />
         <Keyed each={data.groups()} by={({ id }) => id}>
           {(group) => (

@@ -16,8 +16,8 @@ import { assignedOr, type SessionOrganization } from "../organization/organizati
 import { DAY_CHECK_MS, HOME_SESSION_LIMIT } from "../settings.ts"
 import { createSessionActions } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
-import { buildHomeSessionRecords, createRecordMaker, groupSessions, isInProject } from "./records.ts"
-import type { HomeSessionRecord } from "./records.ts"
+import { buildHomeSessionRecords, createRecordMaker, groupsInPlacesOf, groupSessions, isInProject } from "./records.ts"
+import type { HomeSessionGroup, HomeSessionRecord } from "./records.ts"
 import { createSessionIndex, loadLiveMarks, loadSessions } from "./session-index.ts"
 
 export interface FoundSession {
@@ -146,7 +146,12 @@ export const createHomeSessionsController = (
   const [day, setDay] = createSignal(new Date().toDateString())
   const clock = setInterval(() => setDay(new Date().toDateString()), DAY_CHECK_MS)
   onCleanup(() => clearInterval(clock))
-  const groups = createMemo(() => groupSessions(records(), t, new Date(day())))
+  /** Somebody points at the home page's rows, or ticks them: none moves because an agent has begun or ended. */
+  const [isHeld, setHeld] = createSignal(false)
+  const groups = createMemo<HomeSessionGroup[]>((last) => {
+    const now = groupSessions(records(), t, new Date(day()))
+    return isHeld() ? groupsInPlacesOf(last, now) : now
+  }, [])
   return {
     openSearch,
     openFound,
@@ -154,6 +159,7 @@ export const createHomeSessionsController = (
       /** What the home page lists: of the selected project, the newest first. */
       records,
       groups,
+      setHeld,
       /** How many are drawn, while there are others. */
       drawn: () => (listed().length > drawn() ? drawn() : undefined),
       drawMore: () => void setDrawn((count) => count + HOME_SESSION_LIMIT),

@@ -2,7 +2,7 @@ import { expect, it } from "vitest"
 import type { Session } from "../../../contract/session.ts"
 import { withHomeTilde } from "../../state/tilde.ts"
 import { sessionTreeRequest } from "../../sync/session-requests.ts"
-import { createRecordMaker, groupSessions } from "./records.ts"
+import { createRecordMaker, groupsInPlacesOf, groupSessions, type HomeSessionGroup } from "./records.ts"
 
 const projects = [
   { id: "p", worktree: "/p", sandboxes: ["/copies/p"], expanded: true },
@@ -42,6 +42,20 @@ it("groups by the local day, and calls the older ones recent where there are no 
     ["home.sessions.group.older", 2],
   ])
   expect(groups(new Date(2025, 0, 1))).toEqual([["sidebar.project.recentSessions", 1]])
+})
+
+it("leaves the rows where they stood while somebody points at them, also those that are of today by now", () => {
+  const groups = (lists: Record<string, string>) =>
+    Object.entries(lists).map(([id, ids]) => ({
+      ...{ id, title: id },
+      sessions: Array.from(ids, (id) => recordOf({ id, directory: "/p", time: {} })),
+    })) as HomeSessionGroup[]
+  const kept = groupsInPlacesOf(groups({ today: "ab", yesterday: "cde" }), groups({ today: "ncbax", older: "ey" }))
+  expect(kept.map(({ id, sessions }) => [id, sessions.map(({ session }) => session.id).join("")])).toEqual([
+    ["today", "nabx"],
+    ["yesterday", "ce"],
+    ["older", "y"],
+  ])
 })
 
 it("finds the nearest request in a tree, also where its parents form a circle", () => {

@@ -82,6 +82,8 @@ export const projectPeersOf = (
   return [...unique.values()].filter((record) => isInProject(record, project))
 }
 
+const days = ["today", "yesterday", "older"] as const
+
 type GroupKey = `home.sessions.group.${HomeSessionGroup["id"]}` | "sidebar.project.recentSessions"
 
 export const groupSessions = (
@@ -90,16 +92,43 @@ export const groupSessions = (
   now = new Date(),
 ): HomeSessionGroup[] => {
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
-  const days = Map.groupBy(records, ({ session: { time } }) => {
+  const byDay = Map.groupBy(records, ({ session: { time } }) => {
     const day = new Date(time.updated ?? time.created).toDateString()
     if (day === now.toDateString()) return "today"
     return day === yesterday.toDateString() ? "yesterday" : "older"
   })
-  return (["today", "yesterday", "older"] as const)
-    .filter((id) => days.has(id))
+  return days
+    .filter((id) => byDay.has(id))
     .map((id) => ({
       id,
-      title: t(id === "older" && days.size === 1 ? "sidebar.project.recentSessions" : `home.sessions.group.${id}`),
-      sessions: days.get(id)!,
+      title: t(id === "older" && byDay.size === 1 ? "sidebar.project.recentSessions" : `home.sessions.group.${id}`),
+      sessions: byDay.get(id)!,
     }))
+}
+
+/** The same rows where they stood, also those that another day has by now. New ones come before or after them. */
+export const groupsInPlacesOf = (
+  before: ReadonlyArray<HomeSessionGroup>,
+  now: ReadonlyArray<HomeSessionGroup>,
+): HomeSessionGroup[] => {
+  const records = new Map(now.flatMap(({ sessions }) => sessions.map((record) => [record.session.id, record])))
+  const known = new Set(before.flatMap(({ sessions }) => sessions.map(({ session }) => session.id)))
+  const isNew = ({ session }: HomeSessionRecord) => !known.has(session.id)
+  return days.flatMap((day) => {
+    const [stood, stands] = [before, now].map((groups) => groups.find(({ id }) => id === day))
+    const listed = stands?.sessions ?? []
+    const newer = listed.slice(
+      0,
+      Math.max(
+        0,
+        listed.findIndex((record) => !isNew(record)),
+      ),
+    )
+    const sessions = [
+      ...newer,
+      ...(stood?.sessions ?? []).flatMap(({ session }) => records.get(session.id) ?? []),
+      ...listed.slice(newer.length).filter(isNew),
+    ]
+    return sessions.length ? [{ ...(stands ?? stood)!, sessions }] : []
+  })
 }

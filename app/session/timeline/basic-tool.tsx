@@ -11,6 +11,7 @@ import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { scheduleDeferredMount, scheduleFrameMount } from "./deferred-mount.ts"
 import { fieldsOf, isBusy, listOf, textOf, type Refusal, type ToolStatus } from "./rows/tool-call.ts"
+import { useCards } from "./context.ts"
 import { CallResults } from "./call-results.tsx"
 import { args, getToolInfo, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
@@ -129,22 +130,43 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
   </>
 )
 
-/** Preformatted text below a line, which scrolls by itself. */
-export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => void; label?: string }>) => {
+/** Preformatted text below a line, which scrolls by itself. `file` has all of it where that is only a part. */
+export const ToolOutput = (
+  props: ParentProps<{ ref?: (element: HTMLElement) => void; label?: string; file?: unknown }>,
+) => {
   const ui = useI18n()
+  const cards = useCards()
+  const whole = () => {
+    const path = textOf(props.file)
+    return path && cards.resolveFileReference(path, false)
+  }
   return (
-    <pre
-      ref={(element) => props.ref?.(element)}
-      data-component="tool-output"
-      data-scrollable=""
-      dir="ltr"
-      translate="no"
-      role="region"
-      tabIndex={0}
-      aria-label={props.label ?? ui.t("ui.scrollView.ariaLabel")}
-    >
-      {props.children}
-    </pre>
+    <>
+      <pre
+        ref={(element) => props.ref?.(element)}
+        data-component="tool-output"
+        data-scrollable=""
+        dir="ltr"
+        translate="no"
+        role="region"
+        tabIndex={0}
+        aria-label={props.label ?? ui.t("ui.scrollView.ariaLabel")}
+      >
+        {props.children}
+      </pre>
+      <Show when={whole()}>
+        {(file) => (
+          <button
+            type="button"
+            data-component="tool-line"
+            data-chat-file={file()}
+            onClick={() => cards.openFile(file())}
+          >
+            {ui.t("ui.tool.wholeOutput")}
+          </button>
+        )}
+      </Show>
+    </>
   )
 }
 
@@ -163,7 +185,11 @@ export const GenericTool = (props: ToolProps) => {
         <div data-component="generic-call">
           <CallArguments values={props.input} />
           <Show when={props.output}>
-            {(output) => <ToolOutput label={line().title}>{visibleText(output())}</ToolOutput>}
+            {(output) => (
+              <ToolOutput label={line().title} file={props.metadata.outputPath}>
+                {visibleText(output())}
+              </ToolOutput>
+            )}
           </Show>
           <CallResults attachments={props.attachments} />
         </div>

@@ -18,6 +18,8 @@ export interface Cards {
   isOver(sessionID: string): boolean
   /** Writes an answer behind the prompt, for the user to send. Nothing in a sub-agent's session, where nobody writes. */
   readonly answer: ((text: string) => void) | undefined
+  /** Takes what such a path has become. */
+  openFile(reference: string): void
   /** Of a path that a tool names. */
   readonly resolveFileReference: ResolveFileReference
   /** Of a word in a text: only where there is such a file. Follows what is there. */

@@ -75,6 +75,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     get answer() {
       return page.isChild() ? undefined : answer
     },
+    openFile: menu.openFile,
     resolveFileReference: menu.resolve,
     resolveFileMention: menu.resolveMention,
   }

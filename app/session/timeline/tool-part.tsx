@@ -1,6 +1,7 @@
 // Chooses the card of a tool call. A sub-agent's card shows calls in turn, so both stand here.
 import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { withoutNotice } from "../../../contract/cut-output.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
@@ -38,7 +39,7 @@ export const ToolPartDisplay = (props: {
   const error = () => errorOf(state())
   const output = () => {
     const now = state()
-    return now.status === "completed" ? textOf(now.output) : undefined
+    return now.status === "completed" ? withoutNotice(textOf(now.output), textOf(metadata().outputPath)) : undefined
   }
   const attachments = () => {
     const now = state()

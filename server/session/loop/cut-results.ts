@@ -1,8 +1,8 @@
 // Results and texts that don't fit into the next request are cut before the model reads them, and say where the rest is.
+import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
 import type { TextPart, WithParts } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { keepLines } from "../../tool/output/lines.ts"
-import { truncationNotice, withNotice } from "../../tool/output/truncate.ts"
 import { unsentFrom, unsentTexts } from "../history.ts"
 import { settings } from "../settings.ts"
 import { estimate } from "./context-size.ts"

@@ -16,7 +16,7 @@ export const isSavedOutput = (path: string): boolean => contains(realPathOf(dire
 /** The path of a new file. Names sort by their time. Outputs can hold secrets: write the file with mode 0600. */
 export const newOutputPath = (): string => {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
-  return join(directory, ToolOutputID.ascending())
+  return join(directory, `${ToolOutputID.ascending()}.txt`) // the user's system has to know what opens it
 }
 
 /** Removes what nobody has needed for a week. Leaves whatever it can't read or remove. */

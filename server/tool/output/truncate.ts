@@ -1,6 +1,7 @@
 // Keeps what the model sees of an output within limits. The whole of it goes to a file, which tools may read.
 import { Context, Effect, Layer, Schedule } from "effect"
 import { writeFile } from "node:fs/promises"
+import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { keepLines } from "./lines.ts"
@@ -77,13 +78,3 @@ const layer = Layer.effect(
 )
 
 export const truncateNode = makeGlobalNode({ service: Truncate, implementation: layer, dependencies: [configNode] })
-
-/** Tells the model where the whole output lies, and how to read it without reading all of it. */
-export const truncationNotice = (path: string): string =>
-  `The output was truncated. Full output saved to: ${path}\nUse Grep to search the full content or Read with offset/limit to view specific sections.`
-
-/** What the model sees of a text of which one end is left. `removed`: "5 lines" or "300 bytes". */
-export const withNotice = (kept: string, removed: string, notice: string, end: "head" | "tail"): string => {
-  const gap = `...${removed} truncated...\n\n${notice}`
-  return end === "head" ? `${kept}\n\n${gap}` : `${gap}\n\n${kept}`
-}

@@ -1,6 +1,7 @@
 // Runs a model's command line once the user agrees: the same for both generations of the shell tool.
 import { Effect, Fiber, Schema } from "effect"
 import { resolve } from "node:path"
+import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -21,7 +22,6 @@ import { describe } from "./shell-description.ts"
 import { StartedCommands } from "./started-commands.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { truncationNotice, withNotice } from "../output/truncate.ts"
 
 export const ShellParameters = Schema.Struct({
   command: Schema.String.annotate({ description: "The command to execute" }),

@@ -247,7 +247,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       const { result } = yield* bash(directory, "seq 200000")
       const { outputPath, truncated } = result!.metadata as { outputPath: string; truncated: boolean }
       assert.isTrue(truncated)
-      assert.match(outputPath, /tool-output\/tool_\w+$/)
+      assert.match(outputPath, /tool-output\/tool_\w+\.txt$/)
       assert.equal(readFileSync(outputPath, "utf8").split("\n").length, 200_001)
       assert.match(result!.output, /^\.\.\.\d+ lines truncated\.\.\.\n\nThe output was truncated[^]*199999\n200000\n$/)
       assert.include(result!.output, outputPath)

@@ -13,7 +13,7 @@ const SearchTool = (props: ToolProps) => {
   return (
     <BasicTool {...props} icon={line().icon} trigger={line()}>
       <Show when={props.output}>
-        <ToolOutput>{props.output}</ToolOutput>
+        <ToolOutput file={props.metadata.outputPath}>{props.output}</ToolOutput>
       </Show>
     </BasicTool>
   )

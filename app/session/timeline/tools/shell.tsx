@@ -42,19 +42,24 @@ const ShellTool = (props: ToolProps) => {
         </>
       }
     >
-      <Console command={command()} output={props.output ?? textOf(props.metadata.output)} live={isBusy(props.status)} />
+      <Console
+        command={command()}
+        output={props.output ?? textOf(props.metadata.output)}
+        live={isBusy(props.status)}
+        file={props.metadata.outputPath}
+      />
     </BasicTool>
   )
 }
 
 /** While the command runs its newest output stays in sight, until the user scrolls away from it. */
-const Console = (props: { command: string; output: string; live: boolean }) => {
+const Console = (props: { command: string; output: string; live: boolean; file: unknown }) => {
   const ui = useI18n()
   const output = createMemo(() => plainOutput(props.output))
   const isLive = untrack(() => props.live)
   return (
     <div data-component="shell-console" dir="ltr">
-      <ToolOutput label={visibleText(props.command)} ref={(view) => followNewest(view, isLive)}>
+      <ToolOutput label={visibleText(props.command)} file={props.file} ref={(view) => followNewest(view, isLive)}>
         <Show when={props.command}>
           <span data-slot="shell-command">
             <span data-slot="shell-prompt">$ </span>
