@@ -44,12 +44,21 @@ export const language = (info: string | undefined): string | undefined => {
 const inlineMath: TokenizerAndRendererExtension = {
   name: "inlineMath",
   level: "inline",
-  start: (src) => (src.includes("\\(") ? src.indexOf("\\(") : undefined),
-  tokenizer(src) {
-    const found = /^\\\(((?:\\.|[^\\\n])*?)\\\)/.exec(src)
+  start(src) {
+    const at = src.search(/\\\(|\$/)
+    return at < 0 ? undefined : at
+  },
+  tokenizer(src, tokens) {
+    const found = /^\\\(((?:\\.|[^\\\n])*?)\\\)/.exec(src) ?? betweenDollars(src, tokens.at(-1)?.raw ?? "")
     return found ? { type: "inlineMath", raw: found[0], text: found[1]!.trim() } : undefined
   },
   renderer: (token) => `<span class="math-inline">${escapeHtml(token.text)}</span>`,
+}
+
+/** "$O(n \log n)$", but no prices ("$5 or $10"), variables ("$HOME/$USER") and placeholders ("$user_name$"). */
+const betweenDollars = (src: string, before: string) => {
+  const found = /^\$([^\s$`](?:[^$`\n]*[^\s$`\\])?)\$(?![\w$({'"])/.exec(src)
+  return found && !/[\w$]$/.test(before) && !/^\w{4,}$/.test(found[1]!) ? found : undefined
 }
 
 /** "$$" may have blank lines between its own lines; the other forms are of one piece. */

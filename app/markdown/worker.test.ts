@@ -74,6 +74,11 @@ it.each([
   ['<script src="https://a.b">', "<p>&lt;script src=&quot;https://a.b&quot;&gt;</p>\n"],
   ["<code>a <pkg></code>", "<p><code>a &lt;pkg></code></p>\n"],
   [
+    "in $O(n \\log n)$, **$x_1$**; $5 or $10, $HOME/$USER, $user_name$, `$a$`, US$5-US$6, $a, $b, $('a')",
+    '<p>in <span class="math-inline">O(n \\log n)</span>, <strong><span class="math-inline">x_1</span></strong>; ' +
+      "$5 or $10, $HOME/$USER, $user_name$, <code>$a$</code>, US$5-US$6, $a, $b, $(&#39;a&#39;)</p>\n",
+  ],
+  [
     "a:\n\\[ x \\]\n$$ y $$\necho $$",
     '<p>a:</p>\n<div class="math-display">x</div>\n<div class="math-display">y</div>\n<p>echo $$</p>\n',
   ],
