@@ -120,6 +120,26 @@ const tightStrong = (src: string, before: string) => {
 }
 
 /**
+ * A document in a fence, such as a README, has fences of its own. By the standard the first of them that ends would end
+ * the document, too. Without its end it goes on: more may come.
+ */
+const documentFence = (src: string) => {
+  const [head, mark] = /^(`{3,}|~{3,})[ \t]*(?:markdown|md)[ \t]*\n/i.exec(src) ?? []
+  if (!head || !mark) return undefined
+  let end = head.length
+  let isInner = false
+  for (const line of src.slice(head.length).split(/(?<=\n)/)) {
+    const [, fence = "", info] = /^ {0,3}(`{3,}|~{3,})[ \t]*([^`\n]*)/.exec(line) ?? []
+    if (fence.startsWith(mark)) {
+      if (!info && !isInner) return { raw: src.slice(0, end + line.length), text: src.slice(head.length, end) }
+      isInner = Boolean(info)
+    }
+    end += line.length
+  }
+  return { raw: src, text: src.slice(head.length) }
+}
+
+/**
  * The one dialect of both threads. `highlighted` gives a code block's content as HTML; without it code is uncoloured.
  * The HTML is not sanitised.
  */
@@ -130,6 +150,10 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
     // "false" leaves it to the parser's own rule
     tokenizer: {
       html: (src) => (beginsFormatting(src) ? false : undefined),
+      fences(src) {
+        const found = documentFence(src)
+        return found ? { type: "code", raw: found.raw, lang: "markdown", text: found.text.replace(/\n$/, "") } : false
+      },
       emStrong(src, _masked, before = "") {
         const strong = tightStrong(src, before)
         return strong ? { type: "strong", ...strong, tokens: this.lexer.inlineTokens(strong.text) } : false

@@ -20,6 +20,20 @@ it.each([
   ["```ts\nlet a\n", [["code", "let a\n", undefined]]],
   ["````\n```\n````\n", [["code", "```", true]]],
   [
+    "```markdown\n# A\n\n```sh\nnpm i\n```\n\nb\n```\n\nc",
+    [
+      ["code", "# A\n\n```sh\nnpm i\n```\n\nb", true],
+      ["live", "c", undefined],
+    ],
+  ],
+  [
+    "```markdown\n```\nb",
+    [
+      ["code", "", true],
+      ["live", "b", undefined],
+    ],
+  ],
+  [
     "<ul>\n<li>a</li>\n\n<li>b</li>\n</ul>\n\nc",
     [
       ["full", "<ul>\n<li>a</li>\n\n<li>b</li>\n</ul>\n\n", undefined],
@@ -38,6 +52,7 @@ it.each([
 
 it.each([
   "# A\n\none\n\n1. a\n\n2. b\n\n```TypeScript x\nlet a = `b`\n\nlet c\n```\n\nend\n===\n",
+  "a\n\nb\n\n```md\n# A\n\n```sh\nnpm i\n```\n\nb\n\n```\n\nc\n\nd\n\n```js\nx\n```\n",
   "a\n\nb\n\n$$\nx\n\ny\n\nz\n\nw\n$$\n\nc",
   "a\r\n\r\nb\r\n\r\nc\r\n\r\n```js\r\nx\r\ny\r\n```\r\nd",
   "a\n\nb\n\n<ul>\n<li>c</li>\n\n<li>d\n\n<ul>\n<li>e</li>\n</ul>\n</li>\n\n<li>f</li>\n</ul>\n\ng\n\nh",
