@@ -119,6 +119,16 @@ const tightStrong = (src: string, before: string) => {
   return isTight ? { raw, text } : undefined
 }
 
+/** What the standard takes for emphasis and a person doesn't: "__init__.py", "2*3*4". */
+const plainMark = (src: string, before: string) =>
+  (/^__[a-z\d_]+__/.exec(src) ?? (/\w$/.test(before) ? /^\*(?=\w)/.exec(src) : undefined))?.[0]
+
+/** A link to a path with blanks, which the standard wants in angle brackets. */
+const pathLink = (src: string) => {
+  const found = /^\[([^[\]\n]+)\]\(([^\s()<>"',][^()<>"',\n]* [^()<>"',\n]*[^\s()<>"',])\)/.exec(src)
+  return found && /[\\/]|\.\w+(?:[:#]L?\d+)?$/.test(found[2]!) ? found : undefined
+}
+
 /**
  * A document in a fence, such as a README, has fences of its own. By the standard the first of them that ends would end
  * the document, too. Without its end it goes on: more may come.
@@ -154,7 +164,13 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
         const found = documentFence(src)
         return found ? { type: "code", raw: found.raw, lang: "markdown", text: found.text.replace(/\n$/, "") } : false
       },
+      link(src) {
+        const [raw, text = "", href = ""] = pathLink(src) ?? []
+        return raw !== undefined && { type: "link", raw, href, text, tokens: this.lexer.inlineTokens(text) }
+      },
       emStrong(src, _masked, before = "") {
+        const plain = plainMark(src, before)
+        if (plain) return { type: "text", raw: plain, text: plain, escaped: false } as unknown as Tokens.Strong
         const strong = tightStrong(src, before)
         return strong ? { type: "strong", ...strong, tokens: this.lexer.inlineTokens(strong.text) } : false
       },

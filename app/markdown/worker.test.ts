@@ -79,6 +79,11 @@ it.each([
       "$5 or $10, $HOME/$USER, $user_name$, <code>$a$</code>, US$5-US$6, $a, $b, $(&#39;a&#39;)</p>\n",
   ],
   [
+    "__init__.py, 2*3*4, *a* **b**c __d e__ [f](g/h i.md) [j](k l) [m](n 'o')",
+    "<p>__init__.py, 2*3*4, <em>a</em> <strong>b</strong>c <strong>d e</strong> " +
+      '<a href="g/h%20i.md">f</a> [j](k l) <a href="n" title="o">m</a></p>\n',
+  ],
+  [
     "a:\n\\[ x \\]\n$$ y $$\necho $$",
     '<p>a:</p>\n<div class="math-display">x</div>\n<div class="math-display">y</div>\n<p>echo $$</p>\n',
   ],
