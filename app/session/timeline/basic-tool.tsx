@@ -135,11 +135,6 @@ export const ToolOutput = (
   props: ParentProps<{ ref?: (element: HTMLElement) => void; label?: string; file?: unknown }>,
 ) => {
   const ui = useI18n()
-  const cards = useCards()
-  const whole = () => {
-    const path = textOf(props.file)
-    return path && cards.resolveFileReference(path, false)
-  }
   return (
     <>
       <pre
@@ -154,19 +149,22 @@ export const ToolOutput = (
       >
         {props.children}
       </pre>
-      <Show when={whole()}>
-        {(file) => (
-          <button
-            type="button"
-            data-component="tool-line"
-            data-chat-file={file()}
-            onClick={() => cards.openFile(file())}
-          >
-            {ui.t("ui.tool.wholeOutput")}
-          </button>
-        )}
-      </Show>
+      <Show when={textOf(props.file)}>{(path) => <WholeOutput path={path()} />}</Show>
     </>
+  )
+}
+
+const WholeOutput = (props: { path: string }) => {
+  const ui = useI18n()
+  const cards = useCards()
+  return (
+    <Show when={cards.resolveFileReference(props.path, false)}>
+      {(file) => (
+        <button type="button" data-component="tool-line" data-chat-file={file()} onClick={() => cards.openFile(file())}>
+          {ui.t("ui.tool.wholeOutput")}
+        </button>
+      )}
+    </Show>
   )
 }
 
