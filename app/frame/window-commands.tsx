@@ -76,6 +76,7 @@ export const WindowCommands = () => {
     keybind,
     onSelect,
   })
+  const step = (...args: Parameters<typeof option>) => ({ ...option(...args), repeats: true })
   command.register("window", () => [
     {
       ...option("session.new", "command.session.new", "mod+shift+s", () => command.trigger("tab.new")),
@@ -83,10 +84,10 @@ export const WindowCommands = () => {
       slash: "new",
     },
     option("project.open", "command.project.open", "mod+o", openProject),
-    option("session.previous", "command.session.previous", "alt+arrowup", () => stepSession(-1)),
-    option("session.next", "command.session.next", "alt+arrowdown", () => stepSession(1)),
-    option("project.previous", "command.project.previous", "mod+alt+arrowup", () => stepProject(-1)),
-    option("project.next", "command.project.next", "mod+alt+arrowdown", () => stepProject(1)),
+    step("session.previous", "command.session.previous", "alt+arrowup", () => stepSession(-1)),
+    step("session.next", "command.session.next", "alt+arrowdown", () => stepSession(1)),
+    step("project.previous", "command.project.previous", "mod+alt+arrowup", () => stepProject(-1)),
+    step("project.next", "command.project.next", "mod+alt+arrowdown", () => stepProject(1)),
     ...(platform === "desktop"
       ? [
           {

@@ -68,8 +68,8 @@ export const Titlebar = (props: TitlebarProps) => {
     onSelect,
   })
   command.register(() => [
-    view("common.goBack", t("common.goBack"), "mod+[", history.back),
-    view("common.goForward", t("common.goForward"), "mod+]", history.forward),
+    { ...view("common.goBack", t("common.goBack"), "mod+[", history.back), repeats: true },
+    { ...view("common.goForward", t("common.goForward"), "mod+]", history.forward), repeats: true },
   ])
   command.register("titlebar-home", () => [
     { ...view("home.toggle", t("home.title"), "mod+b", tabs.toggleHome), hidden: true },
