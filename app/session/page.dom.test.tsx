@@ -267,14 +267,18 @@ it("a fork goes on with the model of its last message, also when events bring it
   await vi.waitFor(() => expect(chosen()).toEqual(last!.model))
 })
 
-it("loads older messages until they fill the view", async () => {
+it("names a conversation before it is here, and loads older messages until they fill the view", async () => {
   const server = new FakeServer()
+  const read = Promise.withResolvers<void>()
+  server.intercept = async (_, operation) => void (operation === "session.messages" && (await read.promise))
   const talk = conversation(info.id as SessionID)
   for (let message = 0; message < 30; message++) talk.user(text(`Message ${message}.`))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(5000)
   const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await vi.waitFor(() => expect(document.querySelector("[data-session-title] h1")?.textContent).toBe(info.title))
+  read.resolve()
   await see("Message 29.")
   await vi.waitFor(() => expect(document.querySelector("input[type=range]")?.getAttribute("max")).toBe("29"))
 })

@@ -34,6 +34,7 @@ import { createSessionScroll } from "./scroll.ts"
 import { COLLAPSE_BEYOND } from "./settings.ts"
 import { SessionSidePane } from "./side-pane.tsx"
 import { useTerminalCommands } from "./terminal/commands.ts"
+import { TimelineHeader } from "./timeline/header.tsx"
 import { MessageTimeline } from "./timeline/timeline.tsx"
 import { useUsageExceededDialogs } from "./usage-dialogs.tsx"
 import "./page.css"
@@ -98,6 +99,10 @@ export const Page = () => {
         <MobileTabs at="top" />
         <div data-slot="session-content">
           <Show when={!showsChanges()} fallback={<Show when={!store.deferRender}>{review.narrow()}</Show>}>
+            {/* before the conversation is here */}
+            <header data-session-title="">
+              <TimelineHeader page={page} />
+            </header>
             <Show when={page.timeline.ready()}>
               <MessageTimeline
                 waits={composer.blocked()}

@@ -1,4 +1,4 @@
-// Names the session and offers its actions. The timeline gives it a bar of `--header-height` that sticks at its top.
+// Names the session and offers its actions. The page gives it a bar of `--header-height` above the conversation.
 import { createEffect, createMemo, createSignal, Show, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { isComposing } from "../../composer/editor/controller.ts"

@@ -39,6 +39,7 @@ export const createTimelineModel = (input: {
   const messages = (): ReadonlyArray<Message> => stored() ?? noMessages
   const more = () => sync().session.history.more(sessionID() ?? "")
   const loading = () => sync().session.history.loading(sessionID() ?? "")
+  const loaded = () => sync().session.history.loaded(sessionID() ?? "")
 
   const [failure, setFailure] = createSignal<{ error: unknown }>()
   const [attempt, setAttempt] = createSignal(0)
@@ -74,7 +75,7 @@ export const createTimelineModel = (input: {
     // a question comes along with the newest of its answers: there may be others between them
     return !!prompt && prompt !== messages()[0] && (!marker || userMessages().some(({ id }) => id === marker))
   })
-  const ready = createMemo(() => sessionID() === undefined || isTimelineReady(stored(), loading()))
+  const ready = createMemo(() => sessionID() === undefined || isTimelineReady(stored(), loading() && !loaded()))
 
   return {
     messages,
@@ -93,7 +94,7 @@ export const createTimelineModel = (input: {
       holdsLastTurn,
       more,
       loading,
-      loaded: () => sync().session.history.loaded(sessionID() ?? ""),
+      loaded,
       /** Loads one older page, if there is one and none is on its way. */
       loadOlder: (): Promise<void> => untrack(() => sync().session.history.loadMore(sessionID() ?? "")),
     },

@@ -21,7 +21,6 @@ import type { SessionReview } from "../review.tsx"
 import type { SessionScroll } from "../scroll.ts"
 import { CardsContext, useParts, type Cards } from "./context.ts"
 import { createChatFileMenu } from "./file-menu.tsx"
-import { TimelineHeader } from "./header.tsx"
 import { TimelineRowView } from "./row.tsx"
 import { useWholeHistory } from "./model.ts"
 import { createTimelineProjection } from "./rows/projection.ts"
@@ -138,9 +137,6 @@ export const MessageTimeline = (props: TimelineProps) => {
         onContextMenu={menu.show}
         onKeyDown={onKeyDown}
       >
-        <header data-session-title="">
-          <TimelineHeader page={page} />
-        </header>
         <div data-slot="timeline-body">
           <ScrollView label={t("session.tab.session")} viewportRef={setViewport} {...scroll.handlers}>
             {/* not read out: rows also come and go when the reader only scrolls */}
