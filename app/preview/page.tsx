@@ -243,7 +243,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
   )
 }
 
-/** Its tooltip opens upward: below is the view, which nothing can cover. */
+/** Its tooltip opens upward: below is the page that the user looks at. */
 const BarButton = (props: { icon: FirstIconName; label: string; enabled: boolean; onClick(): void }) => (
   <TooltipV2 placement="top" value={props.label}>
     <IconButton

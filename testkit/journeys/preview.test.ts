@@ -70,6 +70,9 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await liesOverViewport()
   await page.setViewportSize({ width: 1400, height: 760 })
   await liesOverViewport()
+  const layer = await view.evaluate((view) => Number(getComputedStyle(view).zIndex))
+  const ofTooltips = await page.evaluate(() => getComputedStyle(document.body).getPropertyValue("--layer-menu"))
+  expect(layer).toBeLessThan(Number(ofTooltips))
 
   await page.getByRole("button", { name: "Выбрать программу" }).click()
   await expect(view).toHaveCount(0)

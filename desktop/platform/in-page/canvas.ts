@@ -197,7 +197,8 @@ export const canvases = (page: any, send: (text: string) => void) => {
       const view = views.get(id) ?? make(id)
       const { canvas, field } = view
       view.scale = zoom
-      canvas.style.cssText = `position:fixed;z-index:2147483647;background:${background}`
+      // above the page, below its tooltips and messages
+      canvas.style.cssText = `position:fixed;z-index:800;background:${background}`
       for (const [side, name] of Object.entries({ x: "left", y: "top", width: "width", height: "height" })) {
         canvas.style[name] = `${rect[side as keyof Rect] / zoom}px`
         if (name === "left" || name === "top") field.style[name] = canvas.style[name]
