@@ -2,6 +2,7 @@ import { useLocale } from "@kobalte/core/i18n"
 import { createEffect, createMemo, Index, Show } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { useFile } from "../state/file.ts"
+import { titleIfCut } from "../ui/cut-title.ts"
 import { startRowDrag } from "./drag.ts"
 import { createFolding } from "./folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
@@ -70,11 +71,11 @@ export const FileTreeV2 = (props: FileTreeProps) => {
             data-slot="file-tree-v2-row"
             data-path={path}
             data-selected={active() === path ? "" : undefined}
-            title={path}
             data-ignored={node().ignored ? "" : undefined}
             aria-expanded={isFolder() ? isExpanded(path) : undefined}
             draggable={props.draggable ?? true}
             style={{ "padding-inline-start": `${rowPaddingStart(row().level, node().type)}px` }}
+            onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, path)}
             onDragStart={(event) => startRowDrag(event, node().originalPath)}
             onClick={() => onClick(node())}
             onKeyDown={(event) => onKeyDown(event, node())}

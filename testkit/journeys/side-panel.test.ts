@@ -56,7 +56,7 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await send(page, "Запиши")
   await expect(listed).toHaveText(["answer.txtA", "new.txtA", "old.txtD", "README.md"])
   // what shows stays, though another file is the first now
-  await expect(reviewedFile(page)).toHaveAttribute("title", "new.txt")
+  await expect(reviewedFile(page)).toContainText("new.txt")
   await chooseChanges(page, "в ветке")
   await expect(listed).toHaveText(["answer.txtA", "branch.txtA", "new.txtA", "old.txtD", "README.md"])
   // what the server writes to go on, as after a summary, begins no other turn

@@ -18,6 +18,7 @@ import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { withHomeTilde } from "../../state/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
@@ -134,7 +135,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
       </Show>
       <HomeProjectNavButton
         data-component="home-project-row"
-        title={worktree()}
+        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, worktree())}
         selected={isSelected()}
         disabled={unreachable()}
         onPointerDown={onPointerDown}

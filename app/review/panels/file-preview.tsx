@@ -4,6 +4,7 @@ import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -82,7 +83,11 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
   return (
     <>
       <div data-slot="session-review-v2-file-header">
-        <div data-slot="session-review-v2-file-title" title={file} translate="no">
+        <div
+          data-slot="session-review-v2-file-title"
+          translate="no"
+          onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, file)}
+        >
           <span data-slot="session-review-v2-file-status" data-type={status()}>
             {{ added: "A", deleted: "D", modified: "M" }[status()]}
           </span>
