@@ -6,9 +6,11 @@ import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { KestruneTheme } from "../../markdown/kestrune-theme.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { HIGHLIGHT_WORKERS, LONGEST_COLOURED_LINE, WORKER_START_MS } from "../settings.ts"
+import { registerLanguages } from "./languages.ts"
 
 export const theme = "Kestrune"
 registerCustomTheme(theme, async () => structuredClone(KestruneTheme))
+registerLanguages()
 
 /** Changed words are marked in split diffs only. A pool's choice wins over a view's, so there are two pools. */
 export const lineDiffTypeOf = (style: DiffStyle | undefined): LineDiffTypes => (style === "split" ? "word-alt" : "none")
