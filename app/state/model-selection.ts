@@ -117,8 +117,9 @@ export const createModelSelection = ({ selection, chat, write, agent }: Selectio
     away: () => {
       const chosen = away()
       if (!chosen) return undefined
-      const provider = providers.all().get(chosen.providerID)
-      const name = provider?.models[chosen.modelID]?.name ?? chosen.modelID
+      // one of the user's own is only known by its entry now
+      const provider = providers.all().get(chosen.providerID) ?? sync().data.config.provider?.[chosen.providerID]
+      const name = provider?.models?.[chosen.modelID]?.name ?? chosen.modelID
       return { ...chosen, name, provider: provider?.name ?? chosen.providerID }
     },
     recent,
