@@ -91,6 +91,12 @@ test("each branch gets its task once, when it is idle; the status tells how they
     false,
     false,
   ])
+
+  await client.session.revert({ sessionID: idle, messageID: (await messages(idle))[0]!.info.id })
+  await ask("/ветки статус", say("Отчёт"))
+  const asked: string = requests.at(-1).messages.at(-1).content[1].text
+  const [, , undone] = asked.split("\n")
+  expect(Object.keys(JSON.parse(undone!))).toEqual(["sessionID", "title", "state", "jobs", "note"])
 })
 
 test("by words that only may mean the branches, more than two of them work only with the user's leave", async () => {

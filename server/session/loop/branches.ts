@@ -4,7 +4,7 @@ import { corvaneBranchIntent, isBranchCommand } from "../../../contract/branch-i
 import type { Agent } from "../../../contract/agent.ts"
 import type { BranchIntent } from "../../../contract/branch-intent.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
-import type { TextPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import type { Message, TextPart, UserMessage, WithParts } from "../../../contract/message.ts"
 import { isDefaultTitle } from "../../../contract/default-title.ts"
 import { evaluate } from "../../../contract/permission.ts"
 import type { Session as Info } from "../../../contract/session.ts"
@@ -88,6 +88,16 @@ const advice = {
 
 const nameOf = ({ title }: Info) => (isDefaultTitle(title) ? undefined : title)
 const isOpen = ({ time, workspaceID }: Info) => !time.archived && !workspaceID
+
+/** For messages from the newest on: a reply that the user hasn't taken back. */
+const isStanding = ({ revert }: Info) => {
+  let isUndone = revert !== undefined
+  return (message: Message) => {
+    if (!isUndone) return isReply(message)
+    isUndone = message.id !== revert?.messageID
+    return false
+  }
+}
 
 const layer = Layer.effect(
   SessionBranches,
@@ -198,12 +208,13 @@ const layer = Layer.effect(
 
     const describe = Effect.fnUntraced(function* (peer: Info) {
       const { id } = peer
-      const last = yield* Effect.orElseSucceed(sessions.findMessage(id, isReply), () => undefined)
+      const last = yield* Effect.orElseSucceed(sessions.findMessage(id, isStanding(peer)), () => undefined)
       return JSON.stringify({
         sessionID: id,
         title: nameOf(peer),
         state: (yield* statuses.get(id)).type,
         jobs: [...(queues.get(id)?.jobs.values() ?? [])].map(({ status }) => status),
+        note: peer.revert && "The user has undone messages there. A task waits until he restores them or goes on.",
         lastAnswer: last && textOf(last.parts).slice(-settings.branches.answer),
         error: last?.info.role === "assistant" ? last.info.error?.data.message : undefined,
       })
