@@ -41,6 +41,8 @@ interface Entry {
   key: string
   options: ToastV2Options
   actions: JSX.Element
+  /** How often it was shown while it was there already. */
+  repeats: number
   dispose: () => void
 }
 
@@ -129,15 +131,18 @@ const actionRow = (entry: Entry): JSX.Element => {
   )
 }
 
+const usualTime = 5000
+
 /** In ms: long enough to be read, and to decide where there is something to press. */
-const timeFor = ({ title, description, actions }: ToastV2Options): number | undefined => {
+const timeFor = ({ title, description, actions }: ToastV2Options): number => {
   const reading = 70 * [title, description].map((text) => (typeof text === "string" ? text : "")).join("").length
-  const time = Math.max(actions?.length ? 12_000 : 0, reading)
-  return time > 5000 ? time : undefined
+  return Math.max(actions?.length ? 12_000 : usualTime, reading)
 }
 
 const publish = (entry: Entry) => {
-  const { options, id } = entry
+  const { options, id, repeats } = entry
+  // the stack counts anew only for another time
+  const duration = (options.duration ?? timeFor(options)) + repeats
   const released = () => {
     forget(entry)
     entry.dispose()
@@ -148,7 +153,7 @@ const publish = (entry: Entry) => {
     icon: options.icon,
     action: entry.actions,
     closeButton: true,
-    ...lifetime({ persistent: options.persistent, duration: options.duration ?? timeFor(options) }),
+    ...lifetime({ persistent: options.persistent, duration }),
     class: `toast-v2 toast-v2--${options.variant ?? "default"}`,
     testId: `toast-v2-${id}`,
     unstyled: true,
@@ -176,6 +181,7 @@ export const showToastV2 = (given: ToastV2Options | string): number => {
     const shown = toast.getToasts()
     if (shown.at(-1)?.id === found.id) {
       found.options = options
+      found.repeats++
       publish(found)
       pulse(found.id)
       return found.id
@@ -183,7 +189,7 @@ export const showToastV2 = (given: ToastV2Options | string): number => {
     if (shown.some((each) => each.id === found.id)) toasterV2.dismiss(found.id)
     forget(found)
   }
-  const entry: Entry = { id: --lastId, key, options, actions: undefined, dispose: () => {} }
+  const entry: Entry = { id: --lastId, key, options, actions: undefined, repeats: 0, dispose: () => {} }
   createRoot((dispose) => {
     entry.dispose = dispose
     entry.actions = actionRow(entry)
@@ -229,7 +235,7 @@ export const ToastV2Region = (props: ToasterProps) => {
       },
       mobileOffset: 16,
       gap: 12,
-      duration: 5000,
+      duration: usualTime,
       swipeDirections: ["bottom" as const],
     },
     rest,

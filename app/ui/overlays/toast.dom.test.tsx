@@ -20,8 +20,9 @@ const named = (id: number) => `toast-v2-${id}`
 test("the newest toast shown again stays one; an older one moves to the top under a new id", () => {
   mountKit(() => <></>)
   const first = showToast("A")
+  vi.advanceTimersByTime(4000)
   expect(showToast("A")).toBe(first)
-  settle()
+  vi.advanceTimersByTime(4000)
   expect(shown()).toEqual([named(first)])
 
   const second = showToast("B")
