@@ -34,6 +34,10 @@ export const createStudioService = () => {
 export const failureText = ({ message, status }: StudioFailure, t: Language["t"]): string =>
   message || t(status === 401 ? "corvane.studio.loginRequired" : "common.requestFailed")
 
+/** Without a network or a healthy service nothing is known, and the next asking may know more. */
+export const isPassing = (answer: StudioCallResult<unknown>): boolean =>
+  !answer.ok && (answer.status === 0 || answer.status >= 500)
+
 /**
  * The answer to the latest asking; the one before stays until it has come. Not a resource: reading one that loads would
  * blank the window.
@@ -49,7 +53,7 @@ export const createLatestAnswer = <Data>(ask: () => Promise<StudioCallResult<Dat
     const answer = await ask()
     if (own !== latest) return
     batch(() => {
-      setResult(answer)
+      setResult((before) => (how === "quietly" && before && isPassing(answer) ? { ...before } : answer))
       setAsking(undefined)
     })
   }

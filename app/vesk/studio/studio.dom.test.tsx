@@ -250,6 +250,21 @@ it("shows nothing of an account that has been left", async () => {
   await vi.waitFor(() => expect(studio.history.failure()?.status).toBe(401))
 })
 
+it("goes on waiting for a job when the service doesn't answer for a moment", async () => {
+  const { studio, answers, calls } = await openStudio({
+    job: ({ id }) => ({ ok: true, data: job(id, { state: "pending", pollAfter: 0 }) }),
+  })
+  studio.showJob("made")
+  const status = { selector: ".corvane-studio-status *" }
+  await screen.findByText("In progress", status)
+  answers.job = failed(503)
+  const asked = calls.length
+  await vi.waitFor(() => expect(calls.length).toBeGreaterThan(asked + 1))
+  screen.getByText("In progress", status)
+  answers.job = ({ id }) => ({ ok: true, data: job(id) })
+  await screen.findByText("Done", status)
+})
+
 it("tells in the code how an order has ended, once", async () => {
   vi.spyOn(document, "hasFocus").mockReturnValue(true)
   const { studio, answers, calls } = await openStudio({
