@@ -143,8 +143,10 @@ test("captures a repository without a commit, and one part of a repository", asy
 
 test("discarding takes changes and new files back, and leaves ignored files and what only the index holds", async () => {
   // committed by mistake, taken out of the index and ignored since
-  git(root, "add", "--force", ".env")
+  writeFiles(root, { "old name.txt": "once" })
+  git(root, "add", "--force", ".env", "old name.txt")
   git(root, "commit", "--quiet", "--message=Secret")
+  git(root, "mv", "old name.txt", "new name.txt")
   git(root, "rm", "--quiet", "--cached", ".env")
   writeFiles(root, { ".env": "SECRET=2\n" })
   change(root)
@@ -158,7 +160,11 @@ test("discarding takes changes and new files back, and leaves ignored files and 
   expect(git(root, "ls-files", "--stage", "picture.png")).toBe(picture)
   expect(readFileSync(join(root, ".env"), "utf8")).toBe("SECRET=2\n")
   expect(git(root, "diff", "--name-only", "HEAD")).toBe(".env\n")
-  expect(existsSync(join(root, "staged.txt"))).toBe(false)
+  expect(["staged.txt", "new name.txt", "old name.txt"].map((name) => existsSync(join(root, name)))).toEqual([
+    false,
+    false,
+    true,
+  ])
   await run((service) => service.discardChanges(input)) // nothing left to do
 })
 

@@ -419,10 +419,14 @@ const layer = Layer.effect(
           )
         const onlyInIndex = new Set(yield* differing())
         const staged = (yield* differing("--cached", from)).filter((file) => !onlyInIndex.has(file))
+        const isThere = (file: string) =>
+          lstatSync(join(repository.worktree, file), { throwIfNoEntry: false }) !== undefined
+        const deleted = new Set(staged.filter((file) => !isThere(file)))
         /** Staged just as it was: the next commit would bring it back. */
         const unstage = Effect.gen(function* () {
           const left = new Set(staged.length ? yield* differing(from) : [])
-          const done = staged.filter((file) => !left.has(file))
+          // what the index has deleted differs for git, whatever stands there
+          const done = staged.filter((file) => !left.has(file) || (deleted.has(file) && isThere(file)))
           const restore = ["restore", `--source=${from}`, "--staged", ...fromInput]
           if (done.length) yield* demand(repository, restore, { operation, stdin: list(done) })
         })
@@ -430,17 +434,16 @@ const layer = Layer.effect(
           yield* applyChanges({ repository, path, changes, reverse: true })
           return yield* unstage
         }
+        // first: what is restored after a staged deletion or renaming is as unknown to the index as a new file
+        yield* demand(repository, ["clean", "--force", "-d", "--quiet", "--", where], { operation })
         const changed = yield* differing(from)
         const known = new Set(items(yield* demand(repository, ["ls-files", "-z", "--", where], { operation })))
         // git takes a file for deleted that it was told to forget: it may be ignored, and hold what nobody has a copy of
-        const isOurs = (file: string) =>
-          known.has(file) || !lstatSync(join(repository.worktree, file), { throwIfNoEntry: false })
-        const lost = changed.filter(isOurs)
+        const lost = changed.filter((file) => known.has(file) || !isThere(file))
         if (lost.length) {
           const restore = ["restore", `--source=${from}`, "--worktree", ...fromInput]
           yield* demand(repository, restore, { operation, stdin: list(lost) })
         }
-        yield* demand(repository, ["clean", "--force", "-d", "--quiet", "--", where], { operation })
         yield* unstage
       },
       (effect, { path: directory }) =>
