@@ -35,15 +35,17 @@ test("the picker of a project's files stays inside the project, and opens the fi
   await vi.waitFor(() => expect(onOpenFile.mock.calls).toEqual([["src/main.ts"]]))
 })
 
-test("a path that is typed before a slow server has told its folders stays, and is chosen", async () => {
+test("a path that is typed before a slow server has told its folders stays, and a mistyped one leads nowhere", async () => {
   const server = new FakeServer()
   const told = Promise.withResolvers<void>()
   const listed: unknown[] = []
   server.intercept = async ({ headers }, operation) => {
     if (operation === "path.get") return told.promise.then(() => Response.json({ home: "/home/me" }))
+    const directory = decodeURIComponent(headers.get("x-kestrune-directory") ?? "")
+    if (operation === "find.files") return Response.json(directory === "/home/me" ? ["app/"] : [])
     if (operation !== "file.list") return undefined
-    listed.push(decodeURIComponent(headers.get("x-kestrune-directory")!))
-    return Response.json([])
+    listed.push(directory)
+    return directory === "/wrok" ? Response.json({}, { status: 500 }) : Response.json([])
   }
   const onSelect = vi.fn()
   const [pick, servers] = await useInApplication(() => [useDirectoryPicker(), useServer()] as const, { server })
@@ -53,6 +55,12 @@ test("a path that is typed before a slow server has told its folders stays, and 
   told.resolve()
   await vi.waitFor(() => expect(listed).toContain("/home/me"))
   expect(field.value).toBe("/work/app")
+  fireEvent.input(field, { target: { value: "/wrok" } })
+  fireEvent.click(screen.getByText("Choose folder"))
+  await screen.findByText("This folder doesn't exist")
+  fireEvent.input(field, { target: { value: "app" } })
+  await screen.findByText("~/app/")
+  fireEvent.input(field, { target: { value: "/work/app" } })
   fireEvent.click(screen.getByText("Choose folder"))
   await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([["/work/app"]]))
 })

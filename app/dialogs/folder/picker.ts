@@ -42,7 +42,9 @@ export const createPicker = (input: {
     isListOpen: false,
     active: -1,
   })
-  const base = () => state.root || start()
+  /** A mistyped folder is none to go on from. */
+  const isLost = () => state.status === "missing" || state.status === "unreadable"
+  const base = () => (isLost() ? "" : state.root) || start()
   const display = (path: string) => displayPickerPath(path, home())
   const label = ({ path, type }: PickerSuggestion) => display(path).replace(/(?<![\\/])$/, type === "file" ? "" : "/")
   const selectionOf = (chosen: PickerSuggestion | undefined) => chosen && policy.selection(chosen.path, chosen.type)

@@ -1,6 +1,5 @@
 import { createEffect, createSignal, Index, Match, onCleanup, Show, Switch, untrack, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
 import type { HomeSessionGroup, HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
@@ -11,7 +10,7 @@ import { ListEnd } from "../../ui/layout/list-end.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
 import { SHOW_HOME_SESSION_ARCHIVE } from "../settings.ts"
-import { HomeSessionLeading, HomeSessionsFailure, HomeSessionTitle, opensSession } from "./row.tsx"
+import { HomeSessionLeading, HomeSessionsFailure, homeSessionTitle, HomeSessionTitle, opensSession } from "./row.tsx"
 import type { HomeSessionSearchController } from "./search-controller.ts"
 import { HomeSessionSearch } from "./search.tsx"
 import { createSessionSelection, type SessionSelection } from "./selection.tsx"
@@ -31,7 +30,7 @@ export const HomeSessions = (props: ColumnProps) => {
     session.selectionScope,
     (id) => {
       const record = data.records().find(({ session }) => session.id === id)
-      return record && historyLabel(record.session.title, t("corvane.nav.untitled"))
+      return record && homeSessionTitle(record, t)
     },
     session.deleteSelected,
   )

@@ -1,6 +1,6 @@
 // What the list's rows and the search's results share.
 import { Show } from "solid-js"
-import { useLanguage } from "../../i18n/language.tsx"
+import { useLanguage, type Language } from "../../i18n/language.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
 import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { SessionTabAvatar } from "../../session-layout/session-avatar.tsx"
@@ -54,13 +54,16 @@ export const HomeSessionLeading = (props: RowProps) => (
   </span>
 )
 
+export const homeSessionTitle = ({ session: { title, id } }: HomeSessionRecord, t: Language["t"]): string =>
+  sessionTitle(title, t) || id
+
 /** The title, and the project's name unless the list is of one project. */
 export const HomeSessionTitle = (props: RowProps) => {
   const { t } = useLanguage()
   return (
     <>
       <span data-slot="home-session-title" dir="auto" translate="no">
-        {sessionTitle(props.record.session.title, t) || props.record.session.id}
+        {homeSessionTitle(props.record, t)}
       </span>
       <Show when={props.sessions.session.showProjectName() && props.record.projectName}>
         <span data-slot="home-session-project" dir="auto" translate="no">

@@ -10,6 +10,7 @@ import type { HomeSessionsController } from "../../navigation/sessions/controlle
 import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { maxSearchResults } from "../settings.ts"
+import { homeSessionTitle } from "./row.tsx"
 
 export const homeSessionSearchKey = ({ session }: HomeSessionRecord): string =>
   `${pathKey(session.directory)}:${session.id}`
@@ -27,7 +28,9 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
   const results = createMemo(() => {
     if (!query()) return []
     const isWanted = textMatcher(query())
-    const matches = ({ session, projectName }: HomeSessionRecord) => isWanted(`${session.title} ${projectName}`)
+    // one without a name of its own is called otherwise on the screen
+    const matches = (record: HomeSessionRecord) =>
+      isWanted(`${record.session.title} ${homeSessionTitle(record, t)} ${record.projectName}`)
     return sessions.data.searchRecords().values().filter(matches).take(maxSearchResults).toArray()
   })
   const keys = createMemo(() => results().map(homeSessionSearchKey))
