@@ -33,6 +33,10 @@ test.each<[mention: string, local: string | undefined, remote?: string | undefin
 test.each([
   ["a.ts:12:4", 12, 12],
   ["a.ts:12-20", 12, 20],
+  ["a.ts:12–20", 12, 20],
+  ["a.ts:12:4-20:1", 12, 20],
+  ["a.ts:12, 15", 12, 12],
+  ["a.ts(12,4)", 12, 12],
   ["a.ts#L3-L9", 3, 9],
 ])("%s opens at its lines", (mention, start, end) => {
   expect(linesOf(mention)).toEqual({ start, end })

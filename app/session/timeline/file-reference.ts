@@ -12,11 +12,13 @@ export interface FileReference {
   readonly folder: boolean
 }
 
-/** The line, with its column, or the lines that a mention ends with. */
-const placeForm = /(?::|#L)(\d+)(?:-L?(\d+)|:\d+)?$/i
+/** The line or the lines that a mention ends with: ":12:5", ":12–20", "#L3-L9", or "(12,5)" as compilers write it. */
+const placeForm = /(?:(?::L?|#L)(\d+)(?::\d+)?(?:[-–]L?(\d+)(?::\d+)?|(?:, ?\d+)+)?|(?<=\.\w+)\((\d+),\d+\))$/i
 export const placeOf = (mention: string): string => placeForm.exec(mention)?.[0] ?? ""
 export const linesOf = (mention: string): SelectedLineRange | undefined => {
-  const [, start, end = start] = placeForm.exec(mention) ?? []
+  const [, first, last, alone] = placeForm.exec(mention) ?? []
+  const start = first ?? alone
+  const end = last ?? start
   return start === undefined ? undefined : { start: Number(start), end: Number(end) }
 }
 
