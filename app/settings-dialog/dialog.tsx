@@ -133,7 +133,8 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         </TabsV2.List>
         <For each={tabs}>
           {(tab) => (
-            <TabsV2.Content value={tab.value} class="settings-v2-panel fading-foot">
+            // so that PageDown scrolls it after a click in it
+            <TabsV2.Content value={tab.value} class="settings-v2-panel fading-foot" tabIndex={0}>
               {/* for another server the page begins afresh */}
               <Show when={sync()} keyed>
                 {(_server) => <Guarded tab={tab} />}
