@@ -61,7 +61,7 @@ export class BrowserWindows implements Windows, Scheme {
   #browser: BrowserProcess | undefined // of the engine, once it has been started
   #ending: Promise<void> | undefined // of the last one
   #endsForGood = false
-  #background = "Canvas" // of the last window that has closed
+  #closedLast: BrowserWindow | undefined
   #opening: Promise<unknown> = Promise.resolve()
   #attached: ((event: Attached) => void) | undefined
   #count = 0
@@ -151,8 +151,9 @@ export class BrowserWindows implements Windows, Scheme {
   /** Asks the user in a small window without a bridge. To close it is to cancel. */
   ask: AskInWindow = (asked, signal) => {
     const opened = this.#opening.then(async () => {
-      const beside = this.focused() ?? this.#windows[0]
-      const background = beside?.background() ?? this.#background
+      // also where the last window stood, whose end may be the question
+      const beside = this.focused() ?? this.#windows[0] ?? this.#closedLast
+      const background = beside?.background() ?? "Canvas"
       const around = beside?.bounds() ?? { x: 200, y: 200, width: 460, height: 0 }
       const placeOf = (width: number, height: number) => ({
         left: Math.round(around.x + (around.width - width) / 2),
@@ -324,7 +325,7 @@ export class BrowserWindows implements Windows, Scheme {
 
   #closed(window: BrowserWindow) {
     this.#windows.splice(this.#windows.indexOf(window), 1)
-    this.#background = window.background()
+    this.#closedLast = window
     window.closedNow()
     // one that is just opening counts
     if (!this.#windows.length) void this.#opening.then(() => this.#windows.length || this.#events.emit("allClosed"))
