@@ -2,6 +2,7 @@
 import { getFilename } from "../../../contract/file-name.ts"
 import type { Session } from "../../../contract/session.ts"
 import { strategyIDs } from "../../../contract/strategy.ts"
+import { commandDescription } from "../../composer/wiring/labels.ts"
 import type { Language } from "../../i18n/language.tsx"
 import type { UiText, UiTextKey } from "../../ui/i18n.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
@@ -175,10 +176,11 @@ export const args = (input: Fields, apart: ReadonlyArray<string> = labelKeys): s
     .map((text) => (text.length > longestArg ? `${text.slice(0, longestArg)}…` : text))
 
 /** What a sub-agent was asked for. A strategy's stage is described in Russian, for the model: the page has its name. */
-export const taskTitle = (t: Language["t"], { corvaneStrategyStage: stage, description }: Fields): string => {
+export const taskTitle = (t: Language["t"], { corvaneStrategyStage: stage, description, command }: Fields): string => {
   if (stage === "plan") return t("corvane.agents.plan")
   const strategy = strategyIDs.find((id) => id === stage)
-  return strategy ? t(`corvane.strategy.${strategy}`) : textOf(description)
+  if (strategy) return t(`corvane.strategy.${strategy}`)
+  return commandDescription(textOf(command), textOf(description), t) ?? ""
 }
 
 /** The name of the agent that a task call asks for, as the server lists it. */
