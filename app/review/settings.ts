@@ -19,6 +19,8 @@ export const UNFOLDED_LINES = 20
 
 /** Frames for which a comment that should be in sight is looked for. */
 export const COMMENT_FOCUS_FRAMES = 120
+/** Of lines that somebody goes to, at most so many stand above the middle of the view. */
+export const LINES_ABOVE_MIDDLE = 5
 /** Paths that the editor of a comment offers. */
 export const MENTION_ROWS = 10
 

@@ -25,11 +25,6 @@ export const lastLineOf = (range: SelectedLineRange): LineAddress => ({
   side: endSideOf(range),
 })
 
-export const firstLineOf = (range: SelectedLineRange): LineAddress => ({
-  lineNumber: boundsOf(range).first,
-  side: range.side ?? "additions",
-})
-
 const subjectOf = ({ metadata }: CommentAnnotation) => (metadata.kind === "comment" ? metadata.comment : metadata.range)
 
 const sameAnnotationLists = (previous: CommentAnnotation[], next: CommentAnnotation[]) =>

@@ -27,6 +27,17 @@ test("a burst is revealed as time goes by, and never half of a character", () =>
   expect(steps.filter((text) => !text.isWellFormed())).toEqual([])
 })
 
+test("of a fast model no more waits than it says in a second", () => {
+  const { shown, write } = paced("")
+  const perFrame = 50 // 3000 characters a second
+  const frames = 600
+  for (let frame = 1; frame <= frames; frame++) {
+    write("a".repeat(frame * perFrame))
+    vi.advanceTimersToNextFrame()
+  }
+  expect(shown().length).toBeGreaterThan(frames * perFrame - 3000)
+})
+
 test("text that is replaced, or whose answer has ended, is there at once", () => {
   const { shown, write, setLive } = paced("one")
   write("another text altogether")

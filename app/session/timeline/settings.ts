@@ -1,7 +1,9 @@
-/** Text that streams is revealed at this many characters a second, and by so many more for each one that waits. */
+/**
+ * Text that streams is revealed at this many characters a second, and by so many more for each one that waits: also of a
+ * very fast model no more waits than it says in 0.7 seconds.
+ */
 export const TEXT_RENDER_RATE = 85
 export const TEXT_RENDER_RATE_PER_UNIT = 1.4
-export const TEXT_RENDER_BACKLOG_MAX = 600
 /** So few characters are shown at once. */
 export const TEXT_RENDER_IMMEDIATE = 1
 /** The first frame's time, and the least and the most that any frame counts for. */
