@@ -9,6 +9,7 @@ import { useRequestFailed } from "../../sync/request-failed.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { createGrowingList } from "../growing-list.ts"
+import { createOneAtATime } from "../one-at-a-time.ts"
 import { SettingsNote, SettingsPage } from "../page.tsx"
 import "./archive.css"
 
@@ -20,7 +21,7 @@ export const SettingsArchiveV2 = () => {
   const { home, sessions } = useCorvaneNavigation()
   const [items, setItems] = createSignal<ReadonlyArray<Session>>()
   const [failed, setFailed] = createSignal(false)
-  const [busy, setBusy] = createSignal(false)
+  const { busy, run } = createOneAtATime()
   const [selectedID, setSelectedID] = createSignal<string>()
   const selected = () => items()?.find(({ id }) => id === selectedID())
   const rows = createGrowingList(() => items() ?? [])
@@ -55,8 +56,7 @@ export const SettingsArchiveV2 = () => {
 
   const open = async (session: Session) => {
     const context = home.server.focusedContext()
-    if (!context || busy() || !isSameServer()) return
-    setBusy(true)
+    if (!context || !isSameServer()) return
     try {
       await context.sync.session.sync(session.id, { force: true })
       if (closed.signal.aborted || !isSameServer()) return
@@ -64,18 +64,12 @@ export const SettingsArchiveV2 = () => {
       sessions.session.open(session)
     } catch (error) {
       if (!closed.signal.aborted) requestFailed(error)
-    } finally {
-      setBusy(false)
     }
   }
 
   const takeOut = async (session: Session, how: "delete" | "restore") => {
-    if (busy() || !isSameServer()) return
-    setBusy(true)
-    const isGone = await sessions.session
-      .actions(session)
-      [how]()
-      .finally(() => setBusy(false))
+    if (!isSameServer()) return
+    const isGone = await sessions.session.actions(session)[how]()
     if (isGone) setItems((all) => all?.filter(({ id }) => id !== session.id))
   }
 
@@ -94,7 +88,11 @@ export const SettingsArchiveV2 = () => {
                 >
                   {t("common.cancel")}
                 </ButtonV2>
-                <ButtonV2 variant="danger" disabled={busy()} onClick={() => void takeOut(session(), "delete")}>
+                <ButtonV2
+                  variant="danger"
+                  disabled={busy()}
+                  onClick={() => void run(() => takeOut(session(), "delete"))}
+                >
                   {t("corvane.dialog.delete.action")}
                 </ButtonV2>
               </div>
@@ -110,10 +108,10 @@ export const SettingsArchiveV2 = () => {
             <For each={rows()} fallback={<SettingsNote>{t("corvane.dialog.archive.empty")}</SettingsNote>}>
               {(session) => (
                 <div>
-                  <button type="button" data-slot="title" onClick={() => void open(session)}>
+                  <button type="button" data-slot="title" onClick={() => void run(() => open(session))}>
                     {titleOf(session)}
                   </button>
-                  <button type="button" onClick={() => void takeOut(session, "restore")}>
+                  <button type="button" onClick={() => void run(() => takeOut(session, "restore"))}>
                     {t("corvane.dialog.archive.restore")}
                   </button>
                   <button type="button" onClick={() => setSelectedID(session.id)}>

@@ -22,6 +22,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { useFreshProviders } from "../fresh-providers.ts"
+import { createOneAtATime } from "../one-at-a-time.ts"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import "./providers.css"
 
@@ -102,6 +103,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   const showForm = (provider?: string) =>
     void dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)
 
+  const { busy, run } = createOneAtATime()
   const disconnect = async ({ id: providerID, name: provider }: Item) => {
     const { provider: providers } = sdk().api
     const store = sync()
@@ -168,7 +170,12 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
                   <Connect onClick={() => connect(item.id)} />
                 </Show>
                 <Show when={!hint(item)}>
-                  <ButtonV2 size="small" variant="ghost-muted" onClick={() => void disconnect(item)}>
+                  <ButtonV2
+                    size="small"
+                    variant="ghost-muted"
+                    disabled={busy()}
+                    onClick={() => void run(() => disconnect(item))}
+                  >
                     {t("common.disconnect")}
                   </ButtonV2>
                 </Show>

@@ -9,6 +9,7 @@ import { useRequestFailed } from "../../sync/request-failed.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
+import { createOneAtATime } from "../one-at-a-time.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 
 /** What the user has allowed in the folder beyond one request, to take it back. */
@@ -24,7 +25,7 @@ export const SavedPermissions = (props: {
   const saved = untrack(() => props.saved)
   const at = { location: { directory: untrack(() => props.directory) } }
   const [items, setItems] = createSignal<ReadonlyArray<SavedPermission>>()
-  const [busy, setBusy] = createSignal(false)
+  const { busy, run } = createOneAtATime()
   const load = async () => setItems(await saved.list(at))
   load().catch(requestFailed)
   const reload = () => void load().catch(() => {})
@@ -37,14 +38,11 @@ export const SavedPermissions = (props: {
   makeEventListener(window, "focus", reload)
 
   const takeBack = async (id: string) => {
-    setBusy(true)
     try {
       await saved.remove({ id, ...at })
       await load()
     } catch (error) {
       requestFailed(error)
-    } finally {
-      setBusy(false)
     }
   }
 
@@ -85,7 +83,7 @@ export const SavedPermissions = (props: {
                       )
                     }
                   >
-                    <ButtonV2 size="small" disabled={busy()} onClick={() => void takeBack(id)}>
+                    <ButtonV2 size="small" disabled={busy()} onClick={() => void run(() => takeBack(id))}>
                       {t("corvane.permissions.takeBack")}
                     </ButtonV2>
                   </SettingsRowV2>

@@ -1,0 +1,16 @@
+import { expect, it, vi } from "vitest"
+import { DOUBLE_CLICK_MS } from "../state/settings.ts"
+import { createOneAtATime } from "./one-at-a-time.ts"
+
+it("takes no second press while the first one works, nor just after its row has left", async () => {
+  using _clock = { ...vi.useFakeTimers(), [Symbol.dispose]: () => vi.useRealTimers() }
+  const { run, busy } = createOneAtATime()
+  const removed: string[] = []
+  const press = (row: string) => run(async () => removed.push(row))
+  await Promise.all([press("a"), press("a")])
+  await press("b")
+  expect([removed, busy()]).toEqual([["a"], true])
+  vi.advanceTimersByTime(DOUBLE_CLICK_MS)
+  await press("b")
+  expect(removed).toEqual(["a", "b"])
+})
