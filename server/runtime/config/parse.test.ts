@@ -46,6 +46,18 @@ test("a project's configuration gets what the user exported, not the server's ow
   vi.unstubAllEnvs()
 })
 
+test("a variable within quotes stays one text, elsewhere it is read", async () => {
+  vi.stubEnv("PLACE", String.raw`C:\new "folder"`).stubEnv("LIST", '["a", 2]')
+  const text = '{ /* "{env:LIST} */ "path": "{env:PLACE}/x", "list": {env:LIST}, "url": "http://{env:LIST}" }'
+  const { text: replaced } = await Effect.runPromise(substitute({ path: "/x.json", text }))
+  expect(await Effect.runPromise(jsonc(replaced, "x"))).toEqual({
+    path: String.raw`C:\new "folder"/x`,
+    list: ["a", 2],
+    url: 'http://["a", 2]',
+  })
+  vi.unstubAllEnvs()
+})
+
 test("references to files: escaped, relative to the document, left alone in comments", async () => {
   const folder = await mkdtemp(join(tmpdir(), "config-"))
   await writeFile(join(folder, "key"), 'a "quoted" \\ text\n')

@@ -49,15 +49,24 @@ const splice = (text: string, pieces: ReadonlyArray<Piece>): Substituted => {
   }
 }
 
-const environment = ({ text, env }: Substitution) =>
-  splice(
+/** The inside of a JSON string. */
+const escaped = (text: string) => JSON.stringify(text).slice(1, -1)
+
+const commentOrString = /\/\/.*|\/\*[^]*?\*\/|"(?:[^"\\\n]|\\.)*"/g
+
+/** Within quotes a value stays one, such as a folder of Windows; elsewhere it may be a number or a list. */
+const environment = ({ text, env }: Substitution) => {
+  const references = [...text.matchAll(/\{env:([^}]+)\}/g)]
+  const strings = references.length ? [...text.matchAll(commentOrString)].filter(([found]) => found[0] === '"') : []
+  const isQuoted = (at: number) => strings.some(({ index, 0: { length } }) => index < at && at < index + length)
+  return splice(
     text,
-    [...text.matchAll(/\{env:([^}]+)\}/g)].map((match) => ({
-      from: match.index,
-      to: match.index + match[0].length,
-      text: env?.[match[1]!] ?? exported(match[1]!) ?? "",
-    })),
+    references.map(({ index: from, 0: reference, 1: name = "" }) => {
+      const value = env?.[name] ?? exported(name) ?? ""
+      return { from, to: from + reference.length, text: isQuoted(from) ? escaped(value) : value }
+    }),
   )
+}
 
 const isCommentedOut = (text: string, at: number) =>
   text
@@ -74,7 +83,7 @@ const readReference = Effect.fn("Config.readReference")(function* (input: Substi
   const home = written.startsWith("~/") ? join(process.env.KESTRUNE_TEST_HOME ?? homedir(), written.slice(2)) : written
   const path = isAbsolute(home) ? home : resolve(folder, home)
   const content = yield* Effect.promise(() => readSecret(path).catch((error: NodeJS.ErrnoException) => error))
-  if (typeof content === "string") return JSON.stringify(content.trim()).slice(1, -1)
+  if (typeof content === "string") return escaped(content.trim())
   if (input.missing === "empty") return ""
   const reason = content.code === "ENOENT" ? ` ${path} does not exist` : ""
   const source = input.type === "virtual" ? input.source : input.path
