@@ -2,6 +2,7 @@
 import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
 import { isOwnCommand, isWordlessStrategy, lineOf } from "../../contract/prompt.ts"
+import { kind } from "../composer/attachments/message-file.ts"
 import { sentContext } from "../composer/send/sent-with.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../state/prompt-parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
@@ -64,7 +65,7 @@ export const extractPromptFromParts = (
 /** What a message says, in one line; empty where it only has files. */
 export const promptLine = (...[parts, options]: Parameters<typeof extractPromptFromParts>): string => {
   const pieces = extractPromptFromParts(parts, options).map((part) =>
-    part.type === "image" ? `[image:${part.filename}]` : part.content,
+    part.type === "image" ? `[${kind(part) === "image" ? "image:" : ""}${part.filename}]` : part.content,
   )
   const comments = sentContext(parts).flatMap(({ comment }) => comment ?? [])
   const text = lineOf(parts) || pieces.join("").trim() || comments.join(" ")

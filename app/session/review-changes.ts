@@ -24,6 +24,7 @@ import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { diffs as validDiffs } from "../sync/records.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { VCS_REFRESH_MS } from "./settings.ts"
+import { useWholeHistory } from "./timeline/model.ts"
 import { toolDiffs, turnSummaryDiffs } from "./timeline/rows/turn-result.ts"
 
 const none: readonly FileDiff[] = []
@@ -139,6 +140,11 @@ export const createReviewChanges = (page: SessionPageState) => {
     const { activeTab, activeFileTab } = page.tabState
     return panel.desktopFileTreeOpen() || (panel.desktopReviewOpen() && (activeTab() === "review" || !!activeFileTab()))
   }
+  /** The turn may lie far back: behind a long talk about its changes, for example. */
+  const isSought = useWholeHistory(
+    page.timeline.history,
+    createMemo(() => mode() === "turn" && isWanted() && !snapshot() && !turn().length),
+  )
   /** What isn't committed is told of also while no turn has changed anything. */
   const asksGit = () => gitDirectory() !== undefined && (mode() !== "turn" || (!snapshot() && !turn().length))
   const listOptions = () => ({
@@ -194,7 +200,7 @@ export const createReviewChanges = (page: SessionPageState) => {
     options,
     diffs,
     elsewhere,
-    ready: () => mode() === "turn" || !list().isPending,
+    ready: () => (mode() === "turn" ? !isSought() : !list().isPending),
     version: () => list().dataUpdatedAt,
     failure,
     retry: () => void observer.refetch(),

@@ -50,7 +50,21 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const git = createGitInitialisation()
   const scroll = createReviewScroll(page)
   const shape = createMemo(on(page.sessionKey, createReviewShape))
-  usePanelCommands(page)
+  /** There are no changes, and no failure to tell of. */
+  const isEmpty = () => !diffs().length && changes.ready() && !changes.failure()
+  const showElsewhere = () =>
+    batch(() => {
+      changes.selectMode(changes.elsewhere()?.mode)
+      page.tabs().setActive("review")
+    })
+  usePanelCommands(page, {
+    /** What stands in the review's place offers other changes under the same key. */
+    showOffered: () => {
+      const isOffered = isEmpty() && changes.elsewhere() !== undefined
+      if (isOffered) showElsewhere()
+      return isOffered
+    },
+  })
 
   /** A file that somebody is writing a note on stays, though it may have been committed or a new turn begun. */
   const listed = createMemo<{ source: string; diffs: readonly FileDiff[] }>((before) => {
@@ -224,12 +238,11 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   return {
     diffs,
     elsewhere: () => changes.elsewhere()?.diffs ?? [],
-    showElsewhere: () => changes.selectMode(changes.elsewhere()?.mode),
+    showElsewhere,
     ready: changes.ready,
     hasReview: () => diffs().length > 0,
     reviewCount: () => diffs().length,
-    /** There are no changes, and no failure to tell of. */
-    isEmpty: () => !diffs().length && changes.ready() && !changes.failure(),
+    isEmpty,
     activeFile,
     focusReviewDiff,
     /** The sidebar that the review and the file browser share. */

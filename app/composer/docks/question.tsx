@@ -6,6 +6,8 @@ import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { formatKeybindParts } from "../../settings/keybind.ts"
+import { InlineText } from "../../markdown/inline-text.tsx"
+import { Markdown } from "../../markdown/markdown.tsx"
 import { useLocal } from "../../state/local.ts"
 import { textPart } from "../../state/prompt-parts.ts"
 import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
@@ -261,9 +263,9 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
       footer={footer}
       onKeyDown={dock.nav}
     >
-      <p data-slot="question-text" data-minimized={dock.minimized()} data-scrollable="" dir="auto" translate="no">
-        {question()?.question}
-      </p>
+      <div data-slot="question-text" data-minimized={dock.minimized()} data-scrollable="" translate="no">
+        <Markdown text={question()?.question ?? ""} />
+      </div>
       <Show when={!dock.minimized()}>
         <p data-slot="question-hint">{t(choices.multi() ? "ui.question.multiHint" : "ui.question.singleHint")}</p>
       </Show>
@@ -314,11 +316,11 @@ const Option = (props: { option: QuestionOption; dock: QuestionController }) => 
     >
       <Mark multi={choices.multi()} picked={picked()} />
       <span data-slot="option-label" dir="auto" translate="no">
-        {props.option.label}
+        <InlineText text={props.option.label} />
       </span>
       <Show when={props.option.description}>
         <span data-slot="option-description" dir="auto" translate="no">
-          {props.option.description}
+          <InlineText text={props.option.description} />
         </span>
       </Show>
     </button>

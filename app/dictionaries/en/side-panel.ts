@@ -9,7 +9,7 @@ export const dict = {
   "session.review.mode": "Which changes to show",
   "session.review.mode.git": "Uncommitted",
   "session.review.mode.branch": "Branch",
-  "session.review.mode.turn": "This turn",
+  "session.review.mode.turn": "Last changes",
   "session.review.loadingChanges": "Loading changes…",
   "session.review.loadFailed": "Couldn't load the changes",
   "session.review.retry": "Try again",

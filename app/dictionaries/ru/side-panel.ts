@@ -9,7 +9,7 @@ export const dict = {
   "session.review.mode": "Какие изменения показывать",
   "session.review.mode.git": "Без коммита",
   "session.review.mode.branch": "Вся ветка",
-  "session.review.mode.turn": "Этот ход",
+  "session.review.mode.turn": "Последние правки",
   "session.review.loadingChanges": "Загружаем изменения…",
   "session.review.loadFailed": "Не удалось загрузить изменения",
   "session.review.retry": "Повторить",

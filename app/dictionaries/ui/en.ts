@@ -161,7 +161,7 @@ export const dict = {
   "ui.sessionReview.title": "Changes",
   "ui.sessionReview.title.branch": "Branch changes",
   "ui.sessionReview.title.git": "Uncommitted changes",
-  "ui.sessionReview.title.lastTurn": "Changes of the last turn",
+  "ui.sessionReview.title.lastTurn": "Last changes by the agent",
 
   "ui.sessionReviewV2.diffView": "Diff view",
   "ui.sessionReviewV2.empty.changes.description": "Files that the agent changes will appear here.",

@@ -178,7 +178,7 @@ export const dict = {
   "ui.sessionReview.title": "Изменения",
   "ui.sessionReview.title.branch": "Изменения в ветке",
   "ui.sessionReview.title.git": "Изменения без коммита",
-  "ui.sessionReview.title.lastTurn": "Изменения последнего хода",
+  "ui.sessionReview.title.lastTurn": "Последние изменения агента",
 
   "ui.sessionReviewV2.diffView": "Вид изменений",
   "ui.sessionReviewV2.empty.changes.description": "Здесь появятся файлы, которые изменит агент.",

@@ -28,7 +28,7 @@ const sinceAnswer = () =>
 
 await page.evaluate("performance.setResourceTimingBufferSize(10_000)")
 await changesToggle(page).click()
-await chooseChanges(page, "без коммита")
+await chooseChanges(page, "Изменения без коммита")
 console.log(`2,000 files, from the server's answer to the first diff: ${await sinceAnswer()} ms`)
 
 await reviewedFile(page).click()

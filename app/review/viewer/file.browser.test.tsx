@@ -327,7 +327,7 @@ describe("what is no text", () => {
   })
 
   test("an SVG shows its code and its picture, and its script doesn't run", async () => {
-    const content = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><script>top.hasRun = 1</script></svg>`
+    const content = `<svg width="9" height="9"><script>top.hasRun = 1</script><use xlink:href="#a"/></svg>`
     const onLoad = vi.fn()
     const media = { path: "a.svg", current: { type: "text", content }, onLoad }
     const { one } = await show({ mode: "text", file: { name: "a.svg", contents: content }, media })

@@ -71,9 +71,18 @@ export const dataUrlFromMediaValue = (value: unknown, kind: MediaKind, path?: st
   if (!media?.type.startsWith(prefixes[kind])) return undefined
   if (media.isBase64) return `data:${media.type};base64,${media.content}`
   return kind === "svg"
-    ? `data:${svgType};charset=utf-8,${encodeURIComponent(media.content.toWellFormed())}`
+    ? `data:${svgType};charset=utf-8,${encodeURIComponent(asDocument(media.content.toWellFormed()))}`
     : undefined
 }
+
+const namespaces = { xmlns: "http://www.w3.org/2000/svg", "xmlns:xlink": "http://www.w3.org/1999/xlink" }
+
+/** Who has copied it out of a page has no namespaces in it, and without them it is no picture. */
+const asDocument = (svg: string): string =>
+  svg.replace(/<svg(?=[\s>])[^>]*/, (root) => {
+    const missing = Object.entries(namespaces).filter(([name]) => !new RegExp(`\\s${name}\\s*=`).test(root))
+    return root.replace("<svg", ["<svg", ...missing.map(([name, address]) => `${name}="${address}"`)].join(" "))
+  })
 
 export const svgTextFromValue = (value: unknown, path?: string): string | undefined => {
   const media = contentOf(value, path)

@@ -21,13 +21,20 @@ export const togglePanelTab = ({ view, tabs, tabState, sessionKey }: SessionPage
   if (tab === SESSION_PREVIEW_TAB) focusBlankAddress(sessionKey())
 }
 
+interface Offered {
+  /** Shows the changes that the empty review offers; false when it offers none. */
+  showOffered(): boolean
+}
+
 /** A narrow window shows the changes in place of the conversation. */
-const toggleReview = (page: SessionPageState) => {
+const toggleReview = (page: SessionPageState, { showOffered }: Offered) => {
+  const isShown = page.panel.desktopReviewOpen() && ["review", "empty"].includes(page.tabState.activeTab())
+  if (isShown && showOffered()) return
   if (page.panel.isDesktop()) togglePanelTab(page, "review")
   else page.setStore("mobileTab", (tab) => (tab === "changes" ? "session" : "changes"))
 }
 
-export const usePanelCommands = (page: SessionPageState) => {
+export const usePanelCommands = (page: SessionPageState, review: Offered) => {
   const command = useCommand()
   const { fileTree } = useLayout()
   const file = useFile()
@@ -73,7 +80,7 @@ export const usePanelCommands = (page: SessionPageState) => {
         title: t("command.review.toggle"),
         category: view,
         keybind: "mod+shift+r",
-        onSelect: () => toggleReview(page),
+        onSelect: () => toggleReview(page, review),
       },
       page.canPreview() && {
         id: "preview.toggle",

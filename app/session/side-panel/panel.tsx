@@ -1,5 +1,5 @@
 // Beside the conversation: tabs for the changes, the context, the preview and files, and the tree of files.
-import { batch, createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import { createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
 import { useProjectName, useWorksElsewhere } from "../../files/project-name.ts"
@@ -88,16 +88,11 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
       canPreview={page.canPreview()}
       canReview={page.canReview()}
       reviewCount={review.elsewhere().length}
-      recentFiles={review.elsewhere().map(({ file }) => file)}
+      recentFiles={review.elsewhere().flatMap(({ file, status }) => (status === "deleted" ? [] : [file]))}
       onOpenFiles={actions.openFileBrowser}
       onOpenTerminal={openTerminal}
       onOpenPreview={actions.openPreview}
-      onOpenReview={() =>
-        batch(() => {
-          review.showElsewhere()
-          actions.activateTab("review")
-        })
-      }
+      onOpenReview={review.showElsewhere}
       onSelectFile={actions.selectFile}
     />
   )

@@ -101,16 +101,21 @@ export const createTimelineModel = (input: {
   }
 }
 
-/** Loads the older pages one after the other, up to the first or to one that fails, as long as they are wanted. */
+/**
+ * Loads the older pages one after the other, up to the first or to one that fails, as long as they are wanted. Gives
+ * whether more are to come.
+ */
 export const useWholeHistory = (
   history: ReturnType<typeof createTimelineModel>["history"],
   isWanted: Accessor<boolean> = () => true,
-): void => {
+): Accessor<boolean> => {
   const [hasFailed, setFailed] = createSignal(false)
+  const isComing = () => isWanted() && history.more() && !hasFailed()
   createEffect(() => {
-    if (!isWanted() || !history.more() || history.loading() || hasFailed()) return
+    if (!isComing() || history.loading()) return
     // not at once: the load that has just ended still holds its place
     const timer = setTimeout(() => void history.loadOlder().catch(() => setFailed(true)))
     onCleanup(() => clearTimeout(timer))
   })
+  return isComing
 }

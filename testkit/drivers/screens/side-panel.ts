@@ -17,9 +17,12 @@ export const fileFilter = (page: Page) => tabView(page).getByPlaceholder("Най
 /** The path of the file that the review shows. */
 export const reviewedFile = (page: Page) => tabView(page).locator("[data-slot=session-review-v2-file-title]")
 
-export const chooseChanges = async (page: Page, name: "без коммита" | "в ветке" | "последнего хода") => {
+export const chooseChanges = async (
+  page: Page,
+  name: "Изменения без коммита" | "Изменения в ветке" | "Последние изменения агента",
+) => {
   await page.getByRole("button", { name: "Какие изменения показывать" }).click()
-  await page.getByRole("option", { name: `Изменения ${name}` }).click()
+  await page.getByRole("option", { name }).click()
 }
 
 /** The first that the search finds, in a tab that stays. Nobody waits for the results before he presses Enter. */
