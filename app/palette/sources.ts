@@ -2,6 +2,8 @@
 import { createMemo } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { createRecordMaker } from "../navigation/sessions/records.ts"
 import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
 import { corvaneProjectName, createProjectFinder } from "../state/projects.ts"
 import { sessionTitle } from "../sync/error-text.ts"
@@ -24,21 +26,29 @@ export const useCommandEntries = () => {
 export const createServerSessionEntries = (connection: ServerConnection) => {
   const { sdk, sync, projects } = useGlobal().ensureServerCtx(connection)
   const { t } = useLanguage()
+  const { organization } = useCorvaneNavigation()
   const server = ServerConnection.key(connection)
+  const nameOf = (project: Parameters<typeof corvaneProjectName>[0] | undefined) =>
+    project ? corvaneProjectName(project, t("corvane.project.default")) : t("corvane.project.none")
   return async (search: string, signal: AbortSignal, limit: number): Promise<SessionEntry[]> => {
     if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
     signal.throwIfAborted()
     const { data } = await sdk.api.session.list({ parentID: null, search, limit }, { signal })
     const sessions = data.filter(({ time }) => !time.archived)
-    const openProject = createProjectFinder(projects.list())
+    const recordOf = createRecordMaker({
+      projects: projects.list(),
+      assignment: (id) => organization.assignment(server, id),
+      nameOf,
+    })
     const knownProject = createProjectFinder(sync.data.project)
     return sessions.map((session) => {
-      const project = openProject(session) ?? knownProject(session)
+      const { assignedProject, listedProject } = recordOf(session)
+      const project = assignedProject === null ? undefined : (listedProject ?? knownProject(session))
       return {
         type: "session",
         id: `session:${server}:${session.id}`,
         title: sessionTitle(session.title, t) || t("command.session.new"),
-        description: corvaneProjectName(project ?? { worktree: session.directory }, t("corvane.project.default")),
+        description: nameOf(project ?? (assignedProject === null ? undefined : { worktree: session.directory })),
         category: t("home.sessions.search.sessions"),
         server,
         session,

@@ -6,7 +6,7 @@ import { useServer } from "../client/server.ts"
 import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
 import { afterPaint } from "../sync/paint.ts"
 import { isKeptByServer, normalizeProjectInfo } from "../sync/records.ts"
-import { AVATAR_COLOR_KEYS, projectRoot } from "./projects.ts"
+import { AVATAR_COLOR_KEYS, getProjectAvatarVariant, projectRoot } from "./projects.ts"
 
 const none: ReadonlyArray<ListedProject> = []
 
@@ -99,7 +99,8 @@ const assignColors = (server: ServerContext) => {
     const start = Number.parseInt(checksum(worktree).slice(0, 8), 16) % AVATAR_COLOR_KEYS.length
     // the first free one from there on is the same whichever of the others have been stored meanwhile
     const colors = [...AVATAR_COLOR_KEYS.slice(start), ...AVATAR_COLOR_KEYS.slice(0, start)]
-    return colors.find((color) => !list.some((project) => colorOf(project) === color)) ?? colors[0]!
+    const taken = new Set(list.map((project) => getProjectAvatarVariant(colorOf(project)))) // two are drawn alike
+    return colors.find((color) => !taken.has(getProjectAvatarVariant(color))) ?? colors[0]!
   }
   createEffect(() => {
     // before that, the colours that projects have are unknown

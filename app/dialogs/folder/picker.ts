@@ -126,7 +126,10 @@ export const createPicker = (input: {
     if (suggestion.type === "directory") return void navigate(suggestion.path)
     set({ text: display(suggestion.path), selection: selectionOf(suggestion), isListOpen: false, active: -1 })
   }
-  const type = (text: string) => set({ text, selection: undefined, isListOpen: true, active: -1 })
+  const type = (text: string) => {
+    tree.deselect()
+    set({ text, selection: undefined, isListOpen: true, active: -1 })
+  }
   /** False when there is nothing to complete. */
   const complete = (): boolean => {
     const suggestion = preferred()

@@ -80,6 +80,8 @@ export const createPickerTree = (input: {
 
   return {
     render: (containerWrapper: HTMLElement) => widget.render({ containerWrapper }),
+    /** Or the next click on the same row would select nothing. */
+    deselect: () => widget.getSelectedPaths().forEach((path) => widget.getItem(path)?.deselect()),
     /** Tells whether the folder could be read. */
     setRoot(root: string): Promise<boolean> {
       generation++

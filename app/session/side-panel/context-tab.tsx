@@ -57,7 +57,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   ]
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}
-    const asked = page.timeline.userMessages().length
+    const asked = messages().filter(({ role }) => role === "user").length
     return [
       ["context.stats.messages", count(messages().length)],
       ["context.stats.inputTokens", number(context()?.input)],

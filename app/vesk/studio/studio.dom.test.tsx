@@ -236,6 +236,18 @@ it("drops an older page that arrives after a refresh", async () => {
   expect([studio.recent(), studio.more(), studio.hasMore()]).toEqual([[], {}, true])
 })
 
+it("sees a job end also while older ones are listed", async () => {
+  const pending = { state: "pending" } as const
+  const { studio } = await openStudio({
+    history: ({ before }) => ({ ok: true, data: { jobs: [job(before ? "old" : "new", pending)], cursor: 9 } }),
+  })
+  await vi.waitFor(() => expect(studio.hasMore()).toBe(true))
+  await studio.loadMore()
+  await vi.waitFor(() =>
+    expect([job("new", pending), job("old", pending)].map(studio.status)).toEqual(["done", "done"]),
+  )
+})
+
 it("shows nothing of an account that has been left", async () => {
   const { studio, answers, home } = await openStudio({
     history: ({ before }) => ({ ok: true, data: { jobs: [job(before ? "old" : "new")], cursor: before ? 0 : 9 } }),
