@@ -1,5 +1,5 @@
 // The rows of a palette.
-import { textMatcher } from "../../contract/text-match.ts"
+import { soughtWords, textMatcher } from "../../contract/text-match.ts"
 import type { Language } from "../i18n/language.tsx"
 import type { FoundSession } from "../navigation/sessions/controller.tsx"
 import type { CommandOption } from "../settings/command.tsx"
@@ -40,6 +40,12 @@ export const createCommandPaletteFileEntry = (path: string, category: string): F
 
 export const matchesEntry = ({ title, description, category }: Entry, query: string): boolean =>
   textMatcher(query)([title, description, category].filter(Boolean).join("\n"))
+
+/** Each word that was typed begins one of the title: who only has it somewhere inside is hardly meant. */
+export const isNamed = ({ title }: Entry, query: string): boolean => {
+  const words = title.split(/[^\p{L}\p{N}]+/u)
+  return soughtWords(query).every((sought) => words.some((word) => textMatcher(sought)(word.slice(0, sought.length))))
+}
 
 export const uniqueCommandPaletteEntries = (entries: ReadonlyArray<CommandPaletteEntry>): CommandPaletteEntry[] =>
   [...Map.groupBy(entries, ({ id }) => id).values()].map(([first]) => first!)

@@ -65,6 +65,21 @@ test("Enter takes what comes first while the rest is still searched", () => {
   expect([palette.loading(), palette.log.at(-1)]).toEqual([true, "select early"])
 })
 
+test("a file comes before commands that only have its name inside a word", async () => {
+  const palette = open()
+  palette.setQuery("igh")
+  palette.enter()
+  await palette.answer("igh", "high.ts")
+  expect([palette.visible().map(({ title }) => title), palette.log.at(-1)]).toEqual([
+    ["high.ts", "light"],
+    "select high.ts",
+  ])
+  const named = open()
+  named.setQuery("Li")
+  named.enter()
+  expect(named.log.at(-1)).toBe("select light")
+})
+
 test("who scrolls to the end of what was found gets more of it, and keeps his row", async () => {
   const limits: number[] = []
   const files = (count: number) => Array.from({ length: count }, (_, at) => createCommandPaletteFileEntry(`${at}`, ""))

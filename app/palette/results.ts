@@ -1,7 +1,7 @@
 // What a palette lists for its text, which row is active, and what Enter takes.
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
 import { SESSION_SEARCH_LIMIT } from "./settings.ts"
-import { uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries.ts"
+import { isNamed, uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries.ts"
 
 export interface PaletteModel {
   /** What is known without the server: it is shown at once. */
@@ -35,10 +35,19 @@ export const createPaletteResults = (
   }>()
   const hasBegun = () => found()?.text === text()
   const loading = () => !hasBegun() || found()!.state === "begun"
-  const own = createMemo(() => model.ownItems(text()))
-  const visible = createMemo(() =>
-    uniqueCommandPaletteEntries([...own(), ...(found()?.entries ?? [])]).filter(({ id }) => !deleted().includes(id)),
-  )
+  const own = createMemo(() => {
+    const sought = text()
+    const { named = [], others = [] } = Object.groupBy(model.ownItems(sought), (entry) =>
+      isNamed(entry, sought) ? "named" : "others",
+    )
+    return { named, others }
+  })
+  const visible = createMemo(() => {
+    const { named, others } = own()
+    const entries = found()?.entries ?? []
+    const all = named.length ? [...named, ...others, ...entries] : [...entries, ...others]
+    return uniqueCommandPaletteEntries(all).filter(({ id }) => !deleted().includes(id))
+  })
 
   // by its id: rows that arrive late don't take away the one that the user has gone to
   const [activeID, setActiveID] = createSignal<string>()
@@ -63,7 +72,7 @@ export const createPaletteResults = (
   let isEnterWaiting = false
   const enter = () => {
     const entry = active()
-    isEnterWaiting = loading() && !(entry && hasBegun()) && !own().some(({ id }) => id === entry?.id)
+    isEnterWaiting = loading() && !(entry && hasBegun()) && !own().named.some(({ id }) => id === entry?.id)
     if (entry && !isEnterWaiting) select(entry)
   }
   createComputed(
