@@ -71,7 +71,7 @@ export const devProviders = () => truthy("KESTRUNE_DEV_PROVIDERS")
 /** An unreadable value stops the server instead of being guessed. */
 const read = (environment: NodeJS.ProcessEnv) => {
   const isOn = (name: string) => {
-    const value = environment[name] || "no"
+    const value = (environment[name] || "no").toLowerCase() // PowerShell's own $true is "True"
     if (![...yes, ...no].includes(value)) throw new Error(`${name} is "${value}": it can be "true" or "false"`)
     return yes.includes(value)
   }
