@@ -74,16 +74,17 @@ const keepProjects = (server: ServerContext, onSettled: (worktree: string, root:
 }
 
 /**
- * A worktree that the server has made gives its place to its project, and a link to the folder itself, as soon as the
- * server has told of that.
+ * The project that a folder belongs to, as far as the server has told: a worktree that it has made to its project, and a
+ * link to the folder itself.
  */
-const misplaced = ({ projects, sync }: ServerContext) => {
-  const realOf = (worktree: string) => sync.child(worktree, { bootstrap: false })[0].path.directory || worktree
-  return projects
+export const projectOf = ({ sync }: Pick<ServerContext, "sync">, folder: string): string =>
+  projectRoot(sync.child(folder, { bootstrap: false })[0].path.directory || folder, sync.data.project)
+
+const misplaced = (server: ServerContext) =>
+  server.projects
     .list()
-    .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectRoot(realOf(worktree), sync.data.project) }))
+    .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectOf(server, worktree) }))
     .filter(({ worktree, root }) => worktree !== root)
-}
 
 const isPlain = ({ icon }: ListedProject) => !icon?.color && !icon?.override && !icon?.url
 

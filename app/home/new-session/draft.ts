@@ -6,6 +6,7 @@ import { createPromptInputController, createPromptProjectControls } from "../../
 import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
+import { projectOf } from "../../state/project-list.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
@@ -45,8 +46,10 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const onSessionCreated = (id: string) => {
     const assignment = draft()?.withoutProject ? null : draft()?.projectAssignment
     if (assignment === undefined) return
+    // a link has given its place among the projects to the folder itself
+    const project = assignment && projectOf({ sync: serverSync() }, assignment)
     const server = ServerConnection.key(serverSDK().server)
-    const record = () => organization.assign(server, id, assignment)
+    const record = () => organization.assign(server, id, project)
     if (organization.ready()) record()
     else void organization.ready.promise?.then(record)
   }
