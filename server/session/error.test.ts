@@ -19,6 +19,12 @@ test.for<[string, unknown, string, object]>([
     "APIError",
     { message: "Bad Request: bad tool" },
   ],
+  [
+    "a gateway that passes on a reason",
+    call("Provider returned error", 400, json({ error: { metadata: { raw: "prompt is too long: 9 tokens" } } })),
+    "ContextOverflowError",
+    { message: "Provider returned error: prompt is too long: 9 tokens" },
+  ],
   ["no words at all", call("", 429), "APIError", { message: "Too Many Requests" }],
   [
     "a gateway",

@@ -101,13 +101,20 @@ const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallErr
   return `${message}: ${body}`.trim()
 }
 
+/** Of a gateway: what the service behind it has said. Its own words are "Provider returned error". */
+const passedOn = (body: string | undefined): string => {
+  const { raw } = record(record(record(parseJson(body)).error).metadata)
+  return typeof raw === "string" && raw ? `: ${raw}` : ""
+}
+
 export const parseAPICallError = (input: {
   readonly providerID: string
   readonly error: APICallError
 }): ParsedError => {
   const { statusCode, responseBody, responseHeaders, isRetryable, url } = input.error
   const wait = isTooLate(responseHeaders) ? resetText(asked(responseHeaders!)! / 1000) : ""
-  const message = apiErrorMessage(input.error) + (wait && ` The service can be asked again in ${wait}.`)
+  const message =
+    apiErrorMessage(input.error) + passedOn(responseBody) + (wait && ` The service can be asked again in ${wait}.`)
   const { code } = record(record(parseJson(responseBody)).error)
   // "too many tokens" means too many in this minute then
   const isOverflow = statusCode === 429 ? exceedsMinute(message) : isContextOverflow(message)

@@ -100,5 +100,8 @@ test.for([
   ['Error: {"error":{"type":"overloaded","message":"Try later"}}', "overloaded: Try later"],
   [JSON.stringify('{"message":"Twice encoded"}'), "Twice encoded"],
   ['400 Bad Request {"error":"No such field"} (retry)', "No such field"],
+  ['Unauthorized: {"detail":"Not authenticated"}', "Not authenticated"],
+  ['[{"error":{"code":400,"message":"No such key"}}]', "No such key"],
+  ['{"errors":[{"message":"No such account"}]}', "No such account"],
   ["Plain {words}", "Plain {words}"],
 ])("%s reads as %s", ([message, text]) => expect(unwrapErrorMessage(message!)).toBe(text))

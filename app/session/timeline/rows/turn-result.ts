@@ -222,12 +222,22 @@ const readJson = (text: string): unknown => {
   return typeof value === "string" ? parse(value.trim()) : value
 }
 
+/** What a service says, in whichever of the usual fields it stands, and however deep. */
+const wordsIn = (value: unknown): string => {
+  if (Array.isArray(value)) return value.map(wordsIn).find(Boolean) ?? ""
+  if (!isRecord(value)) return textOf(value)
+  const { message, msg, error, errors, error_msg, Message, detail, title } = value
+  // a list of details says which fields are wrong in more than its words
+  const fields = [message, msg, error, errors, error_msg, Message, textOf(detail), title]
+  return fields.map(wordsIn).find(Boolean) ?? ""
+}
+
 /** What a provider says in its JSON error; any other message as it is. */
 export const unwrapErrorMessage = (message: string): string => {
   const text = cleanError(message)
   const body = readJson(text) ?? readJson(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1))
-  if (!isRecord(body)) return message
+  if (!isRecord(body)) return (Array.isArray(body) && wordsIn(body)) || message
   const { type, message: said, code } = fieldsOf(body.error)
   const inner = [type, said].map(textOf).filter(Boolean).join(": ") || textOf(code)
-  return inner || textOf(body.message) || textOf(body.error) || message
+  return inner || wordsIn(body) || message
 }
