@@ -124,6 +124,13 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы"])
   expect((await (await second.client()).session.get({ sessionID: moved })).data.directory).toBe(second.project)
 
+  const summer = folderRow(page, "Лето")
+  await summer.getByRole("button", { name: "Лето", exact: true }).click()
+  await (await second.client()).session.promptAsync({ sessionID: source.id, parts: [{ type: "text", text: "И?" }] })
+  await page.getByRole("main").hover() // where the pointer is, the row's buttons take the mark's place
+  await expect(summer.getByRole("img", { name: "Требует внимания" })).toBeVisible()
+  await summer.getByRole("button", { name: "Лето", exact: true }).click()
+
   await page.route("**/session/*", (route) => (route.request().method() === "GET" ? route.continue() : route.abort()))
   await sessionMenu(page, "Стаканы", "Переименовать")
   await nameFolder(page, "Граммы")
