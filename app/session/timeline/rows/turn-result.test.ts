@@ -32,6 +32,7 @@ test.for([
   ["go vet ./...", "go vet"],
   ["npm test && npm start", undefined],
   ["npm install test", undefined],
+  ["rake db:test:prepare", undefined],
   ["npm install --save-dev jest", undefined],
   ["git checkout test", undefined],
   ["npm test | tail", undefined],

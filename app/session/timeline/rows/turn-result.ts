@@ -24,9 +24,11 @@ export interface TaskCheck {
 }
 export type ResultPreview = { readonly url: string } | { readonly file: string }
 
+const checks = "(?:test|lint|typecheck|type-check|check|build|verify|clippy|vet|analyze|e2e|coverage)"
+/** "test:unit", "format:check", ":app:test" and ":app:testDebugUnitTest", but not "db:test:prepare". */
 const target =
-  "(?::?(?:[\\w-]+:)*(?:test|lint|typecheck|type-check|check|build|verify|clippy|vet|analyze|e2e|coverage)(?:[-:][\\w-]+(?::[\\w-]+)*)?" +
-  "|:?(?:[\\w-]+:)*(?:test|lint|assemble)(?:Debug|Release)\\w*)(?=\\s|$)"
+  `(?:${checks}(?:[-:][\\w-]+(?::[\\w-]+)*)?` +
+  `|:?(?:[\\w-]+:)*(?:${checks}|(?:test|lint|assemble)(?:Debug|Release)\\w*))(?=\\s|$)`
 const runners =
   "bun|npm|pnpm|yarn|deno|nx|ng|turbo|next|vite|make|just|composer|php artisan|rake|rails|mvnw?|gradlew?|sbt|bazel" +
   "|cargo|go|dotnet|swift|xcodebuild|zig|stack|cabal|mix|flutter|dart"
