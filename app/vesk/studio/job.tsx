@@ -4,7 +4,7 @@ import { createStore } from "solid-js/store"
 import type { StudioAsset, StudioJob } from "../../../contract/studio.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
-import { createLatestAnswer } from "../../navigation/studio/service.ts"
+import { createLatestAnswer, failureText } from "../../navigation/studio/service.ts"
 import { kindOf } from "../../navigation/studio/work.ts"
 import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
@@ -47,7 +47,7 @@ export const StudioJobDetail = (props: { id: string }) => {
           when={job.data()}
           fallback={
             <Awaited loading={job.loading()} onRetry={job.load}>
-              {t(job.loading() ? "corvane.studio.loading" : "common.requestFailed")}
+              {job.loading() ? t("corvane.studio.loading") : failureText(job.failure() ?? { ok: false, status: 0 }, t)}
             </Awaited>
           }
         >

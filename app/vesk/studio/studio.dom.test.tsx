@@ -260,6 +260,7 @@ it("shows nothing of an account that has been left", async () => {
   expect([studio.history.data(), studio.recent(), screen.queryByText("Done")]).toEqual([undefined, [], null])
   finish()
   await vi.waitFor(() => expect(studio.history.failure()?.status).toBe(401))
+  await screen.findByText(/^Sign in to the studio first/, { selector: ".corvane-studio-awaited *" })
 })
 
 it("goes on waiting for a job when the service doesn't answer for a moment", async () => {
