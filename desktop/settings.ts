@@ -27,6 +27,8 @@ export const settings = {
   settled: 150,
   /** A zoom that changes so soon after a new document was reset by the browser, not changed by the user. */
   zoomLost: 1000,
+  /** By then the browser has told of a zoom that we have asked for. */
+  zoomTold: 500,
   /** How often, and after how long, a page is asked again for its history. */
   historyTries: 20,
   historyRetry: 10,

@@ -79,6 +79,30 @@ test("zoom steps add up before the shell has answered, and the newest request wi
   await vi.waitFor(() => expect(window.zoom).toBe(1))
 })
 
+test("a quick zoom step goes on from the one before, whatever the shell still tells of an earlier one", () => {
+  const { bridge } = shell.window()
+  let tell = (_: number) => {}
+  const asked: number[] = []
+  const platform = createPlatform(
+    {},
+    {
+      ...bridge,
+      onZoomFactorChanged(hear) {
+        tell = hear
+        return () => {}
+      },
+      async setZoomFactor(factor) {
+        asked.push(Math.round(factor * 10) / 10)
+      },
+    },
+  )
+  for (const told of [1, 1, 1.2]) {
+    void platform.runDesktopMenuAction!("view.zoomIn")
+    tell(told)
+  }
+  expect(asked).toEqual([1.2, 1.4, 1.6])
+})
+
 test("a pinch zooms once it is armed, and only while it is enabled", async () => {
   const { platform, window } = open()
   const pinch = (deltaY: number, deltaMode = 0) => {

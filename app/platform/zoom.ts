@@ -15,12 +15,18 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
   let pinchEnabled: boolean | undefined
   let gesture: { active: boolean; start: number; total: number; end: ReturnType<typeof setTimeout> } | undefined
 
-  const request = (factor: number) => {
+  /** Requests without an answer. What the shell tells meanwhile is of an earlier one, and no place to go on from. */
+  let waiting = 0
+  const request = async (factor: number) => {
     requested = factor
-    bridge.setZoomFactor?.(factor).then(
-      () => requested === factor && setZoom(factor),
-      () => requested === factor && (requested = webviewZoom()),
-    )
+    waiting++
+    try {
+      await bridge.setZoomFactor?.(factor)
+      if (requested === factor) setZoom(factor)
+    } catch {
+      if (requested === factor) requested = webviewZoom()
+    }
+    waiting--
   }
   const resetZoom = () => request(1)
   const zoomIn = () => request(clamp(requested + settings.ZOOM_STEP))
@@ -62,6 +68,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     window.addEventListener("keydown", onKey)
   }
   bridge.onZoomFactorChanged?.((factor) => {
+    if (waiting) return
     requested = clamp(factor)
     setZoom(requested)
   })

@@ -35,6 +35,8 @@ export class BrowserWindow implements AppWindow {
   #focused = false
   #content: [number, number]
   #zoom = 1
+  /** Asked for lately. The browser's word on one step may come when the next one has been taken. */
+  readonly #zooms: number[] = []
   #documentSince = 0
   #background = ""
   #settling: NodeJS.Timeout | undefined
@@ -92,10 +94,12 @@ export class BrowserWindow implements AppWindow {
   }
 
   zoomedNow(factor: number) {
-    if (Math.abs(factor - this.#zoom) < 0.001) return
+    const isAbout = (other: number) => Math.abs(factor - other) < 0.001
+    if (isAbout(this.#zoom)) return
     // the browser forgets the zoom with the document
     if (performance.now() - this.#documentSince < settings.zoomLost)
       return void this.setZoom(this.#zoom).catch(() => {})
+    if (this.#zooms.some(isAbout)) return
     this.#zoom = factor
     this.#events.emit("change", "zoom")
   }
@@ -171,6 +175,8 @@ export class BrowserWindow implements AppWindow {
   async setZoom(factor: number) {
     const changed = factor !== this.#zoom
     this.#zoom = factor
+    this.#zooms.push(factor)
+    setTimeout(() => this.#zooms.shift(), settings.zoomTold).unref()
     const zoom = await this.#opened.zoom
     if (zoom) await zoom(factor)
     else await this.page.run(`document.documentElement.style.zoom = ${factor}`, "isolated")
