@@ -17,8 +17,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
 
   /** Requests without an answer. What the shell tells meanwhile is of an earlier one, and no place to go on from. */
   let waiting = 0
-  const request = async (factor: number) => {
-    requested = factor
+  const send = async (factor: number) => {
     waiting++
     try {
       await bridge.setZoomFactor?.(factor)
@@ -27,6 +26,10 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
       if (requested === factor) requested = webviewZoom()
     }
     waiting--
+  }
+  const request = (factor: number) => {
+    requested = factor
+    void send(factor)
   }
   const resetZoom = () => request(1)
   const zoomIn = () => request(clamp(requested + settings.ZOOM_STEP))
