@@ -2,6 +2,13 @@ import { Index, Show } from "solid-js"
 
 const set = /(`[^`\n]+`|\*\*(?=\S).+?(?<=\S)\*\*)/
 
+/** The same text without its marks, where nothing can be set apart. */
+export const plainText = (text: string): string =>
+  text
+    .split(set)
+    .map((piece, at) => (at % 2 ? piece.replace(/^(`|\*\*)(.+)\1$/, "$2") : piece))
+    .join("")
+
 /** A short text whose code and stresses are set as such, where no document fits: in a button, for example. */
 export const InlineText = (props: { text: string }) => (
   <Index each={props.text.split(set)}>

@@ -194,7 +194,7 @@ test("the plan is the last good list of the latest turn", () => {
   const latest = talk.user(text("two"))
   talk.answer(earlier, {}, wrote([todo("of another turn")]))
   expect(plan()).toBeUndefined()
-  talk.answer(latest, {}, wrote([todo("old")]), wrote([todo("new"), todo("odd", "later"), todo(7), null]))
+  talk.answer(latest, {}, wrote([todo("old")]), wrote([todo("**n**`ew`"), todo("odd", "later"), todo(7), null]))
   talk.answer(latest, {}, wrote("no list"), wrote([todo("unfinished")], { status: "running" }))
   const expected = [{ content: "new", status: "pending", priority: "medium" }]
   expect(plan()).toEqual(expected)

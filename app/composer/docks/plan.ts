@@ -2,6 +2,7 @@
 import type { Message, Part } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { plainText } from "../../markdown/inline-text.tsx"
 
 const statuses = ["pending", "in_progress", "completed", "cancelled"] as const
 
@@ -31,7 +32,7 @@ const todoOf = (item: unknown): Todo[] => {
   if (!isRecord(item) || typeof item.content !== "string") return []
   const status = statuses.find((status) => status === item.status)
   const priority = typeof item.priority === "string" ? item.priority : "medium"
-  return status ? [{ content: item.content, status, priority }] : []
+  return status ? [{ content: plainText(item.content), status, priority }] : []
 }
 
 const writtenTodos = (parts: ReadonlyArray<Part>): unknown => {
