@@ -59,10 +59,8 @@ export const language = (info: string | undefined): string | undefined => {
 const inlineMath: TokenizerAndRendererExtension = {
   name: "inlineMath",
   level: "inline",
-  start(src) {
-    const at = src.search(/\\\(|\$/)
-    return at < 0 ? undefined : at
-  },
+  // a line at a time: the break behind it begins anew
+  start: (src) => /^[^\n]*?(?=\\\(|\$)/.exec(src)?.[0].length,
   tokenizer(src, tokens) {
     const found = /^\\\(((?:\\.|[^\\\n])*?)\\\)/.exec(src) ?? betweenDollars(src, tokens.at(-1)?.raw ?? "")
     return found ? { type: "inlineMath", raw: found[0], text: found[1]!.trim() } : undefined
@@ -75,6 +73,31 @@ const betweenDollars = (src: string, before: string) => {
   const found = /^\$([^\s$`](?:[^$`\n]*[^\s$`\\])?)\$(?![\w$({'"])/.exec(src)
   return found && !/[\w$]$/.test(before) && !/^\w{4,}$/.test(found[1]!) ? found : undefined
 }
+
+/**
+ * A line that could have held the next word was ended on purpose, as in "**File:** a.ts", "**Line:** 3". The standard makes
+ * one line of both; that is for texts which were wrapped at a width.
+ */
+const lineBreak: TokenizerAndRendererExtension = {
+  name: "lineBreak",
+  level: "inline",
+  start(src) {
+    const at = src.indexOf("\n")
+    return at < 0 ? undefined : at
+  },
+  tokenizer(src, tokens) {
+    const next = /^\n(\S+)/.exec(src)?.[1]
+    if (next === undefined) return undefined
+    let before = ""
+    for (let at = tokens.length - 1; at >= 0 && !before.includes("\n"); at--) before = tokens[at]!.raw + before
+    const { length } = before.slice(before.lastIndexOf("\n") + 1)
+    const isItem = /^(?:\*\*|[\p{So}•–—→])/u.test(next)
+    const isWrapped = !isItem && length <= widestWrap && length + 1 + next.length > narrowestWrap
+    return isWrapped && !/ {2}$|\\$/.test(before) ? undefined : { type: "br", raw: "\n" }
+  },
+}
+const narrowestWrap = 70
+const widestWrap = 120
 
 /** "$$" may have blank lines between its own lines; the other forms are of one piece. */
 const displayed = [
@@ -171,7 +194,7 @@ const documentFence = (src: string) => {
 export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string | undefined): Marked =>
   new Marked({
     gfm: true,
-    extensions: [inlineMath, blockMath],
+    extensions: [inlineMath, lineBreak, blockMath],
     // "false" leaves it to the parser's own rule
     tokenizer: {
       html: (src) => (beginsFormatting(src) ? false : undefined),

@@ -53,6 +53,7 @@ it("leaves code uncoloured whose language is unknown or whose line is endless", 
   expect(await parseMarkdown('```"><b>\n<i>\n```')).toContain('class="language-&quot;&gt;&lt;b&gt;">&lt;i&gt;<')
 })
 
+const wide = "a line of a text that was wrapped at a width of some eighty columns, as many are"
 it.each([
   [
     "**注意：**请先**「保存」**后用 `a`。f(**a), g(**b) и **Да:**нет",
@@ -82,6 +83,10 @@ it.each([
     "__init__.py, 2*3*4, *a* **b**c __d e__ [f](g/h i.md) [j](k l) [m](n 'o')",
     "<p>__init__.py, 2*3*4, <em>a</em> <strong>b</strong>c <strong>d e</strong> " +
       '<a href="g/h%20i.md">f</a> [j](k l) <a href="n" title="o">m</a></p>\n',
+  ],
+  [
+    `**File:** a.ts\n**Line:** 3\n\n- ${wide}\n  ${wide}\n  and its end`,
+    `<p><strong>File:</strong> a.ts<br><strong>Line:</strong> 3</p>\n<ul>\n<li>${wide}\n${wide}\nand its end</li>\n</ul>\n`,
   ],
   [
     "a:\n\\[ x \\]\n$$ y $$\necho $$",
