@@ -198,7 +198,7 @@ export const listByProject = Effect.fn("Session.listByProject")(function* (
   const conditions: Statement.Fragment[] = [db`project_id = ${query.projectID}`]
   if (workspaceID !== undefined) conditions.push(db`workspace_id = ${workspaceID}`)
   if (path) {
-    const inside: Statement.Fragment[] = [db`path = ${path}`, db`path like ${`${path}/%`}`]
+    const inside: Statement.Fragment[] = [db`instr(path || '/', ${`${path}/`}) = 1`]
     if (directory !== undefined) inside.push(db`(path is null and directory = ${directory})`)
     conditions.push(db.or(inside))
   }

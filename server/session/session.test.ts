@@ -247,10 +247,11 @@ test("changes of one session do not undo each other, and lists are paged without
       yield* sessions.setArchived({ sessionID, time: 1 })
       expect((yield* sessions.listGlobal()).map(({ id }) => id)).not.toContain(sessionID)
 
-      yield* db`update session set path = 'src' where id = ${made[1]!.id}`
-      yield* db`update session set path = 'srcx' where id = ${made[2]!.id}`
+      yield* db`update session set path = 'my_app/src' where id = ${made[1]!.id}`
+      yield* db`update session set path = 'my-app/src' where id = ${made[2]!.id}`
       const inPath = (path: string) => listByProject(db, { projectID: "project", path, directory: "/other" })
-      expect((yield* inPath("src")).map(({ id }) => id)).toEqual([made[1]!.id])
+      expect((yield* inPath("my_app")).map(({ id }) => id)).toEqual([made[1]!.id])
+      expect(yield* inPath("my_app/sr")).toEqual([])
       expect((yield* inPath("")).length).toBeGreaterThan(2)
     }),
   ))
