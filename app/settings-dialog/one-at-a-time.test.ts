@@ -1,9 +1,11 @@
-import { expect, it, vi } from "vitest"
+import { afterEach, expect, it, vi } from "vitest"
 import { DOUBLE_CLICK_MS } from "../state/settings.ts"
 import { createOneAtATime } from "./one-at-a-time.ts"
 
+afterEach(() => void vi.useRealTimers())
+
 it("takes no second press while the first one works, nor just after its row has left", async () => {
-  using _clock = { ...vi.useFakeTimers(), [Symbol.dispose]: () => vi.useRealTimers() }
+  vi.useFakeTimers()
   const { run, busy } = createOneAtATime()
   const removed: string[] = []
   const press = (row: string) => run(async () => removed.push(row))
