@@ -203,6 +203,7 @@ export const secondRoutes = {
   "v2.location.get": { method: "GET", path: "/api/location" },
   "v2.fs.read": { method: "GET", path: "/api/fs/read/:path*" },
   "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"], project: "unopened" },
+  "v2.fs.create": { method: "POST", path: "/api/fs/directory", project: "unopened" },
   "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"], project: "unopened" },
   "v2.pty.list": { method: "GET", path: "/api/pty" },
   "v2.pty.create": { method: "POST", path: "/api/pty" },

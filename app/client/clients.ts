@@ -296,6 +296,7 @@ const operations = {
     read: bytes("v2.fs.read"),
     list: answer("v2.fs.list"),
     find: answer("v2.fs.find"),
+    create: nothing("v2.fs.create"),
   },
   command: { list: answer("v2.command.list") },
   skill: { list: answer("v2.skill.list") },

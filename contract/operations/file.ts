@@ -65,6 +65,11 @@ export const fileOperations = {
     summary: "List directory",
     description: "List direct children of one directory relative to the requested location.",
   },
+  "v2.fs.create": {
+    answer: Schema.Void,
+    summary: "Create directory",
+    description: "Create the requested location as a directory, with those above it.",
+  },
   "v2.fs.find": {
     request: FileFindInput.fields,
     answer: located(Schema.Array(FileEntry)),

@@ -120,6 +120,17 @@ test("the second generation gives the bytes themselves, and says which place it 
   expect(found.data).toEqual([{ path: "src/main.ts", type: "file" }])
 })
 
+test("a folder is made for who wants to work in it", async () => {
+  const create = (directory: string) =>
+    fetch(`${server.url}/api/fs/directory?location[directory]=${encodeURIComponent(directory)}`, {
+      method: "POST",
+      headers: server.headers,
+    })
+  const wanted = join(outside, "new/bakery")
+  expect([(await create(wanted)).status, existsSync(wanted)]).toEqual([204, true])
+  expect((await create(join(directory, "src/main.ts/x"))).status, "through a file").toBe(400)
+})
+
 test("looking into a folder runs none of its plug-ins, and makes no project of it", async () => {
   const foreign = join(outside, "foreign")
   const ran = join(foreign, "ran")

@@ -201,9 +201,17 @@ journey("a folder of another server is found by typing and in the tree", async (
   await button(page, "Выбрать папку").click()
   await expect(homeProjects(page)).toContainText("ящик")
 
+  await add()
+  await page.keyboard.type("~/мои проекты/пекарня")
+  await button(page, "Выбрать папку").click()
+  await expect(dialog(page).getByRole("status")).toHaveText("Такой папки нет")
+  await shoot(page, "find-folder-missing")
+  await button(page, "Создать эту папку").click()
+  await expect(homeProjects(page)).toContainText("пекарня")
+
   const listed = async () => (await far.client().project.list()).data!.map(({ worktree }) => worktree)
   await expect
     .poll(async () => (await listed()).filter((path) => path.startsWith(projects)).sort())
-    .toEqual([poster, join(projects, "эскиз 7"), last].sort())
+    .toEqual([poster, join(projects, "эскиз 7"), last, join(projects, "пекарня")].sort())
   expect(existsSync(ran)).toBe(false)
 })

@@ -64,3 +64,29 @@ test("a path that is typed before a slow server has told its folders stays, and 
   fireEvent.click(screen.getByText("Choose folder"))
   await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([["/work/app"]]))
 })
+
+test("a folder that isn't there yet is made and chosen", async () => {
+  const server = new FakeServer()
+  const made: string[] = []
+  server.intercept = ({ url, headers }, operation) => {
+    const directory =
+      new URL(url).searchParams.get("location[directory]") ??
+      decodeURIComponent(headers.get("x-kestrune-directory") ?? "")
+    if (operation === "path.get") return Response.json({ home: "/home/me" })
+    if (operation === "v2.fs.create") {
+      made.push(directory)
+      return new Response(null, { status: 204 })
+    }
+    if (operation !== "file.list") return undefined
+    return directory === "/home/me/bakery" && !made.length ? new Response(null, { status: 404 }) : Response.json([])
+  }
+  const onSelect = vi.fn()
+  const [pick, servers] = await useInApplication(() => [useDirectoryPicker(), useServer()] as const, { server })
+  pick({ server: servers.current!, title: "New project", onSelect })
+  const field = await vi.waitFor(() => screen.getByRole<HTMLInputElement>("combobox", { name: "New project" }))
+  fireEvent.input(field, { target: { value: "~/bakery" } })
+  fireEvent.click(screen.getByText("Choose folder"))
+  fireEvent.click(await vi.waitFor(() => screen.getByText("Create this folder")))
+  await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([["/home/me/bakery"]]))
+  expect(made).toEqual(["/home/me/bakery"])
+})

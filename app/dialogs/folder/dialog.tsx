@@ -3,9 +3,11 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
 import type { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { formatServerError } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { diskOf } from "./disk.ts"
@@ -62,6 +64,12 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
     props.onSelect(props.multiple ? [result] : result)
     dialog.closeSelf()
   }
+  const create = () =>
+    picker
+      .create()
+      .then(resolve, (error: unknown) =>
+        showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) }),
+      )
   return (
     <DialogV2 size="large" class="directory-picker-v2">
       <DialogHeader>
@@ -73,9 +81,14 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
           <div ref={browser} class="directory-picker-v2-tree" dir="ltr" translate="no" />
           <Show when={stateTexts[state.status]}>
             {(text) => (
-              <p class="directory-picker-v2-state" role="status" data-state={state.status}>
-                {t(text())}
-              </p>
+              <div class="directory-picker-v2-state">
+                <p role="status" data-state={state.status}>
+                  {t(text())}
+                </p>
+                <Show when={state.status === "missing" && mode === "directory"}>
+                  <ButtonV2 onClick={() => void create()}>{t("dialog.directory.create")}</ButtonV2>
+                </Show>
+              </div>
             )}
           </Show>
         </div>

@@ -7,6 +7,7 @@ export const diskOf = ({ sdk }: Pick<ServerContext, "sdk">): Disk => ({
     const { data } = await sdk.api.file.list({ location: { directory } })
     return data.map(({ path, type }) => ({ name: getFilename(path), type }))
   },
+  create: (directory) => sdk.api.file.create({ location: { directory } }),
   async find({ directory, ...query }, signal) {
     return (await sdk.api.file.find({ location: { directory }, ...query }, { signal })).data.map(({ path }) => path)
   },

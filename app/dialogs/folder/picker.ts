@@ -169,6 +169,11 @@ export const createPicker = (input: {
       if (!policy.includeFiles && !state.selection && typedFolder()) await navigate(typed())
       return result()
     },
+    /** Makes the missing folder that shows. */
+    async create() {
+      await disk.create(state.root)
+      await navigate(state.root)
+    },
     navigate: (path: string) => void navigate(path),
     type,
     choose,

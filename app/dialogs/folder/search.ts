@@ -11,9 +11,11 @@ import {
 } from "./paths.ts"
 import { DEEP_SEARCH_MS, FOLLOWED_FOLDERS, FOUND_FOLDERS, OFFERED_CHILDREN, SEGMENT_MATCHES } from "./settings.ts"
 
-/** A server's disk. Both reject when it fails. */
+/** A server's disk. All reject when it fails. */
 export interface Disk {
   list(directory: string): Promise<ReadonlyArray<PickerNode>>
+  /** With the folders above it. */
+  create(directory: string): Promise<void>
   /** Paths from the directory, at any depth. */
   find(
     input: { directory: string; query: string; type: PickerNode["type"]; limit: number },
@@ -32,7 +34,7 @@ const scopeOf = (raw: string, home: string, base: string) => {
 const firstOf = (count: number, paths: ReadonlyArray<string>) => [...new Set(paths)].slice(0, count)
 
 /** It gives absolute paths, and remembers each folder's listing. */
-export const createDirectorySearch = (disk: Disk, home: () => string, base: () => string) => {
+export const createDirectorySearch = (disk: Pick<Disk, "list" | "find">, home: () => string, base: () => string) => {
   const listings = new Map<string, Promise<string[]>>()
   const foldersIn = async (directory: string) => {
     const nodes = await disk.list(directory).catch(() => [])

@@ -7,6 +7,7 @@ export const dict = {
   "dialog.directory.root": "Root",
   "dialog.directory.parent": "Up",
   "dialog.directory.missing": "This folder doesn't exist",
+  "dialog.directory.create": "Create this folder",
   "dialog.directory.readError": "This folder can't be read",
   "dialog.directory.action.selectFolder": "Choose folder",
   "dialog.directory.action.selectFile": "Choose file",

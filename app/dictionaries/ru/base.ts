@@ -215,6 +215,9 @@ export const dict = {
   "error.chain.didYouMean": "Возможно, имелось в виду: {{suggestions}}?",
   "error.chain.mcpFailed": "Сервер MCP «{{name}}» не работает.",
   "error.chain.modelNotFound": "Модель не найдена: {{provider}}/{{model}}",
+  "error.disk.full": "Диск заполнен",
+  "error.disk.readOnly": "В эту папку нельзя записать: она только для чтения или не твоя",
+  "error.disk.locked": "Базу данных Corvane заняла другая программа",
   "error.chain.namedMissing": "В файле {{path}} указано «{{name}}», но такого нет.",
   "error.chain.permissionUnknown":
     "Ни один инструмент о таком не спрашивает: правило в файле {{path}} ничего не запрещает.",

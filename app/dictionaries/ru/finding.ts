@@ -7,6 +7,7 @@ export const dict = {
   "dialog.directory.root": "Корень",
   "dialog.directory.parent": "Выше",
   "dialog.directory.missing": "Такой папки нет",
+  "dialog.directory.create": "Создать эту папку",
   "dialog.directory.readError": "Эту папку не удалось прочитать",
   "dialog.directory.action.selectFolder": "Выбрать папку",
   "dialog.directory.action.selectFile": "Выбрать файл",

@@ -15,6 +15,7 @@ import { useCards } from "./context.ts"
 import { CallResults } from "./call-results.tsx"
 import { args, getToolInfo, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
+import { outputInWords } from "./tool-words.ts"
 import "./basic-tool.css"
 
 interface TriggerTitle {
@@ -185,7 +186,7 @@ export const GenericTool = (props: ToolProps) => {
           <Show when={props.output}>
             {(output) => (
               <ToolOutput label={line().title} file={props.metadata.outputPath}>
-                {visibleText(output())}
+                {outputInWords(ui, output()) ?? visibleText(output())}
               </ToolOutput>
             )}
           </Show>

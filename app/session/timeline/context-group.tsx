@@ -21,6 +21,7 @@ import {
 } from "./rows/tool-call.ts"
 import { exploreDetails, exploreLine } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
+import { errorInWords } from "./tool-words.ts"
 
 export const ContextToolGroup = (props: {
   parts: ReadonlyArray<ToolPart>
@@ -107,10 +108,12 @@ const useCall = (props: { part: ToolPart }) => {
   const state = createMemo(() => stateOf(props.part))
   const refusalOf = useRefusal()
   const refusal = () => refusalOf(props.part)
+  const error = () => (refusal() ? "" : cleanError(errorOf(state())))
   return {
     state,
     refusal,
-    error: () => (refusal() ? "" : cleanError(errorOf(state()))),
+    error,
+    failure: () => errorInWords(ui, error()) ?? error(),
     line: () => exploreLine(ui, props.part.tool, inputOf(state()), data.directory),
   }
 }
@@ -131,7 +134,7 @@ const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
       <Show when={call.refusal()}>{(refusal) => <CallStatus status={refusal()} />}</Show>
       <Show when={!props.hideError && call.error()}>
         <span data-slot="tool-failure" dir="auto" translate="no">
-          {call.error()}
+          {call.failure()}
         </span>
       </Show>
     </>

@@ -4,6 +4,7 @@ import { CopyButton } from "./action-button.tsx"
 import { BasicTool, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { cleanError } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
+import { errorInWords } from "./tool-words.ts"
 import "./tool-error.css"
 
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
@@ -29,7 +30,11 @@ export const ToolErrorCard = (
   } & Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange">,
 ) => {
   const ui = useI18n()
-  const error = createMemo(() => splitToolError(props.tool, props.error))
+  const error = createMemo(() => {
+    const cleaned = cleanError(props.error)
+    const heading = errorInWords(ui, cleaned)
+    return heading ? { heading, body: cleaned } : splitToolError(props.tool, props.error)
+  })
   return (
     <div data-component="tool-error">
       <BasicTool

@@ -14,6 +14,8 @@ import {
   taskOutput,
   taskTitle,
 } from "../../../contract/task.ts"
+import { dict } from "../../dictionaries/ui/en.ts"
+import type { UiText } from "../../ui/i18n.tsx"
 import { DialogProvider } from "../../ui/overlays/dialog-stack.tsx"
 import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
@@ -21,6 +23,7 @@ import { countWords } from "./counts.tsx"
 import { splitToolError } from "./tool-error.tsx"
 import { folderLabel, taskSession, taskTitle as titleOfTask } from "./tool-info.ts"
 import { CardsContext, type Cards } from "./context.ts"
+import { errorInWords } from "./tool-words.ts"
 import { refusalOf } from "./rows/tool-call.ts"
 import { ToolRegistry } from "./tool-registry.ts"
 import "./tools/question.tsx"
@@ -38,6 +41,14 @@ test.for([
     "Request failed with status code: 404",
   ],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
+
+const english = { t: (key: keyof typeof dict) => dict[key] } as UiText
+test.for([
+  ["File not found: /w/a\n\nDid you mean one of these?", "There is no such file or folder"],
+  ["src/a.ts has 2 lines that the read tool hasn't shown you. Read it.", "The agent has to read the file first"],
+  ["src/a.ts: changed since you read it. Read it again before changing it.", "The file has changed meanwhile"],
+  ["The disk is full", undefined],
+])("the error %s is told as %s", ([said, told]) => expect(errorInWords(english, said!)).toBe(told))
 
 const refused = taskBrokenOff(`${callRejected}.`)
 test.for([

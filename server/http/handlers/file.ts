@@ -2,7 +2,7 @@
 import { Effect, IgnoreFile, PathFilter } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { isUtf8 } from "node:buffer"
-import { stat } from "node:fs/promises"
+import { mkdir, stat } from "node:fs/promises"
 import { basename, join, relative, resolve, sep } from "node:path"
 import { decodeText } from "../../runtime/decode-text.ts"
 import { findRepository } from "../../runtime/git/git-repository.ts"
@@ -15,7 +15,7 @@ import { listDirectoryIn, readFileIn } from "../../tool/look/location-files.ts"
 import { Search } from "../../tool/look/search.ts"
 import type { Handlers } from "../handler.ts"
 import { foundByDefault } from "../settings.ts"
-import { askedDirectory, locatedUnstarted } from "../located.ts"
+import { askedDirectory, locatedUnstarted, noContent } from "../located.ts"
 
 /** Nothing for what is no text. One in an older encoding, or with a few broken letters, is read as the agent reads it. */
 const textOf = (bytes: Uint8Array): string | undefined => {
@@ -106,6 +106,11 @@ export const fileHandlers = {
   }),
   "v2.fs.list": Effect.fn("FileHttpApi.fsList")(function* ({ path }) {
     return yield* locatedUnstarted(yield* listDirectoryIn(yield* askedDirectory, path))
+  }),
+  "v2.fs.create": Effect.fn("FileHttpApi.fsCreate")(function* () {
+    const directory = yield* askedDirectory
+    yield* Effect.tryPromise(() => mkdir(directory, { recursive: true }))
+    return noContent
   }),
   "v2.fs.find": Effect.fn("FileHttpApi.fsFind")(function* (input) {
     const cwd = yield* askedDirectory
