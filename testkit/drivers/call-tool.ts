@@ -83,7 +83,10 @@ export const callTool = (name: string, args: unknown, options: Options) =>
     const sessions = yield* Session
     const session = yield* sessionID ? sessions.get(sessionID) : sessions.create()
     const seen = yield* SeenFiles
-    for (const path of hasRead) yield* seen.look(session.id, resolve(directory, path))
+    for (const path of hasRead) {
+      const show = yield* seen.look(session.id, resolve(directory, path))
+      yield* show({ offset: 1 })
+    }
     const { listen } = yield* EventBridge
     const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
     const bridge = yield* Effect.context<never>()

@@ -197,7 +197,7 @@ export const modelHabits: Record<string, ModelHabit> = {
       if (result) return [{ text: result.content }]
       return [{ call: "Read", input: { filePath: files[0], limit: "1", offset: null } }]
     },
-    gets: "1\\tThe beginning of 1.txt\\n\\n(There is more. Go on with offset 2.)",
+    gets: "1\\tThe beginning of 1.txt\\n\\n(There is more: the file has 1001 lines. Go on with offset 2.)",
     within: 2,
   },
   "the project's file named as if it were the disk's": {

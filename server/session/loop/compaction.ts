@@ -16,6 +16,9 @@ import { maxOutputTokens } from "../../llm/transform/options.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { pathMeant } from "../../runtime/system/path.ts"
+import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
 import { compactionOf, isUser, textOf } from "../history.ts"
@@ -110,6 +113,7 @@ const layer = Layer.effect(
     const config = yield* Config
     const flags = yield* RuntimeFlags
     const truncate = yield* Truncate
+    const seen = yield* SeenFiles
 
     const configured = Effect.map(Effect.orDie(config.get()), ({ compaction }) => compaction ?? {})
     const limitsOf = (model: ProviderModel, named: number | undefined) =>
@@ -150,6 +154,9 @@ const layer = Layer.effect(
         Effect.gen(function* () {
           if (part.type === "text") return { ...part, sent: cutText({ part, room }, yield* truncate.write(part.text)) }
           const { outputPath } = part.state.metadata
+          const { filePath } = part.state.input
+          if (part.tool === "read" && typeof filePath === "string")
+            yield* seen.hideEnd(part.sessionID, pathMeant((yield* requireInstance).directory, filePath))
           const stored = typeof outputPath === "string" ? outputPath : undefined
           // `read` itself goes on where it was cut
           const path = part.tool === "read" ? undefined : (stored ?? (yield* truncate.write(part.state.output)))
@@ -261,6 +268,7 @@ export const sessionCompactionNode = makeGlobalNode({
     configNode,
     runtimeFlagsNode,
     truncateNode,
+    seenFilesNode,
   ],
 })
 

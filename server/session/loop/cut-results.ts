@@ -2,6 +2,7 @@
 import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
 import type { TextPart, WithParts } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
+import { moreNotice } from "../../tool/look/read.ts"
 import { keepLines } from "../../tool/output/lines.ts"
 import { unsentFrom, unsentTexts } from "../history.ts"
 import { settings } from "../settings.ts"
@@ -68,5 +69,5 @@ export const cutResult = ({ part: { tool, state }, room }: Cut<CompletedCall>, p
   const whole = kept.text.split("\n").slice(0, kept.full && kept.count > 1 ? -1 : undefined)
   // a line of a file has its number, an entry of a folder hasn't
   const last = /^(\d+)\t/.exec(whole.at(-1) ?? "")?.[1] ?? Number(state.input.offset ?? 1) + whole.length - 1
-  return `${whole.join("\n")}\n\n(There is more. Go on with offset ${Number(last) + 1}.)`
+  return `${whole.join("\n")}\n\n${moreNotice(Number(last) + 1, Number(state.metadata.lines ?? 0))}`
 }

@@ -234,8 +234,10 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
   const first = Math.max(1, Number(url.searchParams.get("start") ?? 1))
   const last = Number(url.searchParams.get("end") ?? Infinity)
   const maxLines = Math.min(settings.linesShown, last - first + 1)
-  yield* seen.look(sessionID, path)
-  const { items, next = Infinity } = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
+  const show = yield* seen.look(sessionID, path)
+  const page = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
+  yield* show(page)
+  const { items, next = Infinity } = page
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
   const isWhole = next > last || next === Infinity
   const rest = isWhole ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"

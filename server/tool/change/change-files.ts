@@ -152,7 +152,7 @@ export const makeChangeFiles = Effect.gen(function* () {
         ),
       )
       const changedAmong = (paths: ReadonlyArray<string>) => {
-        const changed = [...new Set(paths)].filter((path) => known.get(path) === "changed").map(nameOf)
+        const changed = [...new Set(paths)].filter((path) => known.get(path)?.isChanged).map(nameOf)
         if (!changed.length) return undefined
         return new ToolError({ message: `${changed.join(", ")}: ${changedText}. Read it again before changing it.` })
       }
@@ -169,13 +169,15 @@ export const makeChangeFiles = Effect.gen(function* () {
       const unread = plans.flatMap(({ path, text, movePath = path, keepsRest }) => {
         const found = before.get(movePath)
         const isLost = text !== undefined && !(keepsRest && movePath === path) && found?.bytes.length
-        return isLost && found.text !== text && known.get(movePath) === "unseen" ? [{ path: movePath, found }] : []
+        const knows = known.get(movePath)?.knows
+        return isLost && found.text !== text && knows !== "all" ? [{ path: movePath, found, knows }] : []
       })
       if (unread.length) {
         for (const { path, found } of unread) yield* seen.remember(sessionID, path, found.bytes)
-        const sizes = unread.map(({ path, found }) => {
+        const sizes = unread.map(({ path, found, knows }) => {
           const lines = (found.text ?? "").replace(/\n$/, "").split("\n").length
-          return `${nameOf(path)} has ${lines} ${lines === 1 ? "line" : "lines"} ${unreadText}.`
+          const which = `${lines} ${lines === 1 ? "line" : "lines"}`
+          return `${nameOf(path)} has ${which}${knows === "part" ? ", with some" : ""} ${unreadText}.`
         })
         return yield* new ToolError({ message: `${sizes.join(" ")} Read it, or write again to replace it.` })
       }
@@ -264,8 +266,9 @@ export const makeChangeFiles = Effect.gen(function* () {
         if (content === undefined) return
         yield* wrote(realTarget(movePath ?? path), content, isUnsure)
         // of a change that had to fit, the session knows no more than that: elsewhere it may still be behind
-        if (!isUnsure && !(keepsRest && known.get(path) === "changed"))
-          yield* seen.remember(sessionID, movePath ?? path, content)
+        if (isUnsure || (keepsRest && known.get(path)?.isChanged)) return
+        const isPiece = keepsRest && known.get(path)?.knows !== "all"
+        yield* (isPiece ? seen.rememberPiece : seen.remember)(sessionID, movePath ?? path, content)
       })
       const done: Plan[] = []
       const finish = (plan: Plan, content: Content | undefined) => {

@@ -1,4 +1,4 @@
-// What each session last read or wrote of a file, so that nothing newer is written over unseen.
+// What each session last read or wrote of a file, so that nothing newer and nothing unread is written over unseen.
 import { Context, Effect, Layer } from "effect"
 import { hash } from "node:crypto"
 import { readFile, stat } from "node:fs/promises"
@@ -10,35 +10,66 @@ import { settings } from "../settings.ts"
 
 export type Content = string | Uint8Array
 
+/** Lines that were shown, counted from 1. Without `next` to the end. */
+interface Shown {
+  readonly offset: number
+  readonly next?: number | undefined
+}
+export interface Recalled {
+  /** Not the content that the session knows. Nobody knows what the model thinks of a file that it never read or wrote. */
+  readonly isChanged: boolean
+  /** How much of it the session has read or written. */
+  readonly knows: "nothing" | "part" | "all"
+}
+
 export class SeenFiles extends Context.Service<
   SeenFiles,
   {
-    /** Before a file is shown to the model: what changes from now on, the session doesn't know. */
-    readonly look: (sessionID: SessionID, path: string) => Effect.Effect<void>
+    /**
+     * Before a file is shown to the model: what changes from now on, the session doesn't know. Whoever has shown lines of
+     * it says so to the function that this gives, and learns how many the file has; 0 for one that is too large to count.
+     */
+    readonly look: (sessionID: SessionID, path: string) => Effect.Effect<(shown: Shown) => Effect.Effect<number>>
+    /** The end of what was shown has been cut before the model could read it. */
+    readonly hideEnd: (sessionID: SessionID, path: string) => Effect.Effect<void>
     /** The session knows that the file holds this, or with nothing that it isn't there. */
     readonly remember: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<void>
+    /** The session has changed a piece of the file, which now holds this: of the rest it knows no more than before. */
+    readonly rememberPiece: (sessionID: SessionID, path: string, content: Content) => Effect.Effect<void>
     /** An undo has put these back: what the session knew of them went along. */
     readonly lookAgain: (sessionID: SessionID, paths: ReadonlyArray<string>) => Effect.Effect<void>
-    /** Nobody knows what the model thinks of a file that it has never read or written here. */
-    readonly recall: (
-      sessionID: SessionID,
-      path: string,
-      content: Content | undefined,
-    ) => Effect.Effect<"unseen" | "unchanged" | "changed">
+    readonly recall: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<Recalled>
   }
 >()("@kestrune/SeenFiles") {}
 
 const fingerprint = (content: Content | undefined) => (content === undefined ? "" : hash("sha1", content))
 
+const linesOf = (content: Content | undefined) => {
+  const bytes = typeof content === "string" ? Buffer.from(content) : (content ?? new Uint8Array())
+  let lines = bytes.length && bytes.at(-1) !== 10 ? 1 : 0
+  for (let at = bytes.indexOf(10); at >= 0; at = bytes.indexOf(10, at + 1)) lines++
+  return lines
+}
+
 const layer = Layer.effect(
   SeenFiles,
   Effect.gen(function* () {
     const { db } = yield* Database
-    const remember: SeenFiles["Service"]["remember"] = (sessionID, path, content) =>
+    /** `unread`: of a file that the session didn't know; `known`: what becomes of that number where it did. */
+    const store = (
+      sessionID: SessionID,
+      path: string,
+      content: Content | undefined,
+      unread: number,
+      known: "replaced" | "kept" | "kept for the same content",
+    ) =>
       // a late call of a session that has been deleted meanwhile
-      db`insert or replace into seen_file (session_id, path, hash)
-        select id, ${realTarget(path)}, ${fingerprint(content)} from session where id = ${sessionID}`.pipe(Effect.orDie)
-    const look: SeenFiles["Service"]["look"] = (sessionID, path) =>
+      db`insert into seen_file (session_id, path, hash, unread)
+        select id, ${realTarget(path)}, ${fingerprint(content)}, ${unread} from session where id = ${sessionID}
+        on conflict (session_id, path) do update set hash = excluded.hash, unread = case
+          when ${known} = 'kept' or ${known} = 'kept for the same content' and hash = excluded.hash then unread
+          else excluded.unread end`.pipe(Effect.orDie)
+    const contentAt = (path: string) =>
       Effect.promise(async () => {
         const info = await stat(path)
         return info.isFile() && info.size <= settings.largestChangedFile ? { content: await readFile(path) } : undefined
@@ -46,25 +77,40 @@ const layer = Layer.effect(
         Effect.catchDefect((error) =>
           Effect.succeed((error as NodeJS.ErrnoException).code === "ENOENT" ? { content: undefined } : undefined),
         ),
-        Effect.flatMap((found) => (found ? remember(sessionID, path, found.content) : Effect.void)),
       )
     return SeenFiles.of({
-      remember,
-      look,
+      remember: (sessionID, path, content) => store(sessionID, path, content, 0, "replaced"),
+      rememberPiece: (sessionID, path, content) => store(sessionID, path, content, linesOf(content), "kept"),
+      look: Effect.fnUntraced(function* (sessionID, path) {
+        const found = yield* contentAt(path)
+        const lines = linesOf(found?.content)
+        if (found) yield* store(sessionID, path, found.content, lines, "kept for the same content")
+        return ({ offset, next = lines + 1 }) =>
+          db`update seen_file set unread = min(unread, max(0, ${lines + 1 - next}))
+            where session_id = ${sessionID} and path = ${realTarget(path)} and ${offset} <= ${lines + 1} - unread`.pipe(
+            Effect.as(lines),
+            Effect.orDie,
+          )
+      }),
+      hideEnd: (sessionID, path) =>
+        db`update seen_file set unread = max(unread, 1)
+          where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(Effect.orDie),
       lookAgain: Effect.fnUntraced(function* (sessionID, paths) {
         const rows = yield* Effect.orDie(
           db<{ path: string }>`select path from seen_file where session_id = ${sessionID}`,
         )
         const known = new Set(rows.map(({ path }) => path))
-        for (const path of paths) if (known.has(realTarget(path))) yield* look(sessionID, path)
+        for (const path of paths) {
+          const found = known.has(realTarget(path)) ? yield* contentAt(path) : undefined
+          if (found) yield* store(sessionID, path, found.content, 0, "kept")
+        }
       }),
       recall: (sessionID, path, content) =>
-        db<{
-          hash: string
-        }>`select hash from seen_file where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(
-          Effect.map(([known]) => {
-            if (!known) return "unseen"
-            return known.hash === fingerprint(content) ? "unchanged" : "changed"
+        db<{ hash: string; unread: number }>`select hash, unread from seen_file
+          where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(
+          Effect.map(([known]): Recalled => {
+            if (!known) return { isChanged: false, knows: "nothing" }
+            return { isChanged: known.hash !== fingerprint(content), knows: known.unread ? "part" : "all" }
           }),
           Effect.orDie,
         ),

@@ -64,9 +64,17 @@ layer(toolLayer)("tools that look", (it) => {
       const shown = first.output.split("\n")
       assert.deepEqual(shown.slice(0, 2), ["1\tline 1", "2\tline 2"])
       assert.match(shown[4]!, /^5\tx{2000}… \(this line is cut\)$/)
-      assert.include(first.output, "2000\tline 2000\n\n(There is more. Go on with offset 2001.)")
+      assert.include(
+        first.output,
+        "2000\tline 2000\n\n(There is more: the file has 2500 lines. Go on with offset 2001.)",
+      )
       const instructions = `Instructions from: ${join(directory, "deep/AGENTS.md")}\nBe kind`
-      assert.deepEqual(first.metadata, { truncated: true, loaded: [join(directory, "deep/AGENTS.md")], instructions })
+      assert.deepEqual(first.metadata, {
+        truncated: true,
+        loaded: [join(directory, "deep/AGENTS.md")],
+        lines: 2500,
+        instructions,
+      })
       const written = yield* call("write", { filePath: "deep/new.txt", content: "x" })
       assert.equal(written.result!.metadata.instructions, instructions)
       const rest = (yield* read({ offset: 2499, limit: 10 })).result!

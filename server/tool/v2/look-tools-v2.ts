@@ -116,13 +116,14 @@ const register = Effect.gen(function* () {
           })
           return { type: "list-page" as const, entries: items.map(entryOf), ...page }
         }
-        yield* seen.look(context.sessionID, canonical)
+        const show = yield* seen.look(context.sessionID, canonical)
         const found = yield* readForModel(canonical, resource, {
           ...{ ...paging, maxLines: input.limit ?? maxLines },
           sizeOf: sizeInPage.line,
         })
         if ("items" in found) {
           const { items, ...page } = found
+          yield* show(page)
           return { type: "text-page" as const, content: items.join("\n"), ...page }
         }
         const { mime, base64: content } = yield* normalize(resource, found)
