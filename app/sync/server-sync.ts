@@ -62,6 +62,8 @@ export interface ServerSync {
   forgetSession(id: string): void
   /** Hears of each session that is deleted, also elsewhere, or while the stream was lost; maybe twice. */
   onSessionDeleted(hear: (session: Session) => void): () => void
+  /** Loads a directory again. */
+  reload(directory: string): void
   /** Puts a session that is known into the list of its directory. */
   list(id: string): void
   /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
@@ -330,6 +332,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       deletionListeners.add(hear)
       return () => void deletionListeners.delete(hear)
     },
+    reload: queue.push,
     list,
     loadRequests: live.loadRequests,
     loadStatuses: live.loadStatuses,

@@ -126,6 +126,23 @@ it("sends a prompt, with the files that come meanwhile, however long its folder 
   expect(sent[1]!.body.parts).toEqual([expect.objectContaining({ text: "Hello" }), ...files])
 })
 
+it("sends a prompt in a folder whose configuration was mended beside the conversation", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const { server, sent } = working()
+  const answer = server.intercept!
+  let isBroken = true
+  server.intercept = (request, operation) =>
+    isBroken && operation === "app.agents"
+      ? Response.json({ name: "Broken", data: {} }, { status: 400 })
+      : answer(request, operation)
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await see("Broken")
+  isBroken = false
+  await enter("Hello")
+  await vi.waitFor(() => expect(sent.map(({ operation }) => operation)).toContain("session.promptAsync"))
+})
+
 it.each(["Escape", "the stop button"])("calls a prompt back that waits for its folder, with %s", async (how) => {
   const { server, sent } = working()
   const answer = server.intercept!

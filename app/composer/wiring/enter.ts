@@ -145,6 +145,7 @@ export const useEnter = (input: {
     const hasTold = () => knowsAgent() || sync().data.agent_error !== undefined || isOver()
     const hasAnswered = () => answers() || isOver()
     setStage("loading")
+    if (sync().data.agent_error) sync().reload()
     await until(hasTold, settings.FOLDER_PATIENCE_MS)
     await until(hasAnswered, settings.PROMPT_PATIENCE_MS)
     if (!isOver()) return true

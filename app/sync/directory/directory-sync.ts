@@ -15,6 +15,8 @@ export interface DirectorySync {
   /** Writes each field where it lives. */
   readonly set: SetStoreFunction<DirectoryData>
   readonly status: DirectoryStore["status"]
+  /** What kept it from loading may have been mended since. */
+  reload(): void
   readonly project: Project | undefined
   readonly session: Pick<SessionCache, "optimistic" | "history" | "evict" | "change"> & {
     /** Only sessions of this directory. */
@@ -31,6 +33,7 @@ interface Server {
   readonly session: SessionCache
   readonly mcp: { toggle(directory: string, name: string): Promise<void>; refresh(directory: string): Promise<unknown> }
   list(id: string): void
+  reload(directory: string): void
   child(directory: string, options: { mcp: boolean }): [DirectoryStore, SetDirectoryStore]
 }
 
@@ -68,6 +71,7 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
     get status() {
       return store().status
     },
+    reload: () => server.reload(directory),
     get project() {
       const { found, index } = Binary.search(server.data.project, store().project, idOf)
       return found ? server.data.project[index] : undefined
