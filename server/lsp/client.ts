@@ -1,7 +1,7 @@
 // The connection to one language server in one root. This file loads with the first of them.
 import { basename, resolve } from "node:path"
 import { Writable } from "node:stream"
-import { fileURLToPath, pathToFileURL } from "node:url"
+import { pathToFileURL } from "node:url"
 import {
   CancellationTokenSource,
   createMessageConnection,
@@ -77,7 +77,8 @@ export class LspClient {
       request: (method, params, timeout) => {
         if (!diagnose || method !== diagnosticMethod) return this.request(method, params, timeout)
         const { uri } = (params as { readonly textDocument: { readonly uri: string } }).textDocument
-        return diagnose((method, params) => this.request(method, params, timeout), fileURLToPath(uri))
+        // it looks at the whole project first, and nothing else would tell of what it finds then
+        return diagnose((method, params) => this.request(method, params, settings.queryTimeout), uri)
       },
       document: (key) => this.documents.get(key),
     })

@@ -47,7 +47,7 @@ export interface Launch {
    * For a server that knows no requests for diagnostics, and publishes them without telling for which text. Gives what
    * the protocol's own request would.
    */
-  readonly diagnose?: (request: Request, path: string) => Promise<{ readonly items: ReadonlyArray<Diagnostic> }>
+  readonly diagnose?: (request: Request, uri: string) => Promise<{ readonly items: ReadonlyArray<Diagnostic> }>
   /** After the program's end. */
   readonly cleanUp?: () => Promise<void>
 }

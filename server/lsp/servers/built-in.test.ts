@@ -288,9 +288,9 @@ test("an older TypeScript is asked for the errors of the very text", async () =>
   const { diagnose } = await launch("typescript")
   const found = { text: "bad", category: "error", start: { line: 2, offset: 5 } }
   const request = async (_: string, { arguments: [command, { file }] }: any) => ({
-    body: command === "semanticDiagnosticsSync" && file === "/a.ts" ? [found] : [],
+    body: command === "semanticDiagnosticsSync" && file === "file:///a.ts" ? [found] : [],
   })
-  expect(await diagnose!(request, "/a.ts")).toEqual({
+  expect(await diagnose!(request, "file:///a.ts")).toEqual({
     items: [{ severity: 1, message: "bad", range: { start: { line: 1, character: 4 } } }],
   })
 })

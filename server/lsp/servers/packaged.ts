@@ -27,10 +27,13 @@ interface TsserverDiagnostic {
 }
 
 /** Errors alone: its hints are for people. */
-const askTsserver: Launch["diagnose"] = async (request, file) => {
+const askTsserver: Launch["diagnose"] = async (request, uri) => {
   const answers = await Promise.all(
     ["syntacticDiagnosticsSync", "semanticDiagnosticsSync"].map((command) =>
-      request("workspace/executeCommand", { command: "typescript.tsserverRequest", arguments: [command, { file }] }),
+      request("workspace/executeCommand", {
+        command: "typescript.tsserverRequest",
+        arguments: [command, { file: uri }],
+      }),
     ),
   )
   const items = answers.flatMap((answer) => (answer as { body: ReadonlyArray<TsserverDiagnostic> }).body)
