@@ -14,7 +14,8 @@ export const toolAborted = "Tool execution aborted"
 /** How the error of a call begins that the user has denied. His words may follow. */
 export const callRejected = "The user rejected permission to use this specific tool call"
 /** The same for one whose request nobody has seen: it waited behind the one that the user has denied. */
-export const callUnasked = `${callRejected} together with another one`
+export const callUnasked =
+  "This call wasn't run, and the user hasn't seen it: he rejected another one that was asked about at the same time"
 /** How the error of a call begins that a rule forbids. */
 export const callForbidden = "The user has specified a rule which prevents you from using this specific tool call"
 

@@ -2,6 +2,7 @@
 import type { AssistantMessage, ToolState } from "../../../contract/message.ts"
 import {
   callRejected,
+  callUnasked,
   subtaskCancelled,
   taskBrokenOff,
   taskCancelled,
@@ -23,7 +24,7 @@ export const taskOutcome = (state: ToolState): AgentOutcome => {
     const output = textOf(state.output)
     const report = taskResult(output) ?? output.trim()
     // the user has refused one of its calls
-    const end = report.lastIndexOf(taskBrokenOff(callRejected))
+    const end = Math.max(...[callRejected, callUnasked].map((start) => report.lastIndexOf(taskBrokenOff(start))))
     return end < 0 ? { status: "completed", report } : { status: "rejected", report: report.slice(0, end).trim() }
   }
   if (state.status !== "error") return { status: state.status, report: "" }

@@ -54,6 +54,7 @@ const refused = taskBrokenOff(`${callRejected}.`)
 test.for([
   [{ status: "completed", output: taskOutput("ses_a", "Found it") }, "completed", "Found it"],
   [{ status: "completed", output: taskOutput("ses_a", `Half\n\n${refused}`) }, "rejected", "Half"],
+  [{ status: "completed", output: taskOutput("ses_a", taskBrokenOff(callUnasked)) }, "rejected", ""],
   [{ status: "error", error: taskFailure("ses_a", "No model") }, "error", "No model"],
   [{ status: "error", error: `Tool execution failed: ${taskFailure("ses_a", "No model")}` }, "error", "No model"],
   [{ status: "error", error: taskCancelled }, "stopped", ""],

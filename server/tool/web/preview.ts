@@ -26,7 +26,7 @@ The user opens it from the preview button in the chat. What they select in it re
 const title = "Предпросмотр проекта"
 const offered = (target: object) => ({
   title,
-  output: "Предпросмотр доступен по кнопке в чате.",
+  output: "The preview is offered by a button in the chat. Nobody has looked at the page yet.",
   metadata: { preview: { ...target, verified: true } },
 })
 const refused = (output: string) => ({ title, output, metadata: {} })
@@ -80,13 +80,13 @@ export const PreviewOpenTool = define(
       if (url) {
         const answer = yield* Effect.promise(() => checkPreviewUrl(url, abort))
         if (answer === true) return offered({ url })
-        if (answer) return refused(`Локальный сервер перенаправляет на ${answer.redirect}. Укажите этот адрес.`)
-        return refused("Локальный сервер не вернул доступную HTML-страницу. Проверьте адрес и запуск сервера.")
+        if (answer) return refused(`The local server redirects to ${answer.redirect}. Give that address.`)
+        return refused("No HTML page came from that address. See whether the server is running, and on which port.")
       }
-      if (!file) return refused("Укажите локальный адрес HTTP(S) или относительный путь к HTML-файлу проекта.")
+      if (!file) return refused("Give a local HTTP(S) address, or the path of an HTML file in the project.")
       return (yield* Effect.promise(() => checkPreviewFile(directory, file)))
         ? offered({ file })
-        : refused("HTML-файл отсутствует, пуст или находится за пределами проекта.")
+        : refused("The HTML file isn't there, is empty, or lies outside the project.")
     }),
   }),
 )

@@ -34,7 +34,8 @@ export const isFileChange = isCallThat("change")
 export const hasResult = ({ tool }: ToolPart): boolean =>
   !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
-export const wasRejected = (state: ToolState): boolean => cleanError(errorOf(state)).startsWith(callRejected)
+export const wasRejected = (state: ToolState): boolean =>
+  [callRejected, callUnasked].some((start) => cleanError(errorOf(state)).startsWith(start))
 
 /** Who didn't let the call run: the user, the one before it that he denied, his rules, or the agent's that only plans. */
 export type Refusal = "rejected" | "unasked" | "forbidden" | "planning"
