@@ -74,7 +74,7 @@ it("keeps no news of a session that is archived or deleted, also not what is tol
   expect(unseen()).toEqual([1, 0, 0])
 })
 
-it("tells of a sub-agent's request, but not where its own page shows it", async () => {
+it("tells of a sub-agent's request, but not where its own page shows it, and of a session only the newest", async () => {
   const server = new FakeServer()
   const directory = "/project"
   const parents = { ses_root: undefined, ses_child: "ses_root", ses_other: undefined }
@@ -118,4 +118,8 @@ it("tells of a sub-agent's request, but not where its own page shows it", async 
     directory,
   )
   await vi.waitFor(() => expect(toasts()).toContain("The agent has a question"))
+  server.publish({ type: "session.idle", properties: { sessionID: "ses_root" } } as never, directory)
+  await vi.waitFor(() => expect(toasts()).toContain("Answer ready"))
+  await vi.waitFor(() => expect(toasts()).not.toContain("The agent has a question"))
+  expect(toasts()).toContain("Permission needed")
 })

@@ -73,15 +73,14 @@ export const createServerNotificationState = (
 
   /** Toasts, with the sessions of which they tell. */
   const toasts = new Map<number, ReadonlyArray<string>>()
-  createEffect(
-    on([route, covered], () => {
-      for (const [toast, sessions] of toasts) {
-        if (!sessions.some(isOnScreen)) continue
-        toasts.delete(toast)
-        dismissToast(toast)
-      }
-    }),
-  )
+  const dismissToasts = (isOver: (sessions: ReadonlyArray<string>) => boolean) => {
+    for (const [toast, sessions] of toasts) {
+      if (!isOver(sessions)) continue
+      toasts.delete(toast)
+      dismissToast(toast)
+    }
+  }
+  createEffect(on([route, covered], () => dismissToasts((sessions) => sessions.some(isOnScreen))))
 
   /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
   const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from: string = id) => {
@@ -95,6 +94,7 @@ export const createServerNotificationState = (
     if (!showsToasts()) return notify(title, description, href)
     if (isOnScreen(id) || isOnScreen(from)) return
     const actions = [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }]
+    dismissToasts((sessions) => sessions.at(-1) === from) // the newest says how it stands
     toasts.set(showToast({ title, description, actions }), [id, from])
   }
 
