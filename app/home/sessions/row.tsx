@@ -49,7 +49,8 @@ export const HomeSessionLeading = (props: RowProps) => (
       server={props.sessions.session.server()}
       directory={props.record.session.directory}
       sessionID={props.record.session.id}
-      project={props.record.listedProject ?? props.record.project}
+      // one that is shown under no project has the sign of its folder
+      project={props.record.assignedProject === null ? undefined : (props.record.listedProject ?? props.record.project)}
     />
   </span>
 )
