@@ -16,15 +16,18 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import type { PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 
-export interface NewSessionOptions {
+/** The page's share. Read as props are: each field where it is needed. */
+export interface NewSessionPage {
+  /** "main", "create", or the directory of a worktree. */
+  newSessionWorktree?: string | undefined
+  onNewSessionWorktreeReset?: (() => void) | undefined
+  onSessionCreated?: ((id: string) => void) | undefined
+}
+export interface NewSessionPermissions {
   /** Whether the directory accepts permission requests by itself. */
   readonly autoAccept: () => boolean
   /** What the user has chosen for this session, whatever the directory does. */
-  readonly permissionOverride?: () => boolean | undefined
-  /** "main", "create", or the directory of a worktree. */
-  readonly newSessionWorktree?: (() => string | undefined) | undefined
-  readonly onNewSessionWorktreeReset?: (() => void) | undefined
-  readonly onSessionCreated?: (id: string) => void
+  readonly permissionOverride: () => boolean | undefined
 }
 
 interface NewSession {
@@ -34,7 +37,7 @@ interface NewSession {
 }
 
 /** The function gives nothing after a failure, which it has told. */
-export const useSessionStart = (options: NewSessionOptions) => {
+export const useSessionStart = (page: NewSessionPage, permissions: NewSessionPermissions) => {
   const [search] = useSearchParams<{ draftId?: string }>()
   const navigate = useNavigate()
   const sdk = useSDK()
@@ -65,15 +68,15 @@ export const useSessionStart = (options: NewSessionOptions) => {
     const { api, directory: project } = sdk()
     const server = serverSync()
     const grants = permission.currentServerState()
-    const override = options.permissionOverride?.()
-    const accepts = override ?? options.autoAccept()
+    const override = permissions.permissionOverride()
+    const accepts = override ?? permissions.autoAccept()
     const studio = local.studio.current()
     const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === search.draftId)
-    const worktree = options.newSessionWorktree?.() || "main"
+    const worktree = page.newSessionWorktree || "main"
 
     const directory = worktree === "main" ? project : worktree === "create" ? await createWorktree() : worktree
     if (!directory) return undefined
-    options.onNewSessionWorktreeReset?.()
+    page.onNewSessionWorktreeReset?.()
 
     const reference = { id: model.modelID, providerID: model.providerID, variant }
     const session = await api.session
@@ -86,7 +89,7 @@ export const useSessionStart = (options: NewSessionOptions) => {
     batch(() => {
       server.session.remember(session)
       server.list(session.id)
-      options.onSessionCreated?.(session.id)
+      page.onSessionCreated?.(session.id)
       if (accepts) grants.enableAutoAccept(session.id, place, override === true)
       else if (override === false) grants.disableAutoAccept(session.id, place)
       local.session.promote(place, session.id, { agent, model, variant: variant ?? null, studio })

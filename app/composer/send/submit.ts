@@ -19,7 +19,7 @@ import { strategyName } from "../strategies/catalogue.ts"
 import { messageLookup, sendFollowupDraft, unlessArrived, type DraftDelivery, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
-import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
+import { useSessionStart, type NewSessionPage, type NewSessionPermissions } from "./new-session.ts"
 import { createPromptSubmissionState } from "./submission.ts"
 import { corvaneWorkflow, slashed, type Workflow } from "./workflows.ts"
 
@@ -49,7 +49,7 @@ const kept: Submission = { kind: "kept" }
 
 type Choice = Pick<PromptDraft, "agent" | "model" | "variant">
 
-export const createPromptSubmit = (options: NewSessionOptions) => {
+export const createPromptSubmit = (page: NewSessionPage, permissions: NewSessionPermissions) => {
   const sdk = useSDK()
   const sync = useSync()
   const serverSync = useServerSync()
@@ -58,7 +58,7 @@ export const createPromptSubmit = (options: NewSessionOptions) => {
   const serverSDK = useServerSDK()
   const navigation = useCorvaneNavigation()
   const projectPeers = useContext(CorvaneProjectPeers)
-  const startSession = useSessionStart(options)
+  const startSession = useSessionStart(page, permissions)
   const { t } = useLanguage()
   const missingModel = useMissingModel(() => local.model)
 

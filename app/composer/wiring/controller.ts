@@ -31,10 +31,6 @@ export type FollowupEdit = PromptDraft & { id: string }
 /** Read as props are: each field where it is needed. */
 export interface ComposerInput extends EnterOptions {
   controls: ComposerControls
-  /** "main", "create", or the directory of a worktree. */
-  newSessionWorktree?: string | undefined
-  onNewSessionWorktreeReset?: (() => void) | undefined
-  onSessionCreated?: ((id: string) => void) | undefined
   edit?: FollowupEdit | undefined
   onEditLoaded?: (() => void) | undefined
   ref?: ((element: HTMLElement) => void) | undefined
@@ -98,13 +94,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
 
   const { enter, abort, creating, isLoading } = useEnter({
     page: input,
-    newSession: {
-      autoAccept: permissions.autoAccept,
-      permissionOverride: permissions.permissionOverride,
-      newSessionWorktree: () => input.newSessionWorktree,
-      onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
-      onSessionCreated: (id) => input.onSessionCreated?.(id),
-    },
+    permissions,
     prompt,
     sessionID,
     strategy: strategies.strategy.current,

@@ -12,15 +12,14 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import type { PromptDraft } from "../send/draft.ts"
-import type { NewSessionOptions } from "../send/new-session.ts"
+import type { NewSessionPage, NewSessionPermissions } from "../send/new-session.ts"
 import { createPromptSubmit } from "../send/submit.ts"
 import { until } from "../send/until.ts"
 import { corvaneWorkflow, slashed } from "../send/workflows.ts"
 import { settings } from "../settings.ts"
 import { historyComments, takeComments } from "./comments.ts"
 
-/** The page's share. */
-export interface EnterOptions {
+export interface EnterOptions extends NewSessionPage {
   shouldQueue?: (() => boolean) | undefined
   onQueue?: ((draft: PromptDraft) => void) | undefined
   onAbort?: (() => void) | undefined
@@ -33,7 +32,7 @@ let emptiedAt = -Infinity
 
 export const useEnter = (input: {
   readonly page: EnterOptions
-  readonly newSession: NewSessionOptions
+  readonly permissions: NewSessionPermissions
   readonly prompt: Accessor<PromptStateValue>
   readonly sessionID: Accessor<string | undefined>
   readonly strategy: Accessor<PromptDraft["strategy"]>
@@ -48,7 +47,7 @@ export const useEnter = (input: {
   const local = useLocal()
   const comments = useComments()
   const history = usePromptHistory()
-  const submit = createPromptSubmit(input.newSession)
+  const submit = createPromptSubmit(page, input.permissions)
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
   const [stage, setStage] = createSignal<"loading" | "starting">()
