@@ -3,6 +3,8 @@ import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { useServer } from "../client/server.ts"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { useTabs } from "../state/tabs.ts"
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), SHOW_HOME_SESSION_ARCHIVE: true }))
 afterEach(() => {
@@ -50,4 +52,17 @@ it("archives a session by its row's button, where that is switched on", async ()
   ;(await screen.findByRole("button", { name: "Archive" })).click()
   await see("No sessions yet")
   expect(sent).toEqual([{ time: { archived: expect.any(Number) } }])
+})
+
+it("takes a new session to the folder that is added, unless something is written in it", async () => {
+  const server = new FakeServer()
+  const use = () => ({ navigation: useCorvaneNavigation(), servers: useServer(), tabs: useTabs() })
+  const { navigation, servers, tabs } = await useInApplication(use, { server })
+  const { draftID } = await tabs.newDraft({ server: servers.key, directory: "/default" })
+  await vi.waitUntil(() => tabs.isEmptyDraft(tabs.draft(draftID)))
+  navigation.home.project.add(servers.current!, ["/page", "/other"])
+  expect(tabs.draft(draftID)).toMatchObject({ directory: "/page", projectAssignment: "/page" })
+  const written = await tabs.newDraft({ server: servers.key, directory: "/page" }, "Mend it")
+  navigation.home.project.add(servers.current!, ["/late"])
+  expect(tabs.draft(written.draftID).directory).toBe("/page")
 })

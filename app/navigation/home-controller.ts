@@ -59,6 +59,8 @@ export const createHomeController = () => {
     projects.touch(directory)
     return { server: ServerConnection.key(server), directory, projectAssignment: directory }
   }
+  const moveDraft = (draftID: string, server: ServerConnection, directory: string) =>
+    tabs.updateDraft(draftID, { ...placeIn(server, directory), withoutProject: undefined })
   const openProjectNewSession = (server: ServerConnection, directory: string, skills?: SkillSelection) =>
     void tabs.newDraft(placeIn(server, directory), skills)
 
@@ -78,7 +80,10 @@ export const createHomeController = () => {
         if (unreachable(server) || !isOpen(server, worktree)) return
         setSelection(toggleHomeProjectSelection(selection(), ServerConnection.key(server), worktree))
       },
-      /** Opens the directories as projects. The first one becomes the last used. */
+      /**
+       * Opens the directories as projects. The first one becomes the last used. If it is also selected, a new session in
+       * which nothing is written moves there: whoever adds a folder means to work in it.
+       */
       add(server: ServerConnection, directories: ReadonlyArray<string>, select = true): void {
         const [main] = directories
         if (main === undefined) return
@@ -93,6 +98,9 @@ export const createHomeController = () => {
           context(server).projects.touch(main)
           if (select) setSelection({ server: ServerConnection.key(server), directory: main })
         })
+        const shown = layout.route()
+        const draft = select && shown.type === "draft" && tabs.findDraft(shown.draftID)
+        if (draft && tabs.isEmptyDraft(draft)) moveDraft(draft.draftID, server, main)
       },
       openNewSession(): void {
         const server = focused()
@@ -102,9 +110,8 @@ export const createHomeController = () => {
       openProjectNewSession,
       /** Moves the draft there; without one it makes a new one. Gives its identifier. */
       async draftIn(server: ServerConnection, directory: string, draftID?: string): Promise<string> {
-        const place = placeIn(server, directory)
-        if (!draftID) return (await tabs.newDraft(place)).draftID
-        tabs.updateDraft(draftID, { ...place, withoutProject: undefined })
+        if (!draftID) return (await tabs.newDraft(placeIn(server, directory))).draftID
+        moveDraft(draftID, server, directory)
         return draftID
       },
     },

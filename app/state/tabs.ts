@@ -188,6 +188,7 @@ export const createTabs = (window: TabsWindow) => {
     },
 
     findDraft: drafts.find,
+    isEmptyDraft: drafts.isEmpty,
     draft(draftID: string): DraftTab {
       const tab = drafts.find(draftID)
       if (!tab) throw new Error(`Draft not found: ${draftID}`)

@@ -106,7 +106,7 @@ export const dict = {
   "corvane.workbook.limit": "Она слишком большая. Прикрепи файл до 4 МБ или только нужные листы.",
   "corvane.workbook.long": "В ней слишком много данных. Оставь в файле только нужные листы или строки.",
   "corvane.workflow.audit": "Аудит проекта",
-  "corvane.branches.description": "Раздать работу другим сессиям проекта или спросить, как они",
+  "corvane.branches.description": "Раздать работу другим сессиям проекта или узнать, как у них дела",
   "corvane.branches.shortcut": "ветки",
   "corvane.branches.title": "Другие сессии",
   "corvane.strategy.runsAll": "Следующее сообщение запустит все этапы",
