@@ -11,7 +11,7 @@ const errors: Words = [
   [/^Could not find oldString|^Failed to find (context|expected lines)/, "ui.toolWords.notInFile"],
   [/^Found multiple matches for oldString/, "ui.toolWords.ambiguous"],
   [/: changed since you read it\.|^File changed after permission approval/, "ui.toolWords.changed"],
-  [/that the read tool hasn't shown you\./, "ui.toolWords.unread"],
+  [/that the read tool hasn't shown you\.|, and you may not know them all\./, "ui.toolWords.unread"],
   [/ timed out$|^The search takes too long/, "ui.toolWords.slow"],
   [/^Request failed with status code: (?<status>\d+)$/, "ui.toolWords.status"],
   [/^No search service is set up$/, "ui.toolWords.noSearch"],
@@ -19,17 +19,11 @@ const errors: Words = [
 ]
 /** Whole texts: any other program's output stays as it is. */
 const outputs: Words = [
-  [/^Предпросмотр доступен по кнопке в чате\.$/, "ui.toolWords.preview"],
-  [/^Локальный сервер перенаправляет на (?<address>\S+)\. Укажите этот адрес\.$/, "ui.toolWords.previewElsewhere"],
-  [
-    /^Локальный сервер не вернул доступную HTML-страницу\. Проверьте адрес и запуск сервера\.$/,
-    "ui.toolWords.previewNoPage",
-  ],
-  [
-    /^Укажите локальный адрес HTTP\(S\) или относительный путь к HTML-файлу проекта\.$/,
-    "ui.toolWords.previewNoAddress",
-  ],
-  [/^HTML-файл отсутствует, пуст или находится за пределами проекта\.$/, "ui.toolWords.previewNoFile"],
+  [/^The preview is offered by a button in the chat\./, "ui.toolWords.preview"],
+  [/^The local server redirects to (?<address>\S+)\. Give that address\.$/, "ui.toolWords.previewElsewhere"],
+  [/^No HTML page came from that address\./, "ui.toolWords.previewNoPage"],
+  [/^Give a local HTTP\(S\) address, or the path of an HTML file/, "ui.toolWords.previewNoAddress"],
+  [/^The HTML file isn't there, is empty, or lies outside the project\.$/, "ui.toolWords.previewNoFile"],
 ]
 
 const translate = (words: Words) => (ui: UiText, text: string) => {

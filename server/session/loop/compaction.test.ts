@@ -115,6 +115,20 @@ test("after a summary the agent still has its list of steps", async () => {
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*\[in_progress\] Paint the door/)
 })
 
+test("what a summary has taken out of the conversation isn't written over unsaid", async () => {
+  const { client, directory, sessionID, prompt, script, calls } = await agent.open()
+  writeFiles(directory, { "old.md": "Run the tests\n", "new.md": "Run the tests\n" })
+  const use = (tool: string, filePath: string) => call(tool, { filePath, ...(tool === "write" && { content: "x" }) })
+  await prompt("go", use("read", "old.md"), say("many words ".repeat(500)))
+  await prompt("on", use("read", "new.md"), say("Two"))
+  script.push(say("In short"))
+  await client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  await prompt("note it", use("write", "old.md"), use("write", "new.md"), use("write", "old.md"), say("Three"))
+  const unsure = "old.md has 1 line, and you may not know them all. Read it, or write again to replace it."
+  const done = { status: "completed" }
+  expect((await calls()).slice(2).map(({ state }) => state)).toMatchObject([{ error: unsure }, done, done])
+})
+
 test.each([
   ["", say("In short"), undefined],
   [", not even when it fails", { status: 400, body: { error: { message: "No" } } }, "No"],

@@ -8,6 +8,7 @@ import type {
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
@@ -17,7 +18,7 @@ import { Config, configNode } from "../../runtime/config/config.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { pathMeant } from "../../runtime/system/path.ts"
+import { pathMeant, pathOfUrl } from "../../runtime/system/path.ts"
 import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
@@ -40,6 +41,18 @@ import type { CompletedCall, PrunePlan } from "./prune.ts"
 import { storeMessage, syntheticMessage } from "../records.ts"
 
 type History = ReadonlyArray<WithParts>
+
+/** Files that the model can read in these messages, as the user attached or a call named them. */
+const filesIn = (history: History): ReadonlyArray<string> =>
+  history
+    .flatMap(({ parts }) => parts)
+    .flatMap((part) => {
+      if (part.type === "file") return pathOfUrl(part.url) ?? []
+      if (part.type !== "tool" || part.state.status !== "completed") return []
+      const { input, time, sent } = part.state
+      const isWhole = part.tool === "write" || (part.tool === "read" && !time.compacted && sent === undefined)
+      return isWhole && typeof input.filePath === "string" ? [input.filePath] : []
+    })
 
 /** What a run has learned of its requests to a model. */
 export interface RequestSize {
@@ -131,14 +144,24 @@ const layer = Layer.effect(
         (limits) => limits!,
       )
 
+    /** `history` is all that the model still has before it. */
+    const forgetOthers = Effect.fnUntraced(function* (sessionID: SessionID, history: History) {
+      const { directory } = yield* requireInstance
+      yield* seen.keepOnly(
+        sessionID,
+        filesIn(history).map((path) => pathMeant(directory, path)),
+      )
+    })
     const store = Effect.fnUntraced(function* (history: History, parts: ReadonlyArray<CompletedCall | TextPart>) {
       if (!parts.length) return history
       const stored = yield* Effect.forEach(parts, sessions.updatePart)
       const byID = new Map<string, Part>(stored.map((part) => [part.id, part]))
-      return history.map(({ info, parts }): WithParts => ({
+      const shorter = history.map(({ info, parts }): WithParts => ({
         info,
         parts: parts.map((part) => byID.get(part.id) ?? part),
       }))
+      yield* forgetOthers(parts[0]!.sessionID, shorter)
+      return shorter
     })
     const prune = (history: History, { parts }: PrunePlan) => {
       const compacted = Date.now()
@@ -154,9 +177,6 @@ const layer = Layer.effect(
         Effect.gen(function* () {
           if (part.type === "text") return { ...part, sent: cutText({ part, room }, yield* truncate.write(part.text)) }
           const { outputPath } = part.state.metadata
-          const { filePath } = part.state.input
-          if (part.tool === "read" && typeof filePath === "string")
-            yield* seen.hideEnd(part.sessionID, pathMeant((yield* requireInstance).directory, filePath))
           const stored = typeof outputPath === "string" ? outputPath : undefined
           // `read` itself goes on where it was cut
           const path = part.tool === "read" ? undefined : (stored ?? (yield* truncate.write(part.state.output)))
@@ -243,6 +263,7 @@ const layer = Layer.effect(
             ...answer,
             error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
           })
+        yield* forgetOthers(sessionID, tail)
         return answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
       }),
       goOn: Effect.fn("SessionCompaction.goOn")(function* ({ history, user, prompt, isSummarised }) {

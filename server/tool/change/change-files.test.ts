@@ -196,7 +196,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         assert.equal(yield* use(tool, args, id), told)
       }
       const { id: hurried } = yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, open))
-      const part = "file has 3 lines, with some that the read tool hasn't shown you."
+      const part = "file has 3 lines, and you may not know them all."
       yield* use("read", { filePath: file, limit: 2 }, hurried)
       yield* use("edit", { filePath: file, oldString: "two", newString: "TWO" }, hurried)
       assert.include(yield* use("write", write, hurried), part)

@@ -67,6 +67,8 @@ export const formattedNote = ({ isFormatted }: Pick<Changed, "isFormatted">): st
 
 export const changedText = "changed since you read it"
 export const unreadText = "that the read tool hasn't shown you"
+/** Read in part, or so long ago that a summary stands in its place. */
+export const partlyReadText = ", and you may not know them all"
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */
@@ -177,7 +179,7 @@ export const makeChangeFiles = Effect.gen(function* () {
         const sizes = unread.map(({ path, found, knows }) => {
           const lines = (found.text ?? "").replace(/\n$/, "").split("\n").length
           const which = `${lines} ${lines === 1 ? "line" : "lines"}`
-          return `${nameOf(path)} has ${which}${knows === "part" ? ", with some" : ""} ${unreadText}.`
+          return `${nameOf(path)} has ${which}${knows === "part" ? partlyReadText : ` ${unreadText}`}.`
         })
         return yield* new ToolError({ message: `${sizes.join(" ")} Read it, or write again to replace it.` })
       }

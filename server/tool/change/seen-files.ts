@@ -30,8 +30,8 @@ export class SeenFiles extends Context.Service<
      * it says so to the function that this gives, and learns how many the file has; 0 for one that is too large to count.
      */
     readonly look: (sessionID: SessionID, path: string) => Effect.Effect<(shown: Shown) => Effect.Effect<number>>
-    /** The end of what was shown has been cut before the model could read it. */
-    readonly hideEnd: (sessionID: SessionID, path: string) => Effect.Effect<void>
+    /** What else the session knew stands no longer in its conversation. */
+    readonly keepOnly: (sessionID: SessionID, paths: ReadonlyArray<string>) => Effect.Effect<void>
     /** The session knows that the file holds this, or with nothing that it isn't there. */
     readonly remember: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<void>
     /** The session has changed a piece of the file, which now holds this: of the rest it knows no more than before. */
@@ -92,9 +92,11 @@ const layer = Layer.effect(
             Effect.orDie,
           )
       }),
-      hideEnd: (sessionID, path) =>
+      keepOnly: (sessionID, paths) =>
         db`update seen_file set unread = max(unread, 1)
-          where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(Effect.orDie),
+          where session_id = ${sessionID} and not ${db.in("path", ["", ...paths.map((path) => realTarget(path))])}`.pipe(
+          Effect.orDie,
+        ),
       lookAgain: Effect.fnUntraced(function* (sessionID, paths) {
         const rows = yield* Effect.orDie(
           db<{ path: string }>`select path from seen_file where session_id = ${sessionID}`,
