@@ -222,6 +222,14 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         assert.equal(yield* use(tool, args), "file: changed since you read it. Read it again before changing it.")
       assert.equal(readFileSync(file, "utf8"), lines("one", "TWO", "three"))
 
+      // a block that is only alike may differ in just what somebody else has written
+      const alike = join(directory, "alike")
+      writeFileSync(alike, lines("begin", "limit = 10", "end"))
+      yield* use("read", { filePath: alike })
+      writeFileSync(alike, lines("begin", "limit = 100", "end"))
+      const block = { oldString: lines("begin", "limit = 10", "end"), newString: lines("begin", "limit = 20", "end") }
+      assert.include(yield* use("edit", { filePath: alike, ...block }), "changed since you read it")
+
       // what fits goes in, and leaves the session as much behind as it was
       assert.isUndefined(yield* use("edit", { filePath: file, oldString: "three", newString: "3" }))
       assert.include(yield* use("write", write), "changed since you read it")

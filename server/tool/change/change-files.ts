@@ -31,6 +31,8 @@ export interface Found {
   readonly text: string | undefined
   readonly bom: boolean
   readonly encoding?: string | undefined
+  /** Since the session read it. */
+  readonly isChanged?: boolean
 }
 
 /** Whoever replaces all of a file must have been able to read it. */
@@ -158,7 +160,11 @@ export const makeChangeFiles = Effect.gen(function* () {
         if (!changed.length) return undefined
         return new ToolError({ message: `${changed.join(", ")}: ${changedText}. Read it again before changing it.` })
       }
-      const plans = yield* attempt(() => plan((path) => before.get(path))).pipe(
+      const read = (path: string) => {
+        const found = before.get(path)
+        return found && { ...found, isChanged: known.get(path)?.isChanged ?? false }
+      }
+      const plans = yield* attempt(() => plan(read)).pipe(
         Effect.mapError((error) => changedAmong(paths) ?? error), // the better reason why something doesn't fit
       )
       const replaced = plans.flatMap(({ path, movePath, keepsRest }) => [

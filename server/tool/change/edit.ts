@@ -63,7 +63,7 @@ export const editTool = define(
             const end = lineEndOf(found.text)
             const sought = withLineEnd(withTags(oldString, found.text), end)
             const put = withLineEnd(withTags(newString, found.text), end)
-            const next = replace(found.text, sought, put, replaceAll)
+            const next = replace(found.text, sought, put, { replaceAll, isChanged: found.isChanged })
             line = firstDifference(found.text, next)
             return next
           },

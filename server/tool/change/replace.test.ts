@@ -44,12 +44,33 @@ test.for([
 })
 
 test("all occurrences of a line, but no lines that only begin like it", () => {
-  expect(replace("\tfoo()\n\tfoo().bar()\n\tfoo()\n", "  foo()\n", "\tx\n", true)).toBe("\tx\n\tfoo().bar()\n\tx\n")
+  expect(replace("\tfoo()\n\tfoo().bar()\n\tfoo()\n", "  foo()\n", "\tx\n", { replaceAll: true })).toBe(
+    "\tx\n\tfoo().bar()\n\tx\n",
+  )
 })
 
 test("all occurrences, without reading what was put in", () => {
-  expect(replace("a a a", "a", "aa", true)).toBe("aa aa aa")
-  expect(() => replace("a", "a", "a", true)).toThrow("No changes to apply")
+  expect(replace("a a a", "a", "aa", { replaceAll: true })).toBe("aa aa aa")
+  expect(() => replace("a", "a", "a", { replaceAll: true })).toThrow("No changes to apply")
+})
+
+test("a block that is only alike loses no line that the model doesn't know, and none that it means to keep", () => {
+  const block = (...middle: string[]) => ["function page(items) {", ...middle, "}"].join("\n")
+  const [limit, older, start, check] = [
+    "  const limit = 100",
+    "  const limit = 10",
+    "  const start = 0",
+    "  check(items)",
+  ]
+  const content = block(limit!, start!)
+  expect(() => replace(content, block(older!, start!), block(older!, "  const start = 1"))).toThrow(none)
+  expect(() => replace(block(limit!, check!, start!), block(limit!, start!), block(limit!))).toThrow(none)
+  expect(replace(content, block(older!, start!), block("  const limit = 20", start!))).toContain("limit = 20")
+  const isChanged = true
+  expect(() => replace(content, block(older!, start!), block("  const limit = 20", start!), { isChanged })).toThrow(
+    none,
+  )
+  expect(replace(content, block(limit!, start!), block(start!), { isChanged })).toBe(block(start!))
 })
 
 test("anchors without a middle are enough", () => {

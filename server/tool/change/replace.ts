@@ -174,6 +174,21 @@ const chain: ReadonlyArray<Replacer> = [
 /** What these find was quoted with all its blanks. */
 const toTheLetter = [SimpleReplacer, EscapeNormalizedReplacer]
 
+/**
+ * Whether a block that is only alike would lose or get a line that the model doesn't mean to change: it has one more than
+ * was quoted, or the new text keeps one that was remembered wrongly, such as a number that the user has set anew.
+ */
+const changesUnmeant = (candidate: string, oldString: string, newString: string) => {
+  const [found, quoted, put] = [candidate, oldString, newString].map((text) =>
+    linesOf(text)
+      .map((line) => line.replace(/\s+/g, " ").trim())
+      .filter(Boolean),
+  ) as [string[], string[], string[]]
+  const unquoted = found.filter((line) => !quoted.includes(line))
+  const misquoted = quoted.filter((line) => !found.includes(line))
+  return unquoted.length > misquoted.length || misquoted.some((line) => put.includes(line))
+}
+
 const weight = (text: string) => text.replace(/\s+/g, "").length
 /** Much more would go than the model has quoted. */
 const isDisproportionate = (candidate: string, sought: string) =>
@@ -214,13 +229,22 @@ const indented = (content: string, { start, end }: ReturnType<typeof place>, old
   return { from, text: [head, ...indentLike(found.slice(1), quoted.slice(1), rest)].join("\n") }
 }
 
-/** The content with the text replaced. Throws what the model should read. */
-export const replace = (content: string, oldString: string, newString: string, replaceAll = false): string => {
+/**
+ * The content with the text replaced. Throws what the model should read. `isChanged`: somebody has changed the content since
+ * the model read it, and what differs from the quoted text may be just that.
+ */
+export const replace = (
+  content: string,
+  oldString: string,
+  newString: string,
+  { replaceAll = false, isChanged = false }: { readonly replaceAll?: boolean; readonly isChanged?: boolean } = {},
+): string => {
   if (oldString === newString) throw new ToolError({ message: identicalText })
   if (!oldString) throw new ToolError({ message: emptyText })
   let wasFound = false
   for (const replacer of content.length > settings.longestGuessed ? [SimpleReplacer] : chain)
     for (const candidate of replacer(content, oldString, newString)) {
+      if (replacer === BlockAnchorReplacer && (isChanged || changesUnmeant(candidate, oldString, newString))) continue
       const places = placesOf(content, candidate, replacer === SimpleReplacer ? undefined : oldString)
       const { value: first } = places.next()
       if (first === undefined) continue
