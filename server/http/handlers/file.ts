@@ -69,7 +69,7 @@ export const fileHandlers = {
       ).pipe(
         Effect.map((texts) => {
           // @effect-diagnostics-next-line experimentalApiUsage:off
-          return { folder, filter: IgnoreFile.gitignore(texts.join("\n")) }
+          return { folder, filter: IgnoreFile.gitignore([".git", ...texts].join("\n")) }
         }),
       ),
     )
