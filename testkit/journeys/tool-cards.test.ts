@@ -159,6 +159,12 @@ const inputs = {
   write: { filePath: "/work/src/b.ts", content: "export {}\n" },
   apply_patch: { patchText: "" },
 }
+const failures: Record<string, string> = {
+  task: taskFailure("ses_x", "Нет модели"),
+  read: "File not found: /work/src/__init__.py",
+  webfetch: "Request failed with status code: 404",
+  edit: "Found multiple matches for oldString. Provide more surrounding context to make the match unique.",
+}
 const wrong = [7, null, [null, 7], { a: [] }]
 const metadataNames = ["answers", "toolCalls", "sessionId", "output", "provider", "filediff", "files", "diagnostics"]
 
@@ -177,7 +183,7 @@ journey("every tool is drawn in every state, also with input that is missing or 
     })),
     failed: calls((name) => ({
       status: "error",
-      error: name === "task" ? taskFailure("ses_x", "Нет модели") : "Error: Not found: /work/src",
+      error: failures[name] ?? "Error: Not found: /work/src",
     })),
     unfinished: [
       ...calls(() => ({ status: "pending", input: {}, raw: "" })),
@@ -204,6 +210,7 @@ journey("every tool is drawn in every state, also with input that is missing or 
       await expect(page.getByRole("link", { name: "https://example.com/a" })).toBeVisible()
     }
     if (title === "failed") await expect(page.locator("[data-tool=bash]")).toContainText(inputs.bash.command)
+    if (title === "failed") await expect(page.locator("[data-tool=edit]")).toContainText("встречается в файле не раз")
     if (title === "failed") await page.evaluate(() => (document.documentElement.dir = "rtl"))
     if (title === "done" || title === "failed") await shoot(page, `tool-cards-${title}`)
   }
