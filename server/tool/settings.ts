@@ -34,6 +34,8 @@ export const settings = {
   largestMcpBlob: 10 * 1024 * 1024,
   /** Milliseconds until a task's end is told again to a session in which something is taken back. */
   newsRetry: 1000,
+  /** Characters that tell a caller which of its sub-agent's calls the user has refused. */
+  refusedCall: 300,
   /** Other sessions that an agent sets to work for one prompt before the user is asked. */
   branchesUnasked: 2,
   /** What `glob` and `grep` show. */

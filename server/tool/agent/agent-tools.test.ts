@@ -113,7 +113,9 @@ test("who has given a task learns that the user has refused its call", async () 
   await client.permission.reply({ requestID: asked.id, reply: "reject" })
   await turn
   const [{ state }] = (await calls()) as any[]
-  expect(taskResult(state.output)).toMatch(/^Removing it\n\n.*The user rejected permission/)
+  expect(taskResult(state.output)).toMatch(
+    /^Removing it\n\n.*The user rejected permission.*\nThe call was: bash {"command":/,
+  )
 })
 
 test("a task is continued only in a child of the caller, and a child of plan mode changes nothing", async () => {

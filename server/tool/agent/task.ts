@@ -6,7 +6,14 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
-import { taskBrokenOff, taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
+import {
+  callRejected,
+  taskBrokenOff,
+  taskCancelled,
+  taskFailure,
+  taskOutput,
+  taskTitle,
+} from "../../../contract/task.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -179,10 +186,14 @@ export const taskTool = define(
         if (info.role === "user" || info.error?.name === "MessageAbortedError") return yield* Effect.interrupt
         if (info.error) return yield* new ToolError({ message: info.error.data.message })
         // a call that the user refuses is the last that a sub-agent does, whatever it has just announced
-        const refusal = parts
+        const failed = parts
           .slice(parts.findLastIndex(({ type }) => type === "text") + 1)
-          .flatMap((part) => (part.type === "tool" && part.state.status === "error" ? [part.state.error] : []))[0]
-        const end = refusal && taskBrokenOff(refusal)
+          .flatMap((part) =>
+            part.type === "tool" && part.state.status === "error" ? [{ tool: part.tool, ...part.state }] : [],
+          )
+        const last = failed.find(({ error }) => error.startsWith(callRejected)) ?? failed[0]
+        const call = last && `${last.tool} ${JSON.stringify(last.input).slice(0, settings.refusedCall)}`
+        const end = last && `${taskBrokenOff(last.error)}\nThe call was: ${call}`
         // the next stage would build on what the user has just stopped
         if (end && stage) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
         return [textOf(parts), end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer."

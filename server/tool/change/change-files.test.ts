@@ -124,6 +124,10 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           { file: join(directory, "new/deep.txt"), event: "add" },
         ],
       )
+      writeFileSync(join(directory, "many"), "a\nb\nb\n")
+      const all = { filePath: "many", oldString: "b", newString: "c", replaceAll: true }
+      const many = "Edit applied successfully at 2 places, the first in line 2."
+      assert.equal((yield* tryTool("edit", all, { directory })).result!.output, many)
     }),
   )
 

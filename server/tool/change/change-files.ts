@@ -67,10 +67,13 @@ export interface Changed extends Difference {
 export const formattedNote = ({ isFormatted }: Pick<Changed, "isFormatted">): string =>
   isFormatted ? " A formatter has changed the text since: read it before you edit it again." : ""
 
-export const changedText = "changed since you read it"
-export const unreadText = "that the read tool hasn't shown you"
+const changedText = "changed since you read it"
+const unreadText = "that the read tool hasn't shown you"
 /** Read in part, or so long ago that a summary stands in its place. */
-export const partlyReadText = ", and you may not know them all"
+const partlyReadText = ", and you may not know them all"
+/** Whether a refusal is one that reading the file settles. */
+export const asksToRead = (message: string): boolean =>
+  [changedText, unreadText, partlyReadText].some((text) => message.includes(text))
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */

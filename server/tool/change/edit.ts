@@ -50,6 +50,7 @@ export const editTool = define(
         if (!filePath) return yield* new ToolError({ message: "filePath is required" })
         if (oldString === newString) return yield* new ToolError({ message: identicalText })
         let line = 1
+        let places = 1
         const changed = yield* changeFile(
           filePath,
           context,
@@ -65,6 +66,7 @@ export const editTool = define(
             const put = withLineEnd(withTags(newString, found.text), end)
             const next = replace(found.text, sought, put, { replaceAll, isChanged: found.isChanged })
             line = firstDifference(found.text, next)
+            if (replaceAll) places = found.text.split(sought).length - 1
             return next
           },
           { keepsRest: true },
@@ -78,7 +80,7 @@ export const editTool = define(
         return {
           title: name,
           metadata: { ...metadata, diagnostics, ...instructions },
-          output: `Edit applied successfully at line ${line}.${formattedNote(changed)}${text}`,
+          output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${formattedNote(changed)}${text}`,
         }
       }),
     }

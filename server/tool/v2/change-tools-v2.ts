@@ -11,7 +11,7 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { changedText, unreadText, makeChangeFiles, staleText } from "../change/change-files.ts"
+import { asksToRead, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -80,8 +80,6 @@ const register = Effect.gen(function* () {
   const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
     new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
 
-  const isChanged = (message: string) => [changedText, unreadText].some((text) => message.includes(text))
-
   const edit = ToolV2.make({
     description: `Replaces exact text in one file. ${rules}`,
     input: Schema.Struct({
@@ -116,7 +114,7 @@ const register = Effect.gen(function* () {
         Effect.mapError(
           fail(
             `edit ${path}`,
-            (message) => isChanged(message) || [notFoundText, severalText, staleText].includes(message),
+            (message) => asksToRead(message) || [notFoundText, severalText, staleText].includes(message),
           ),
         ),
       )
@@ -139,7 +137,7 @@ const register = Effect.gen(function* () {
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
         change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
-        fail(`write ${path}`, isChanged),
+        fail(`write ${path}`, asksToRead),
       )
       const { path: written, name: resource, type } = changed!
       return { operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" }
