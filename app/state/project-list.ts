@@ -88,6 +88,12 @@ const misplaced = (server: ServerContext) =>
 
 const isPlain = ({ icon }: ListedProject) => !icon?.color && !icon?.override && !icon?.url
 
+/** Two colours are drawn alike: the second one is for when the others are taken. */
+const isLook = (color: string, at: number) =>
+  AVATAR_COLOR_KEYS.findIndex((other) => getProjectAvatarVariant(other) === getProjectAvatarVariant(color)) === at
+const looks = AVATAR_COLOR_KEYS.filter(isLook)
+const alike = AVATAR_COLOR_KEYS.filter((color) => !looks.includes(color))
+
 /**
  * Gives each project without a look of its own a colour that no other has, and stores it where the project can keep it.
  * The path decides among the free ones: a folder that the server doesn't know yet has the same colour after a restart.
@@ -97,11 +103,10 @@ const assignColors = (server: ServerContext) => {
   const requested = new Map<string, string>()
   const colorOf = (project: ListedProject) => project.icon?.color ?? assigned[project.worktree]
   const pick = (worktree: string, list: ReadonlyArray<ListedProject>) => {
-    const start = Number.parseInt(checksum(worktree).slice(0, 8), 16) % AVATAR_COLOR_KEYS.length
+    const start = Number.parseInt(checksum(worktree).slice(0, 8), 16) % looks.length
     // the first free one from there on is the same whichever of the others have been stored meanwhile
-    const colors = [...AVATAR_COLOR_KEYS.slice(start), ...AVATAR_COLOR_KEYS.slice(0, start)]
-    const taken = new Set(list.map((project) => getProjectAvatarVariant(colorOf(project)))) // two are drawn alike
-    return colors.find((color) => !taken.has(getProjectAvatarVariant(color))) ?? colors[0]!
+    const colors = [...looks.slice(start), ...looks.slice(0, start), ...alike]
+    return colors.find((color) => !list.some((project) => colorOf(project) === color)) ?? colors[0]!
   }
   createEffect(() => {
     // before that, the colours that projects have are unknown

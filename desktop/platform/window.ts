@@ -35,7 +35,7 @@ export class BrowserWindow implements AppWindow {
   #focused = false
   #content: [number, number]
   #zoom = 1
-  /** Asked for lately. The browser's word on one step may come when the next one has been taken. */
+  /** Asked for lately. The browser's word on one step may come when the next one has been taken; only the last one counts. */
   readonly #zooms: number[] = []
   #documentSince = 0
   #background = ""
@@ -99,7 +99,7 @@ export class BrowserWindow implements AppWindow {
     // the browser forgets the zoom with the document
     if (performance.now() - this.#documentSince < settings.zoomLost)
       return void this.setZoom(this.#zoom).catch(() => {})
-    if (this.#zooms.some(isAbout)) return
+    if (this.#zooms.slice(0, -1).some(isAbout)) return
     this.#zoom = factor
     this.#events.emit("change", "zoom")
   }
