@@ -241,10 +241,12 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     await again.waitForFunction(
       `["agent", "variant"].every((name) => document.querySelectorAll("select[name=" + name + "] option").length > 1)`,
     )
+    const chosen = ["reviewer", "three", "high"]
+    await comesTrue(async () => isDeepStrictEqual(await choice(again), chosen))
     expect(
       `${delay} ms: the session's agent, model and variant are there after the page was killed`,
       [(await shown(again))[0], await choice(again)],
-      [last, ["reviewer", "three", "high"]],
+      [last, chosen],
     )
   }
 
