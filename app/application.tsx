@@ -27,7 +27,7 @@ import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n
 import { PreloadSessionIndex } from "./navigation/sessions/session-index.ts"
 import { usePlatform } from "./platform/platform.ts"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
-import { placeKey, useWaitingPlaces } from "./session/waiting-places.ts"
+import { placeKey, useWaitingPlaces } from "./session/followups/waiting-places.ts"
 import { CommandProvider, useCommand } from "./settings/command.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { ConnectionGate } from "./shell/connection-gate.tsx"
@@ -36,16 +36,16 @@ import { DirectoryDataProvider, Layout } from "./shell/directory.tsx"
 import { ErrorPage } from "./shell/error-page.tsx"
 import { HighlightsProvider } from "./shell/highlights.tsx"
 import { isLocalServerStartup, setLastActiveUrl } from "./shell/start.ts"
-import { CommentsProvider } from "./state/comments.ts"
-import { FileProvider } from "./state/file.ts"
-import { LayoutProvider, useLayout } from "./state/layout.ts"
-import { ModelsProvider } from "./state/models.ts"
-import { NotificationProvider } from "./state/notification.ts"
-import { PermissionProvider } from "./state/permission.ts"
-import { PromptProvider } from "./state/prompt.ts"
-import { legacySessionServer, requireServerKey, sessionHref, type DraftTab } from "./state/tab-list.ts"
-import { TabsProvider, useTabs } from "./state/tabs.ts"
-import { useWslServers, WslServersProvider } from "./state/wsl-servers.ts"
+import { CommentsProvider } from "./state/prompt/comments.ts"
+import { FileProvider } from "./state/files/file.ts"
+import { LayoutProvider, useLayout } from "./state/layout/layout.ts"
+import { ModelsProvider } from "./state/models/models.ts"
+import { NotificationProvider } from "./state/notices/notification.ts"
+import { PermissionProvider } from "./state/permissions/permission.ts"
+import { PromptProvider } from "./state/prompt/prompt.ts"
+import { legacySessionServer, requireServerKey, sessionHref, type DraftTab } from "./state/tabs/list.ts"
+import { TabsProvider, useTabs } from "./state/tabs/tabs.ts"
+import { useWslServers, WslServersProvider } from "./state/servers/wsl.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sync/contexts.ts"
 import { GlobalProvider, useGlobal } from "./sync/global.ts"
 import { afterPaint } from "./sync/paint.ts"
@@ -232,7 +232,9 @@ const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }
   </ServerSDKProvider>
 )
 
-const WaitingQueues = lazy(async () => ({ default: (await import("./session/waiting-queues.tsx")).WaitingQueues }))
+const WaitingQueues = lazy(async () => ({
+  default: (await import("./session/followups/waiting-queues.tsx")).WaitingQueues,
+}))
 
 /** The code comes when something waits, and nothing on screen waits for it. */
 const QueuesElsewhere = () => {

@@ -8,7 +8,7 @@ import { listenForDeepLinks } from "./shell/deep-links.ts"
 import { countEscapeOnce } from "./shell/held-escape.ts"
 import { listenForMenuCommands } from "./shell/menu-trigger.ts"
 import { keepSelectionOut } from "./shell/middle-click.ts"
-import { typeAheadFromStart } from "./state/type-ahead.ts"
+import { typeAheadFromStart } from "./state/prompt/type-ahead.ts"
 
 const root = document.getElementById("root")
 if (!root) throw new Error(english["error.dev.rootNotFound"])

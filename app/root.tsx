@@ -17,7 +17,7 @@ import {
   startLocale,
 } from "./shell/start.ts"
 import { LoadingSplash } from "./shell/wordmark.tsx"
-import { useWslServers } from "./state/wsl-servers.ts"
+import { useWslServers } from "./state/servers/wsl.ts"
 import { useTheme } from "./theme/theme.tsx"
 import { showToast } from "./ui/overlays/toast.tsx"
 

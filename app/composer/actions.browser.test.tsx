@@ -5,7 +5,7 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { dict } from "../dictionaries/en.ts"
 import type { BrowserBridgeState } from "../platform/platform.ts"
-import { useTabs } from "../state/tabs.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 
 afterEach(() => {
   cleanup()

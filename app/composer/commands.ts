@@ -1,7 +1,7 @@
 // The commands that choose variant and agent.
 import { useLanguage } from "../i18n/language.tsx"
 import { useCommand, type CommandOption } from "../settings/command.tsx"
-import { useLocal } from "../state/local.ts"
+import { useLocal } from "../state/models/local.ts"
 
 export const inCategory = (category: string, options: CommandOption[]): CommandOption[] =>
   options.map((option) => ({ ...option, category }))

@@ -1,7 +1,7 @@
 import { createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { createPlatform } from "../platform/platform.ts"
-import { textPart } from "../state/prompt-parts.ts"
+import { textPart } from "../state/prompt/parts.ts"
 import {
   createPersistedPromptInputHistory,
   normalizePromptHistoryEntry,

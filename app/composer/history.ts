@@ -10,7 +10,7 @@ import {
   type Prompt,
   type PromptPart,
   type Excerpt,
-} from "../state/prompt-state.ts"
+} from "../state/prompt/state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"

@@ -4,7 +4,7 @@ import { useConnectProvider } from "../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
 import { usePlanAction } from "../dialogs/plan-action.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import type { Local } from "../state/local.ts"
+import type { Local } from "../state/models/local.ts"
 import { useSDK } from "../sync/contexts.ts"
 import type { ToastOptions } from "../ui/overlays/toast.tsx"
 

@@ -1,4 +1,4 @@
-import { encodeFilePath } from "../state/paths.ts"
+import { encodeFilePath } from "../state/files/paths.ts"
 
 export const pathToFileUrl = (path: string): string => `file://${encodeFilePath(path)}`
 

@@ -1,7 +1,7 @@
 import { useLocale } from "@kobalte/core/i18n"
 import { createEffect, createMemo, Index, Show } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
-import { useFile } from "../state/file.ts"
+import { useFile } from "../state/files/file.ts"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { startRowDrag } from "./drag.ts"
 import { createFolding } from "./folding.ts"

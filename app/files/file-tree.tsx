@@ -5,7 +5,7 @@ import type { FileTreeProps } from "../file-tree/file-tree-v2.tsx"
 import { createFolding } from "../file-tree/folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "../file-tree/row-parts.tsx"
 import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "../file-tree/tree-model.ts"
-import { useFile } from "../state/file.ts"
+import { useFile } from "../state/files/file.ts"
 import { MAX_DEPTH, ROWS_PER_PORTION } from "./settings.ts"
 
 /** The tree below `path` as nested sections. Over `allowed` it lists nothing. */

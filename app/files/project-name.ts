@@ -1,7 +1,7 @@
 import type { Accessor } from "solid-js"
 import { pathKey } from "../../contract/path-key.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { corvaneProjectName, projectForDirectory } from "../state/projects.ts"
+import { corvaneProjectName, projectForDirectory } from "../state/projects/projects.ts"
 import { useSDK, useServerProjects } from "../sync/contexts.ts"
 
 /** Whether the session's folder is another than its project's own: a part of it, for example, or a copy. */

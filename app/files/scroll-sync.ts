@@ -1,6 +1,6 @@
 // Keeps where a file's tab was scrolled to, over other tabs and restarts. Its lines wrap, so only the view scrolls.
 import { onCleanup, type Accessor } from "solid-js"
-import type { SessionView } from "../state/session-view.ts"
+import type { SessionView } from "../state/layout/session-view.ts"
 
 export const createScrollSync = (input: {
   tab: Accessor<string>

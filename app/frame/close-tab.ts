@@ -1,10 +1,10 @@
 import { normalizePromptHistoryEntry, promptHistoryOf } from "../composer/history.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { isImagePart, promptContent } from "../state/prompt-state.ts"
-import { useDraftPrompts } from "../state/prompt.ts"
-import { tabKey, type Tab } from "../state/tab-list.ts"
-import { useTabs } from "../state/tabs.ts"
+import { isImagePart, promptContent } from "../state/prompt/state.ts"
+import { useDraftPrompts } from "../state/prompt/prompt.ts"
+import { tabKey, type Tab } from "../state/tabs/list.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 
 /** As the user closes it: the tab can be opened again, and a draft's text also called back in another prompt. */
 export const useCloseTab = () => {

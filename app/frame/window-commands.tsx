@@ -4,9 +4,9 @@ import type { TextKey } from "../i18n/texts.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
-import { useLayout } from "../state/layout.ts"
-import { homeProjectDirectories } from "../state/projects.ts"
-import { useTabs } from "../state/tabs.ts"
+import { useLayout } from "../state/layout/layout.ts"
+import { homeProjectDirectories } from "../state/projects/projects.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 import { useSidebar } from "./sidebar/model.ts"
 
 /** The neighbour of `current`; from outside the list, its first or its last. The list doesn't wrap. */

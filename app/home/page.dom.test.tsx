@@ -4,7 +4,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { useServer } from "../client/server.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import { useTabs } from "../state/tabs.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), SHOW_HOME_SESSION_ARCHIVE: true }))
 afterEach(() => {

@@ -4,7 +4,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { FileIcon } from "../session-layout/file-icon.tsx"
 import { SessionTabAvatar } from "../session-layout/session-avatar.tsx"
 import { formatKeybindParts } from "../settings/keybind.ts"
-import { useTabs } from "../state/tabs.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 import { KeybindV2 } from "../ui/status/keybind.tsx"
 import { getRelativeTime, type CommandPaletteEntry, type SessionEntry } from "./entries.ts"
 

@@ -1,4 +1,4 @@
-import { sessionBrowser } from "../state/browser-pages.ts"
+import { sessionBrowser } from "../state/layout/browser-pages.ts"
 import { marks } from "../ui/icons/marks.ts"
 
 /** Who has just opened an empty preview goes on with its address. Call it once the preview is to be shown. */

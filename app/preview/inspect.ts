@@ -2,7 +2,7 @@
 import { createSignal, onCleanup, type Accessor } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import { usePrompt } from "../state/prompt.ts"
+import { usePrompt } from "../state/prompt/prompt.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 const placeOf = ({ host, pathname }: URL) => host + (pathname === "/" ? "" : pathname)

@@ -2,7 +2,7 @@
 import { For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import { sessionBrowser, type BrowserPage } from "../state/browser-pages.ts"
+import { sessionBrowser, type BrowserPage } from "../state/layout/browser-pages.ts"
 import { IconButton } from "../ui/controls/button.tsx"
 import { focusBlankAddress } from "./address.ts"
 import { PreviewPage } from "./page.tsx"

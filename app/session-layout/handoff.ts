@@ -1,5 +1,5 @@
 // What the panels showed last. After a switch they show it again until their own stores have loaded.
-import type { SelectedLineRange } from "../state/comments.ts"
+import type { SelectedLineRange } from "../state/prompt/comments.ts"
 import { HANDOFF_ENTRIES } from "./settings.ts"
 
 interface SessionHandoff {

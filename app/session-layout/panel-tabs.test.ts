@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, test } from "vitest"
-import { createPathHelpers } from "../state/paths.ts"
+import { createPathHelpers } from "../state/files/paths.ts"
 import { createSessionTabs } from "./panel-tabs.ts"
 
 const paths = createPathHelpers(() => "/p")

@@ -1,7 +1,7 @@
 // Which tabs a session's side panel shows.
 import { createMemo, type Accessor } from "solid-js"
-import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../state/session-tabs.ts"
-import type { SessionTabSet } from "../state/session-view.ts"
+import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../state/layout/session-tabs.ts"
+import type { SessionTabSet } from "../state/layout/session-view.ts"
 import { sameElements } from "../ui/same-elements.ts"
 
 interface SessionTabsInput {

@@ -5,28 +5,28 @@ import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption, type CommandSource } from "../settings/command.tsx"
 import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
-import { useLocal } from "../state/local.ts"
+import { useLocal } from "../state/models/local.ts"
 import { useFullAccess } from "../composer/execution-controls.tsx"
-import { usePermission } from "../state/permission.ts"
-import { usePrompt } from "../state/prompt.ts"
+import { usePermission } from "../state/permissions/permission.ts"
+import { usePrompt } from "../state/prompt/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionExport } from "./export.ts"
-import { useSessionFork } from "./fork.ts"
+import { useSessionFork } from "./rewind/fork.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { useSessionRemoval } from "./removal.ts"
-import type { Revert } from "./revert.ts"
-import type { SessionReview } from "./review.tsx"
-import type { SessionScroll } from "./scroll.ts"
+import type { Revert } from "./rewind/revert.ts"
+import type { SessionReview } from "./side-panel/review.tsx"
+import type { SessionScroll } from "./scrolling/scroll.ts"
 
 type Described =
   | `session.${"undo" | "redo" | "compact" | "fork" | "export"}`
   | `message.${"previous" | "next"}`
   | "mcp.toggle"
 
-const loadForkDialog = () => import("./fork-dialog.tsx")
+const loadForkDialog = () => import("./rewind/fork-dialog.tsx")
 const loadMcpDialog = () => import("../settings-dialog/integrations/mcp-dialog.tsx")
 
 export const useSessionCommands = (input: {

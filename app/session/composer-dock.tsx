@@ -4,11 +4,11 @@ import { createSessionComposerRegionController } from "../composer/docks/region-
 import { SessionComposerRegion } from "../composer/docks/region.tsx"
 import type { SessionComposerController } from "../composer/docks/state.ts"
 import { SessionPromptInput } from "../composer/prompt-input.tsx"
-import { usePrompt } from "../state/prompt.ts"
-import type { Followups } from "./followups.ts"
+import { usePrompt } from "../state/prompt/prompt.ts"
+import type { Followups } from "./followups/followups.ts"
 import type { SessionPageState } from "./page-state.ts"
-import type { Revert } from "./revert.ts"
-import type { SessionScroll } from "./scroll.ts"
+import type { Revert } from "./rewind/revert.ts"
+import type { SessionScroll } from "./scrolling/scroll.ts"
 
 /** Under the timeline: the docks and the composer. It only arranges them and hands on what the page has. */
 export const SessionComposerDock = (props: {

@@ -2,10 +2,10 @@ import type { ModelRef } from "../../contract/message.ts"
 import { hasWorkflowAgent } from "../../contract/prompt.ts"
 import { languageInstruction } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { useLocal } from "../state/local.ts"
+import { useLocal } from "../state/models/local.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
-import type { Followups } from "./followups.ts"
+import type { Followups } from "./followups/followups.ts"
 
 export type GoOn = ReturnType<typeof createGoOn>
 

@@ -1,8 +1,8 @@
 import { createEffect, createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { createPlatform } from "../platform/platform.ts"
-import type { Local } from "../state/local.ts"
-import { createPromptSession } from "../state/prompt-session.ts"
+import type { Local } from "../state/models/local.ts"
+import { createPromptSession } from "../state/prompt/session.ts"
 import { syncPromptModel } from "./model-choice.ts"
 
 test("two windows with another model each don't write over one another's prompt for ever", async () => {

@@ -2,8 +2,8 @@
 import { createEffect, on, untrack } from "solid-js"
 import type { Part, UserMessage } from "../../contract/message.ts"
 import { hasWorkflowAgent } from "../../contract/prompt.ts"
-import { useLocal, type Local } from "../state/local.ts"
-import { usePrompt } from "../state/prompt.ts"
+import { useLocal, type Local } from "../state/models/local.ts"
+import { usePrompt } from "../state/prompt/prompt.ts"
 import { useSync } from "../sync/contexts.ts"
 import type { SessionPageState } from "./page-state.ts"
 

@@ -10,7 +10,7 @@ import {
   sessionPanelLayout,
   sessionPanelWidthMax,
 } from "../session-layout/sizing.ts"
-import { useLayout } from "../state/layout.ts"
+import { useLayout } from "../state/layout/layout.ts"
 import { UNMEASURED_COLUMN_MAX } from "./settings.ts"
 
 export const createSessionPanelState = (sessionID: Accessor<string | undefined>) => {

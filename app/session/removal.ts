@@ -4,8 +4,8 @@ import { startTransition } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import type { Session } from "../../contract/session.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import { legacySessionHref, requireServerKey, sessionHref } from "../state/tab-list.ts"
-import { useTabs } from "../state/tabs.ts"
+import { legacySessionHref, requireServerKey, sessionHref } from "../state/tabs/list.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 
 /** Among the conversations that a user sees listed: the next one, else the one before. */

@@ -7,7 +7,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useServer } from "../client/server.ts"
 import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
 import { useSettingsDialog } from "../shell/command.ts"
-import { sessionHref } from "../state/tab-list.ts"
+import { sessionHref } from "../state/tabs/list.ts"
 // loaded before the clocks of the tests run
 import "../session/route.tsx"
 import "./dialog.tsx"

@@ -2,8 +2,8 @@ import { createMemo, type Accessor } from "solid-js"
 import type { ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import { useLayout } from "../state/layout.ts"
-import { useTabs } from "../state/tabs.ts"
+import { useLayout } from "../state/layout/layout.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 import { useServerSync } from "../sync/contexts.ts"
 
 /** The server that the user is working with. */

@@ -4,7 +4,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { pageBridge } from "../platform/platform.ts"
 import { useSettings } from "../settings/settings.tsx"
-import { useTabs } from "../state/tabs.ts"
+import { useTabs } from "../state/tabs/tabs.ts"
 import { useServerSDK } from "../sync/contexts.ts"
 
 export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoaded: () => void }) => {

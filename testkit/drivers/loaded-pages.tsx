@@ -2,4 +2,4 @@
 // test that goes there would count as its own.
 import "../../app/home/new-session/page.tsx"
 import "../../app/session/route.tsx"
-import "../../app/session/waiting-queues.tsx"
+import "../../app/session/followups/waiting-queues.tsx"

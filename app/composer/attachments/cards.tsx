@@ -2,7 +2,7 @@
 import { createSignal, onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { getFilenameTruncated } from "../../../contract/file-name.ts"
-import type { FileSelection } from "../../state/prompt-state.ts"
+import type { FileSelection } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon, type SecondIconName } from "../../ui/icons/icon.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"

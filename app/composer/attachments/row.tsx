@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
-import { isCommentItem, type ImagePart, type PromptContextItem } from "../../state/prompt-state.ts"
+import { isCommentItem, type ImagePart, type PromptContextItem } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { formatSelectedLineLabel } from "../../ui/line-range.ts"

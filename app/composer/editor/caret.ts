@@ -1,5 +1,5 @@
 // The page's selection, counted in characters of the prompt.
-import { promptLength } from "../../state/prompt-state.ts"
+import { promptLength } from "../../state/prompt/state.ts"
 import { offsetAt, parsePromptInputV2Editor, pointAt } from "./document.ts"
 
 const lengthOf = (editor: HTMLElement) => promptLength(parsePromptInputV2Editor(editor))

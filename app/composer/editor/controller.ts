@@ -14,7 +14,7 @@ import {
   type PromptMode,
   type PromptContextItem,
   type PromptPart,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import { createPromptInputV2Attachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
 import type { HistoryComment } from "../history.ts"
 import { selectedRange, setCursorPosition } from "./caret.ts"
@@ -29,7 +29,7 @@ import {
   type InteractionState,
   type Suggestion,
 } from "./machine.ts"
-import { mentionParts, mentionStart, textPart } from "../../state/prompt-parts.ts"
+import { mentionParts, mentionStart, textPart } from "../../state/prompt/parts.ts"
 import { createPromptInputV2Store, type PromptSource } from "./store.ts"
 import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
 

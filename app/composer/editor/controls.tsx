@@ -9,7 +9,7 @@ import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { createMenuActions } from "../menu-search.ts"
 import type { PromptSelectControl, PromptSelectOption } from "./controller.ts"
-import type { PromptMode } from "../../state/prompt-state.ts"
+import type { PromptMode } from "../../state/prompt/state.ts"
 
 type Keys = ReadonlyArray<string> | undefined
 

@@ -11,13 +11,13 @@ import {
   type FilePart,
   type ImagePart,
   type Prompt,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import { settings } from "../settings.ts"
 import { selectedRange, selectRange, setCursorPosition } from "./caret.ts"
 import { createPromptInputV2Controller, type EditorController } from "./controller.ts"
 import { PromptInputV2 } from "./editor.tsx"
 import type { Suggestion } from "./machine.ts"
-import { textPart, withOffsets } from "../../state/prompt-parts.ts"
+import { textPart, withOffsets } from "../../state/prompt/parts.ts"
 
 afterEach(cleanup)
 

@@ -1,7 +1,7 @@
-import { promptContent, promptLength } from "../../state/prompt-state.ts"
+import { promptContent, promptLength } from "../../state/prompt/state.ts"
 import { revealCaret, selectedRange, selectRange } from "./caret.ts"
 import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./document.ts"
-import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt-parts.ts"
+import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt/parts.ts"
 import type { PromptInputV2Store } from "./store.ts"
 
 interface CharacterRange {

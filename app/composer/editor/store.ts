@@ -10,7 +10,7 @@ import {
   type PromptMode,
   type PromptModel,
   type PromptStateValue,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import {
   insertMention,
   insertText,
@@ -20,7 +20,7 @@ import {
   withOffsets,
   writtenParts,
   type Mention,
-} from "../../state/prompt-parts.ts"
+} from "../../state/prompt/parts.ts"
 
 type Pair = PromptStateValue["store"]
 /** A function is asked anew each time: the editor follows the prompt of whatever tab is shown. */

@@ -5,7 +5,7 @@ import { getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import { textMatcher } from "../../../contract/text-match.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { corvaneProjectName, displayName, projectForDirectory } from "../../state/projects.ts"
+import { corvaneProjectName, displayName, projectForDirectory } from "../../state/projects/projects.ts"
 import type { PromptProject } from "../controls.ts"
 import { handleDocumentSearchKeydown } from "../menu-search.ts"
 

@@ -12,7 +12,7 @@ import {
   type ImagePart,
   type Prompt,
   type SkillSelection,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import { blobDataUrl } from "../../storage/drafts.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ServerSync } from "../../sync/server-sync.ts"

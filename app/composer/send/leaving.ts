@@ -8,7 +8,7 @@ import {
   type PromptContextItem,
   type PromptMode,
   type PromptStateValue,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import { commandOf, type PromptDraft } from "./draft.ts"
 
 type Together = Pick<PromptDraft, "strategy" | "strategyName" | "studio">

@@ -8,8 +8,8 @@ import {
   formatCommentNote,
   formatRemovedLines,
   parseCommentMentions,
-} from "../../state/comment-note.ts"
-import { encodeFilePath } from "../../state/paths.ts"
+} from "../../state/prompt/comment-note.ts"
+import { encodeFilePath } from "../../state/files/paths.ts"
 import type {
   AgentPart,
   ContextItem,
@@ -18,7 +18,7 @@ import type {
   ImagePart,
   Prompt,
   SkillSelection,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 
 export type RequestPart = Exclude<PromptPart, { type: "subtask" }> & { readonly id: PartID }
 type RequestFile = Extract<RequestPart, { type: "file" }>

@@ -10,11 +10,11 @@ import {
   readCommentMetadata,
   selectionFromFileUrl,
   type CommentMetadata,
-} from "../../state/comment-note.ts"
-import type { Local } from "../../state/local.ts"
-import type { StudioChoice } from "../../state/model-choice.ts"
-import { createPathHelpers } from "../../state/paths.ts"
-import type { ContextItem, PromptStateValue } from "../../state/prompt-state.ts"
+} from "../../state/prompt/comment-note.ts"
+import type { Local } from "../../state/models/local.ts"
+import type { StudioChoice } from "../../state/models/choice.ts"
+import { createPathHelpers } from "../../state/files/paths.ts"
+import type { ContextItem, PromptStateValue } from "../../state/prompt/state.ts"
 import type { PromptDraft } from "./draft.ts"
 import { filesOfRemark } from "./request-parts.ts"
 

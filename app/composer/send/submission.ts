@@ -6,7 +6,7 @@ import {
   promptLength,
   type Prompt,
   type PromptStateValue,
-} from "../../state/prompt-state.ts"
+} from "../../state/prompt/state.ts"
 import type { Written } from "./leaving.ts"
 
 /** What was submitted, and where it goes back to when it can't be sent. */

@@ -1,7 +1,7 @@
 // The path of a strategy's file or folder, with what the project has of that kind.
 import { createEffect, createSignal, createUniqueId, For, onCleanup, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useFile } from "../../state/file.ts"
+import { useFile } from "../../state/files/file.ts"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { pathSuggestions } from "../settings.ts"

@@ -1,7 +1,7 @@
 import { attachmentBytes } from "../../../contract/attachment.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import type { ImagePart } from "../../state/prompt-state.ts"
+import type { ImagePart } from "../../state/prompt/state.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"

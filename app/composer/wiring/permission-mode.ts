@@ -1,7 +1,7 @@
 import { useSearchParams } from "@solidjs/router"
 import { untrack, type Accessor } from "solid-js"
-import { usePermission } from "../../state/permission.ts"
-import { useDraftPrompts } from "../../state/prompt.ts"
+import { usePermission } from "../../state/permissions/permission.ts"
+import { useDraftPrompts } from "../../state/prompt/prompt.ts"
 import { useSDK } from "../../sync/contexts.ts"
 
 /** Who answers the agent's requests: the user, or the page by itself. */

@@ -4,7 +4,7 @@ import { useInApplication } from "../../../testkit/drivers/render-application.ts
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { useServer } from "../../client/server.ts"
 import { DialogSelectFile } from "../../palette/select-file.tsx"
-import { FileProvider } from "../../state/file.ts"
+import { FileProvider } from "../../state/files/file.ts"
 import { SDKProvider } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useDirectoryPicker } from "../directory-picker.tsx"

@@ -1,6 +1,6 @@
 import { For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects.ts"
+import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects/projects.ts"
 import { workspaceBarEnabled } from "../../state/settings.ts"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2, TextInputV2 } from "../../ui/controls/text-field.tsx"

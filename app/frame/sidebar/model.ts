@@ -6,7 +6,7 @@ import { createSessionSelection } from "../../home/sessions/selection.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
-import { useLayout } from "../../state/layout.ts"
+import { useLayout } from "../../state/layout/layout.ts"
 import { narrowWindow, sidebarWidth } from "../settings.ts"
 import { buildSidebarHistory, createPlacer, groupKeys, inPlacesOf, type SidebarHistory } from "./groups.ts"
 

@@ -19,7 +19,7 @@ import { historyLabel, useSessionMenuInputs } from "../../navigation/organizatio
 import { CorvaneSessionMenu } from "../../navigation/organization/session-menu.tsx"
 import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { useSessionTabAvatarState } from "../../session-layout/session-avatar.tsx"
-import { useLayout } from "../../state/layout.ts"
+import { useLayout } from "../../state/layout/layout.ts"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"

@@ -4,7 +4,7 @@ import { page, userEvent } from "vitest/browser"
 import type { Session } from "../../../contract/session.ts"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
-import { useTabs, type Tabs } from "../../state/tabs.ts"
+import { useTabs, type Tabs } from "../../state/tabs/tabs.ts"
 import { OPEN_DELAY, SKIP_WINDOW } from "../settings.ts"
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { createEffect, createMemo, createSignal, on, untrack, type JSX } from "solid-js"
 import { createStore } from "solid-js/store"
 import { useCommand } from "../../settings/command.tsx"
-import { tabHref, tabKey, type Tab } from "../../state/tab-list.ts"
+import { tabHref, tabKey, type Tab } from "../../state/tabs/list.ts"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
 import { SessionTabEntry } from "./session-tab.tsx"

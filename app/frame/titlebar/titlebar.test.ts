@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { readSessionTabsRemovedDetail } from "../../state/tabs-removed.ts"
+import { readSessionTabsRemovedDetail } from "../../state/tabs/removed.ts"
 import { applyPath, backPath, forwardPath, type TitlebarHistory } from "./history.ts"
 import { titlebarLayout } from "./metrics.ts"
 import { adjacentTabKey, mergeVisibleTabOrder } from "./tab-order.ts"

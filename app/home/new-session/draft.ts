@@ -6,9 +6,9 @@ import { createPromptInputController, createPromptProjectControls } from "../../
 import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
-import { projectOf } from "../../state/project-list.ts"
-import { usePrompt } from "../../state/prompt.ts"
-import { useTabs } from "../../state/tabs.ts"
+import { projectOf } from "../../state/projects/list.ts"
+import { usePrompt } from "../../state/prompt/prompt.ts"
+import { useTabs } from "../../state/tabs/tabs.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
 
 /** The composer of the route's draft, and the controls of its project. */

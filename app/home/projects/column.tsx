@@ -11,7 +11,7 @@ import {
   serverMenuLabels,
   ServerRowMenuView,
 } from "../../settings-dialog/servers/row.tsx"
-import { withHomeTilde } from "../../state/tilde.ts"
+import { withHomeTilde } from "../../state/files/tilde.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"

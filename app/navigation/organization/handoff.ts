@@ -1,7 +1,7 @@
 // Carrying a session's last answer into another's prompt.
 import { isReply } from "../../../contract/answer.ts"
 import type { Session } from "../../../contract/session.ts"
-import type { Prompt } from "../../state/prompt-state.ts"
+import type { Prompt } from "../../state/prompt/state.ts"
 import type { ServerContext } from "../../sync/global.ts"
 import { handoffMessages, maxContextLength } from "../settings.ts"
 import { standingMessages, textOfParts, type SessionExport } from "./export.ts"

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import type { Session } from "../../../contract/session.ts"
-import { withHomeTilde } from "../../state/tilde.ts"
+import { withHomeTilde } from "../../state/files/tilde.ts"
 import { sessionTreeRequest } from "../../sync/session-requests.ts"
 import { createRecordMaker, groupsInPlacesOf, groupSessions, type HomeSessionGroup } from "./records.ts"
 

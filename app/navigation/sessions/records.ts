@@ -1,7 +1,7 @@
 // Sessions with their projects, as every list of them shows them.
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
-import { compareSessionTime, createProjectFinder, projectForDirectory } from "../../state/projects.ts"
+import { compareSessionTime, createProjectFinder, projectForDirectory } from "../../state/projects/projects.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { assignedOr, type Assignment } from "../organization/organization.ts"
 

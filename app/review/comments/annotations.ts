@@ -10,7 +10,7 @@ import {
   type JSX,
 } from "solid-js"
 import { insert } from "solid-js/web"
-import type { LineComment } from "../../state/comments.ts"
+import type { LineComment } from "../../state/prompt/comments.ts"
 import type { LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
 import { boundsOf, endSideOf, type SelectedLineRange } from "../../ui/line-range.ts"
 

@@ -1,9 +1,9 @@
 // A remark lives twice: among the session's comments, and as what goes along with the next prompt.
 import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { selectionFromLines } from "../../state/comment-note.ts"
-import { useComments, type CommentMarker } from "../../state/comments.ts"
-import { usePrompt } from "../../state/prompt.ts"
+import { selectionFromLines } from "../../state/prompt/comment-note.ts"
+import { useComments, type CommentMarker } from "../../state/prompt/comments.ts"
+import { usePrompt } from "../../state/prompt/prompt.ts"
 import type { SubmittedComment } from "./controller.tsx"
 import type { CommentLabels } from "./menu.tsx"
 

@@ -1,7 +1,7 @@
 // Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
 import { batch, createComputed, createEffect, on, Show, untrack, type Accessor, type Component } from "solid-js"
-import type { LineComment as Comment, UnfinishedNote } from "../../state/comments.ts"
-import type { Excerpt } from "../../state/prompt-state.ts"
+import type { LineComment as Comment, UnfinishedNote } from "../../state/prompt/comments.ts"
+import type { Excerpt } from "../../state/prompt/state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { marks } from "../../ui/icons/marks.ts"

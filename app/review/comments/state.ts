@@ -1,7 +1,7 @@
 // Which remark of one viewer is being written, changed or looked at.
 import { batch, createSignal, type Accessor } from "solid-js"
-import type { UnfinishedNote } from "../../state/comments.ts"
-import type { Excerpt } from "../../state/prompt-state.ts"
+import type { UnfinishedNote } from "../../state/prompt/comments.ts"
+import type { Excerpt } from "../../state/prompt/state.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 
 type Range = SelectedLineRange | null

@@ -1,6 +1,6 @@
 // What a range of a diff holds, for the prompt that a remark on it goes into.
 import type { FileDiffMetadata } from "@pierre/diffs"
-import type { Excerpt } from "../../state/prompt-state.ts"
+import type { Excerpt } from "../../state/prompt/state.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
 import { diffRows, endRows } from "../viewer/rows.ts"

@@ -1,7 +1,7 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
 import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
-import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
-import type { Excerpt } from "../../state/prompt-state.ts"
+import { useComments, type CommentMarker, type LineComment } from "../../state/prompt/comments.ts"
+import type { Excerpt } from "../../state/prompt/state.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import type { FileMediaOptions } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"

@@ -1,8 +1,8 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createEffect, on, onCleanup, type Accessor } from "solid-js"
-import { useLayout } from "../../state/layout.ts"
-import type { SessionView } from "../../state/session-view.ts"
+import { useLayout } from "../../state/layout/layout.ts"
+import type { SessionView } from "../../state/layout/session-view.ts"
 import { useReadFile } from "./reviewed-file.ts"
 import { SessionReview, type SessionReviewProps } from "./session-review.tsx"
 

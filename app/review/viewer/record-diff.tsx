@@ -1,5 +1,5 @@
 import { createMemo, untrack } from "solid-js"
-import type { Excerpt } from "../../state/prompt-state.ts"
+import type { Excerpt } from "../../state/prompt/state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { excerptOf } from "../diff/excerpt.ts"

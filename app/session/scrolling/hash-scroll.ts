@@ -1,7 +1,7 @@
 // The message that the reader has gone to stands in the address, and an address or another view can ask for one.
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, on, untrack, type Accessor } from "solid-js"
-import { useLayout } from "../../state/layout.ts"
+import { useLayout } from "../../state/layout/layout.ts"
 import type { SessionPageState } from "../page-state.ts"
 import type { HistoryLoader } from "./history.ts"
 

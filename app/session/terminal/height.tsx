@@ -4,7 +4,7 @@ import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
-import { useLayout } from "../../state/layout.ts"
+import { useLayout } from "../../state/layout/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX, SESSION_HEIGHT_MIN } from "./settings.ts"
 

@@ -6,7 +6,7 @@ import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
 import type { Platform } from "../../platform/platform.ts"
-import { useTabs } from "../../state/tabs.ts"
+import { useTabs } from "../../state/tabs/tabs.ts"
 import { useServerManagementController } from "./management.ts"
 
 const storageOf = (records: Map<string, string>, isReadable = (_key: string) => true) =>

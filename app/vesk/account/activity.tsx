@@ -1,7 +1,7 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
-import { corvaneProjectName } from "../../state/projects.ts"
+import { corvaneProjectName } from "../../state/projects/projects.ts"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { barHeight, summarizeActivity, type ActivityDay } from "./activity-summary.ts"
 import "./activity.css"

@@ -2,7 +2,7 @@
 import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import type { TextKey } from "../../i18n/texts.ts"
-import type { ListedModel } from "../../state/models.ts"
+import type { ListedModel } from "../../state/models/models.ts"
 
 export type ChatModel = Pick<ListedModel, "id" | "name" | "family" | "options" | "capabilities"> & {
   readonly provider: { readonly id: string; readonly name: string }

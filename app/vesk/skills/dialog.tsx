@@ -1,6 +1,6 @@
 import { createMemo, createSignal, For, onMount, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import type { PromptSkill } from "../../state/prompt-state.ts"
+import type { PromptSkill } from "../../state/prompt/state.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"

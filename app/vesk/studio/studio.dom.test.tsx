@@ -8,7 +8,7 @@ import "../../home/new-session/page.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
-import { useTabs } from "../../state/tabs.ts"
+import { useTabs } from "../../state/tabs/tabs.ts"
 import { cacheDelete } from "../../storage/local.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
 import "./page.tsx" // or the first test waits for it

@@ -1,7 +1,7 @@
 import { createMemo, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { countedMessages, getSessionContext } from "../../session-layout/context-figures.ts"
-import { useProviders } from "../../state/providers.ts"
+import { useProviders } from "../../state/models/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 

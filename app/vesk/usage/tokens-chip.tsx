@@ -6,7 +6,7 @@ import { ContextTooltipRow, toggleSessionContext } from "../../session-layout/co
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import { createIsDesktop } from "../../session-layout/sizing.ts"
 import { formatCompactCount } from "../../session-layout/token-figures.ts"
-import { useLayout } from "../../state/layout.ts"
+import { useLayout } from "../../state/layout/layout.ts"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { ProgressCircle } from "../../ui/status/progress.tsx"
 import { useChatTokens } from "./chat-tokens.ts"

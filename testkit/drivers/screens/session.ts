@@ -1,6 +1,6 @@
 // A session's page and its timeline.
 import type { Page } from "playwright"
-import { sessionHref } from "../../../app/state/tab-list.ts"
+import { sessionHref } from "../../../app/state/tabs/list.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { conversation } from "../../fixtures/history.ts"
 import { storeBeside } from "../../fixtures/store-beside.ts"

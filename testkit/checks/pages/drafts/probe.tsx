@@ -23,12 +23,12 @@ import { createPlatform, PlatformProvider, usePlatform } from "../../../../app/p
 import { SettingsProvider } from "../../../../app/settings/settings.tsx"
 import { DesktopMemoryRouter } from "../../../../app/shell/memory-router.tsx"
 import { readyWslConnections } from "../../../../app/shell/start.ts"
-import { CommentsProvider, useComments } from "../../../../app/state/comments.ts"
+import { CommentsProvider, useComments } from "../../../../app/state/prompt/comments.ts"
 import { decodeDirectory } from "../../../../app/state/data.ts"
-import { LocalProvider, useLocal, type Local } from "../../../../app/state/local.ts"
-import { ModelsProvider, useModels, type Models } from "../../../../app/state/models.ts"
-import type { PromptPart } from "../../../../app/state/prompt-state.ts"
-import { createTabPromptState, PromptProvider, usePrompt } from "../../../../app/state/prompt.ts"
+import { LocalProvider, useLocal, type Local } from "../../../../app/state/models/local.ts"
+import { ModelsProvider, useModels, type Models } from "../../../../app/state/models/models.ts"
+import type { PromptPart } from "../../../../app/state/prompt/state.ts"
+import { createTabPromptState, PromptProvider, usePrompt } from "../../../../app/state/prompt/prompt.ts"
 import {
   legacySessionServer,
   sessionHref,
@@ -36,9 +36,9 @@ import {
   tabKey,
   type DraftTab,
   type Tab,
-} from "../../../../app/state/tab-list.ts"
-import { TabsProvider, useTabs, type Tabs } from "../../../../app/state/tabs.ts"
-import { useWslServers, WslServersProvider } from "../../../../app/state/wsl-servers.ts"
+} from "../../../../app/state/tabs/list.ts"
+import { TabsProvider, useTabs, type Tabs } from "../../../../app/state/tabs/tabs.ts"
+import { useWslServers, WslServersProvider } from "../../../../app/state/servers/wsl.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "../../../../app/sync/contexts.ts"
 import { GlobalProvider } from "../../../../app/sync/global.ts"
 import { base64Encode } from "../../../../contract/encode.ts"

@@ -1,0 +1,160 @@
+// What the user sends during a turn waits in the session's queue, and leaves when the session is at rest again.
+import { createEffect, createMemo, onCleanup } from "solid-js"
+import { Identifier } from "../../../contract/new-identifier.ts"
+import type { SessionComposerController } from "../../composer/docks/state.ts"
+import { usePromptHistory } from "../../composer/history.ts"
+import { stopTurn, type PromptDraft } from "../../composer/send/draft.ts"
+import { keepInHistory } from "../../composer/wiring/comments.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useComments } from "../../state/prompt/comments.ts"
+import type { Prompt } from "../../state/prompt/state.ts"
+import { usePrompt } from "../../state/prompt/prompt.ts"
+import { useSDK, useServerSync } from "../../sync/contexts.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { createFollowupSender } from "./sender.ts"
+import type { SessionPageState } from "../page-state.ts"
+import type { SessionScroll } from "../scrolling/scroll.ts"
+import { EMPTIED_PROMPT_MS } from "../settings.ts"
+import { setShownPlace } from "./waiting-places.ts"
+
+/** The first line that says something; empty when there is none. */
+export const followupText = (prompt: Prompt): string => {
+  const pieces = prompt.map((part) => {
+    if (part.type === "text") return part.content
+    return part.type === "agent" ? `@${part.name}` : ` · ${part.type === "file" ? part.path : part.filename}`
+  })
+  return /\S.*/.exec(pieces.join(""))?.[0].trimEnd() ?? ""
+}
+
+export const createFollowups = (input: {
+  page: SessionPageState
+  composer: SessionComposerController
+  scroll: SessionScroll
+}) => {
+  const { page, composer, scroll } = input
+  const sdk = useSDK()
+  const serverSync = useServerSync()
+  const prompt = usePrompt()
+  const history = usePromptHistory()
+  const comments = useComments()
+  const { t } = useLanguage()
+
+  const shown = () => page.sessionID() ?? ""
+  const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
+  const sender = createFollowupSender((sessionID) => sessionID !== shown() || (isOpen() && page.timeline.ready()))
+  const { queue, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove } = sender
+  setShownPlace(sender.place)
+  onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
+
+  const sendNow = async (id: string) => {
+    const view = page.ownership.capture()
+    if (await sender.send(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
+  }
+
+  const isOccupied = () =>
+    prompt.skill.current() !== undefined ||
+    prompt.context.items().length > 0 ||
+    prompt.current().some((part) => part.type !== "text" || part.content)
+  /** It can be called back from the history: as it waited, and as it is written now. */
+  const dropEdited = (id: string) => {
+    const item = find(shown(), id)
+    const target = prompt.capture()
+    if (item) history.add(item.prompt, "normal", [], true)
+    keepInHistory(history, target, comments)
+    for (const { key } of target.context.items()) target.context.remove(key)
+    target.reset()
+    if (item) void remove(item)
+  }
+  createEffect(() => {
+    const id = queue.record.editing[shown()]
+    if (id === undefined || queue.record.edit[shown()] || !prompt.ready()) return
+    if (isOccupied() || prompt.capture().strategy.current()) return // a strategy needs no words
+    const timer = setTimeout(dropEdited, EMPTIED_PROMPT_MS, id)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  const editFollowup = (id: string) => {
+    const item = find(shown(), id)
+    if (!item || sending[shown()] || !prompt.ready() || queue.record.edit[shown()]) return
+    if (!isOccupied()) return void queue.beginEdit(withNotes(item))
+    showToast({
+      title: t("corvane.queue.draftOccupied.title"),
+      description: t("corvane.queue.draftOccupied.description"),
+    })
+  }
+
+  const followupDock = createMemo(() =>
+    queue.items(shown()).map((item) => ({
+      id: item.id as string,
+      text: followupText(item.prompt) || `[${t("common.attachment")}]`,
+      stops: isWorking(shown()) && !canJoin(item),
+      failed: queue.record.failed[shown()] === item.id,
+      editing: queue.record.editing[shown()] === item.id,
+      priority: queue.record.priority[shown()] === item.id,
+    })),
+  )
+
+  return {
+    shouldQueue: () =>
+      isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
+    onQueue(draft: PromptDraft) {
+      const { sessionID } = draft
+      if (!isWorking(sessionID)) scroll.resumeScroll() // it leaves at once, or what waits before it does
+      void queue.add(
+        { ...draft, id: Identifier.ascending("message") },
+        isWorking(sessionID) && !isSeenCutOff(sessionID),
+      )
+    },
+    /**
+     * What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. A line of the
+     * shell can be sent during a turn too, and begins none then.
+     */
+    onSend(isBeside: boolean) {
+      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length && !isBeside)
+        void queue.setPaused(shown(), undefined)
+    },
+    /** Ends the turn, and with it what would leave by itself. */
+    stop() {
+      const sessionID = shown()
+      if (!sessionID) return
+      serverSync().session.set("todo", sessionID, [])
+      void queue.setPaused(sessionID, true)
+      void stopTurn(sdk().api.session, sessionID)
+    },
+    /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
+    pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
+    /** `replace` stops a turn and begins another, for whose end the queue waits then. If that fails it stays paused. */
+    async replaceTurn(sessionID: string, replace: () => Promise<void>) {
+      const before = queue.record.paused[sessionID]
+      await queue.setPaused(sessionID, true)
+      await replace()
+      await queue.setPaused(sessionID, before)
+    },
+    edit: () => queue.record.edit[shown()],
+    /** Another prompt has taken the place of the one that was being changed: that one would go when the other is sent. */
+    endEdit: (sessionID: string) => void (queue.record.editing[sessionID] && queue.endEdit(sessionID)),
+    onEditLoaded: () => void queue.clearEdit(shown()),
+    /** What the dock shows and does; nothing for a sub-agent's session. */
+    dock: () =>
+      shown() && !page.isChild()
+        ? {
+            items: followupDock(),
+            sending: sending[shown()],
+            paused: queue.record.paused[shown()] === true,
+            onGoOn() {
+              scroll.resumeScroll()
+              void queue.setPaused(shown(), false)
+            },
+            onSend: (id: string) => void sendNow(id),
+            onEdit: editFollowup,
+            onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
+            onRemove(id: string) {
+              const item = sending[shown()] ? undefined : find(shown(), id)
+              if (item && queue.record.editing[shown()] === id) dropEdited(id)
+              else if (item) void remove(item)
+            },
+          }
+        : undefined,
+  }
+}
+export type Followups = ReturnType<typeof createFollowups>

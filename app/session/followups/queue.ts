@@ -1,0 +1,171 @@
+// The prompts that wait for their turn, by session, as all windows of one directory see them.
+import { createStore, produce } from "solid-js/store"
+import type { MessageID } from "../../../contract/identifier.ts"
+import type { PromptDraft } from "../../composer/send/draft.ts"
+import type { FollowupEdit } from "../../composer/wiring/controller.ts"
+import type { Platform } from "../../platform/platform.ts"
+import { Persist, ScopedKey, type ServerScope } from "../../storage/keys.ts"
+import { persisted } from "../../storage/persisted.ts"
+
+/** Its id is that of the message it becomes, at every attempt. It tells nothing about the order. */
+export type FollowupItem = PromptDraft & { id: MessageID }
+
+type BySession<Value> = Record<string, Value | undefined>
+interface FollowupRecord {
+  /** The next one first. */
+  items: BySession<FollowupItem[]>
+  /** The item whose delivery has failed, or is under way: it is never sent again by itself. */
+  failed: BySession<string>
+  /** The items that have been on their way: only they can be on the server already. */
+  attempted: BySession<string[]>
+  /** False: the user lets the queue go on, even behind an answer that was cut off. That holds for one delivery. */
+  paused: BySession<boolean>
+  priority: BySession<string>
+  /** The item that is being changed in the composer. It keeps its place, and what stands behind it waits. */
+  editing: BySession<string>
+  /** The same, as long as the composer hasn't loaded it. */
+  edit: BySession<FollowupEdit>
+}
+
+const queues = new WeakMap<Platform, Map<string, FollowupQueue>>()
+
+/**
+ * The window's one queue of the directory: pages come and go, and what is on its way when the window ends can only be
+ * added to a queue that has been read.
+ */
+export const followupQueueOf = (platform: Platform, scope: ServerScope, directory: string): FollowupQueue => {
+  const known = queues.get(platform) ?? new Map<string, FollowupQueue>()
+  queues.set(platform, known)
+  const key = ScopedKey.from(scope, directory)
+  const queue = known.get(key) ?? createFollowupQueue(platform, scope, directory)
+  known.set(key, queue)
+  return queue
+}
+
+const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: string) => {
+  const [record, setRecord, , ready, { flush, refresh }] = persisted(
+    Persist.prompt(Persist.serverWorkspace(scope, directory, "followup", ["followup.v1"])),
+    createStore<FollowupRecord>({
+      items: {},
+      failed: {},
+      attempted: {},
+      paused: {},
+      priority: {},
+      editing: {},
+      edit: {},
+    }),
+    platform,
+  )
+  const name = JSON.stringify(["followup", scope, directory])
+  const windows = new BroadcastChannel(name)
+  windows.addEventListener("message", () => void refresh().catch(() => {})) // each delivery reads it again
+
+  /** Shows at once. Settles when the other windows can read it. */
+  const change = async (apply: (record: FollowupRecord) => void) => {
+    setRecord(produce(apply))
+    await flush()
+    const channel = new BroadcastChannel(name) // not the page's own: a delivery outlives its page
+    channel.postMessage(null)
+    channel.close()
+  }
+  const without = (record: FollowupRecord, sessionID: string, id: string) => {
+    // an empty list stays one: what another window adds meanwhile is merged into it
+    record.items[sessionID] = record.items[sessionID]?.filter((item) => item.id !== id)
+    record.attempted[sessionID] = record.attempted[sessionID]?.filter((other) => other !== id)
+    for (const marks of [record.failed, record.priority, record.editing])
+      if (marks[sessionID] === id) marks[sessionID] = undefined
+    if (record.edit[sessionID]?.id === id) record.edit[sessionID] = undefined
+    if (record.paused[sessionID] === false) record.paused[sessionID] = undefined
+  }
+  const items = (sessionID: string): ReadonlyArray<FollowupItem> => record.items[sessionID] ?? []
+
+  return {
+    record: record as Readonly<FollowupRecord>,
+    ready,
+    items,
+    /** The sessions in which something waits. */
+    sessions: () => Object.keys(record.items).filter((sessionID) => items(sessionID).length || record.edit[sessionID]),
+    /** Runs in one window at a time, on the queue as it is stored by then. */
+    async exclusively(sessionID: string, task: () => Promise<void>): Promise<void> {
+      const run = () => refresh().then(task)
+      // only a secure page has locks; the server takes an item's id once in any case
+      await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
+    },
+    /**
+     * `isWorking`: the item waits for the end of a turn that the user hasn't stopped, and not only for the items before
+     * it. What the user adds after he has stopped the agent goes before all that waits; an item that he has changed takes
+     * its own place again.
+     */
+    add: (item: FollowupItem, isWorking: boolean) =>
+      change((record) => {
+        const { sessionID, id } = item
+        const waiting = record.items[sessionID] ?? []
+        const changed = waiting.findIndex((other) => other.id === record.editing[sessionID])
+        const isNext = changed < 0 && record.paused[sessionID] === true && waiting.length > 0
+        if (changed >= 0) {
+          without(record, sessionID, waiting[changed]!.id)
+          record.items[sessionID] = waiting.toSpliced(changed, 1, item)
+        } else record.items[sessionID] = isNext ? [item, ...waiting] : [...waiting, item]
+        if (isNext) record.priority[sessionID] = id
+        record.paused[sessionID] = isWorking && record.paused[sessionID] === undefined ? undefined : false
+      }),
+    /** For an item that has left before all others, and of which nobody knows whether it has arrived. */
+    addDeparted: (item: FollowupItem) =>
+      change((record) => {
+        record.items[item.sessionID] = [item, ...(record.items[item.sessionID] ?? [])]
+        record.failed[item.sessionID] = item.id
+      }),
+    remove: (sessionID: string, id: string) => change((record) => without(record, sessionID, id)),
+    move(sessionID: string, id: string, delta: number) {
+      const list = items(sessionID)
+      const from = list.findIndex((item) => item.id === id)
+      if (from < 0 || !list[from + delta]) return
+      void change((record) => {
+        record.items[sessionID] = list.toSpliced(from, 1).toSpliced(from + delta, 0, list[from]!)
+        record.priority[sessionID] = undefined
+      })
+    },
+    markFailed: (sessionID: string, id: string) =>
+      change((record) => {
+        record.failed[sessionID] = id
+        record.attempted[sessionID] = [...new Set(record.attempted[sessionID]).add(id)]
+      }),
+    wasAttempted: (sessionID: string, id: string): boolean =>
+      record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
+    setPaused: (sessionID: string, paused: boolean | undefined) =>
+      change((record) => void (record.paused[sessionID] = paused)),
+    beginEdit: (item: FollowupItem) =>
+      change((record) => {
+        record.editing[item.sessionID] = item.id
+        record.edit[item.sessionID] = item
+      }),
+    /** It waits on as it was. */
+    endEdit: (sessionID: string) =>
+      change((record) => {
+        record.editing[sessionID] = undefined
+        record.edit[sessionID] = undefined
+      }),
+    clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
+    /** Takes over what waits for the session in the queue of another directory. */
+    async adopt(sessionID: string, from: { readonly record: FollowupRecord; drop(sessionID: string): Promise<void> }) {
+      const { items, failed, attempted, paused, editing, edit }: FollowupRecord = JSON.parse(
+        JSON.stringify(from.record),
+      )
+      await change((record) => {
+        const moved = items[sessionID]?.map((item) => ({ ...item, sessionDirectory: directory })) ?? []
+        record.items[sessionID] = [...moved, ...(record.items[sessionID] ?? [])]
+        record.failed[sessionID] ??= failed[sessionID]
+        record.attempted[sessionID] = [...(attempted[sessionID] ?? []), ...(record.attempted[sessionID] ?? [])]
+        record.paused[sessionID] ??= paused[sessionID]
+        record.editing[sessionID] ??= editing[sessionID]
+        record.edit[sessionID] ??= edit[sessionID]
+      })
+      await from.drop(sessionID)
+    },
+    drop: (sessionID: string) =>
+      change((record) => {
+        for (const marks of Object.values(record)) delete marks[sessionID]
+      }),
+  }
+}
+type FollowupQueue = ReturnType<typeof createFollowupQueue>

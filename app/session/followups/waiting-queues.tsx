@@ -1,0 +1,49 @@
+// The queues of the folders that aren't on screen go on as well.
+import { createMemo, ErrorBoundary, For, Show, type ParentProps } from "solid-js"
+import { useServer } from "../../client/server.ts"
+import { CommentsProvider } from "../../state/prompt/comments.ts"
+import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useServerSync } from "../../sync/contexts.ts"
+import { createFollowupSender } from "./sender.ts"
+import { placeOf, shownPlace } from "./waiting-places.ts"
+
+export const WaitingQueues = (props: { places: ReadonlyArray<string> }) => (
+  <For each={props.places.filter((key) => key !== shownPlace())}>
+    {(key) => (
+      // nobody looks at these queues: the window goes on without them
+      <ErrorBoundary fallback={(error) => void console.error("The queues of another folder have stopped", error)}>
+        <Queues {...placeOf(key)} />
+      </ErrorBoundary>
+    )}
+  </For>
+)
+
+const Queues = (props: { server: string; directory: string }) => {
+  const servers = useServer()
+  const connection = createMemo(() => servers.find(props.server))
+  return (
+    <Show when={connection()}>
+      <ServerSDKProvider server={connection}>
+        <ServerSyncProvider server={connection}>
+          <WhenConnected>
+            <SDKProvider directory={props.directory}>
+              <CommentsProvider>
+                <Sender />
+              </CommentsProvider>
+            </SDKProvider>
+          </WhenConnected>
+        </ServerSyncProvider>
+      </ServerSDKProvider>
+    </Show>
+  )
+}
+
+/** The folder of a server that is away would fail to load, and tell the user so. */
+const WhenConnected = (props: ParentProps) => {
+  const sync = useServerSync()
+  return <Show when={sync().connections()}>{props.children}</Show>
+}
+
+const Sender = () => {
+  createFollowupSender(() => true)
+  return null
+}

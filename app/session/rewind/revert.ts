@@ -1,0 +1,326 @@
+// Takes turns back and brings them back, and keeps the composer in step with that.
+import { batch, createMemo, createSignal } from "solid-js"
+import type { MessageID } from "../../../contract/identifier.ts"
+import type { UserMessage } from "../../../contract/message.ts"
+import { isOwnCommand, isPrompt } from "../../../contract/prompt.ts"
+import type { SessionRevert } from "../../../contract/session.ts"
+import { keepInHistory } from "../../composer/wiring/comments.ts"
+import { usePromptHistory } from "../../composer/history.ts"
+import { showRequestFailure } from "../../composer/send/failure.ts"
+import { choose, chosen, sentWith } from "../../composer/send/sent-with.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useComments } from "../../state/prompt/comments.ts"
+import { useLocal } from "../../state/models/local.ts"
+import {
+  clonePrompt,
+  DEFAULT_PROMPT,
+  isImagePart,
+  isPromptEqual,
+  promptContent,
+  promptLength,
+  type Prompt,
+  type PromptStateValue,
+} from "../../state/prompt/state.ts"
+import { usePrompt } from "../../state/prompt/prompt.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import { useConfirmFiles } from "./confirm-files.tsx"
+import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
+import type { Followups } from "../followups/followups.ts"
+import type { SessionPageState } from "../page-state.ts"
+import { returnNotes } from "./returned-notes.ts"
+import type { SessionReview } from "../side-panel/review.tsx"
+import { inputOf, isToolPart, textOf } from "../timeline/rows/tool-call.ts"
+
+export const createRevert = ({
+  page,
+  followups,
+  review,
+}: {
+  page: SessionPageState
+  followups: Followups
+  review: Pick<SessionReview, "openResultDiff">
+}) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const prompt = usePrompt()
+  const local = useLocal()
+  const history = usePromptHistory()
+  const comments = useComments()
+  const { t, plural } = useLanguage()
+  const confirmFiles = useConfirmFiles()
+  const [reverting, setReverting] = createSignal(false)
+  const [restoring, setRestoring] = createSignal<string>()
+
+  const partsOf = (id: string | undefined) => (id && sync().data.part[id]) || []
+  /** The steps in which undo and redo go back and forth. */
+  const prompts = createMemo(() =>
+    page.timeline
+      .userMessages()
+      .filter((info) => info.id === page.revertMessageID() || isPrompt({ info, parts: partsOf(info.id) })),
+  )
+  const indexOf = (id: string | undefined) => prompts().findIndex((message) => message.id === id)
+  /** How many of the prompts count; -1 while the marker's message isn't loaded. */
+  const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
+  const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
+
+  /**
+   * Gives what puts `next` into the composer: the page may show another session by then. What the user had typed there can
+   * be called back from the history. Without a message everything is back.
+   */
+  const replacement = (target: PromptStateValue, sessionID: string, messageID: string | undefined, next?: Prompt) => {
+    const message = prompts()[messageID ? indexOf(messageID) : prompts().length - 1]
+    const parts = partsOf(message?.id)
+    const mode = isOwnCommand(parts) ? "shell" : "normal"
+    const sent = message && sentWith(message, parts)
+    return () => {
+      keepInHistory(history, target, comments)
+      if (next) {
+        target.set(next, promptLength(next))
+        target.mode.set(mode)
+      } else target.reset()
+      if (sent) choose(next ? sent : { ...sent, skill: undefined, strategy: undefined }, target, local, sessionID)
+    }
+  }
+
+  /** Whether the composer has nothing of the user's own: nothing at all, or what taking that message back has put there. */
+  const isPutBack = (target: PromptStateValue, messageID: string | undefined) => {
+    const prompt = target.current()
+    const back = extractPromptFromParts(partsOf(messageID), written())
+    return (
+      ["", promptContent(back)].includes(promptContent(prompt)) &&
+      prompt.filter(isImagePart).every(({ id }) => back.some((part) => isImagePart(part) && part.id === id))
+    )
+  }
+
+  /**
+   * What commands have changed from the message on: the user may have saved it himself meanwhile. What he has changed or
+   * deleted since stays as it is, and isn't asked about.
+   */
+  const filesInDoubt = async (sessionID: string, messageID: string) => {
+    const messages = page.timeline.visibleUserMessages()
+    const first = messages.findIndex(({ id }) => id === messageID)
+    const taken = first < 0 ? [] : messages.slice(first)
+    const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
+    const files = [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
+    if (!files.length) return []
+    const request = sdk().api.session.revertFiles({ sessionID, messageID })
+    const goesBack = new Set(await request.catch(() => files)) // an older server doesn't tell
+    return files.filter((file) => goesBack.has(file))
+  }
+
+  /** A stopped command may tidy up when the session is idle already: an interrupt waits for that too. */
+  const isUnfinished = (sessionID: string) => {
+    const { data } = sync()
+    const last = data.message[sessionID]?.findLast((message) => message.role === "assistant")
+    return data.session_working(sessionID) || last?.error?.name === "MessageAbortedError"
+  }
+  /** The queue pauses first: its next prompt would make the revert final. */
+  const halt = async (sessionID: string) => {
+    const { session } = sdk().api
+    const hasToWait = isUnfinished(sessionID)
+    await followups.pause(sessionID)
+    if (hasToWait) await session.interrupt({ sessionID }).catch(() => {})
+  }
+  /** Ends the turn: only then it is known what its commands have changed. */
+  const finish = async (sessionID: string) => {
+    await halt(sessionID)
+    await sync()
+      .session.sync(sessionID, { force: true })
+      .catch(() => {})
+  }
+  /**
+   * The files that the user wants to keep. Nothing when he refuses, or has gone to another session meanwhile: its prompt
+   * would get the message.
+   */
+  const askFirst = async (sessionID: string, messageID: string): Promise<ReadonlyArray<string> | undefined> => {
+    if (reverting()) return undefined
+    const { current } = page.ownership.capture()
+    setReverting(true)
+    try {
+      if (isUnfinished(sessionID)) await finish(sessionID)
+      if (!current()) return undefined
+      const files = await filesInDoubt(sessionID, messageID)
+      if (!current()) return undefined
+      const keep = files.length ? await confirmFiles(files) : []
+      return current() ? keep : undefined
+    } finally {
+      setReverting(false)
+    }
+  }
+  /** Without a message everything is back. */
+  const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
+    const { revert, redo } = sdk().api.session
+    if (messageID) return void (await revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) }))
+    const files = await redo({ sessionID })
+    if (files.length) tellKept(files)
+  }
+  /** The conversation says of these files what isn't true of them: the difference is still in their turn. */
+  const tellKept = (files: ReadonlyArray<string>) => {
+    const turn = prompts().findLast(({ summary }) => summary?.diffs?.some(({ file }) => files.includes(file)))
+    const diffs = turn?.summary?.diffs ?? []
+    const first = diffs.find(({ file }) => files.includes(file))
+    showToast({
+      title: plural("session.redo.kept", files.length),
+      description: files.join(", "),
+      persistent: true,
+      actions: turn &&
+        first && [
+          { label: t("corvane.files.reviewTurn"), onClick: () => review.openResultDiff(turn.id, diffs, first.file) },
+        ],
+    })
+  }
+
+  /** Tells the user why when it doesn't. */
+  const succeeds = (request: Promise<unknown>) =>
+    request.then(
+      () => true,
+      (error) => {
+        showRequestFailure(error, t)
+        return false
+      },
+    )
+
+  /** Shows the new state at once, and the old one again when the server refuses. */
+  const moveMarker = async (sessionID: string, messageID: MessageID | undefined, keep?: ReadonlyArray<string>) => {
+    const { session } = sync()
+    const roll = (revert: SessionRevert | undefined) => session.change(sessionID, { revert })
+    const before = session.get(sessionID)?.revert
+    const target = prompt.capture()
+    const typed = clonePrompt(target.current())
+    const mode = target.mode.current()
+    const goesWith = chosen(target, local)
+    const next = messageID && extractPromptFromParts(partsOf(messageID), written())
+    const notes = comments.capture(sessionID)
+    const replaces = keep || isPutBack(target, before?.messageID)
+    batch(() => {
+      setReverting(true)
+      roll(messageID && { messageID })
+      if (replaces) replacement(target, sessionID, messageID, next || undefined)()
+      returnNotes(partsOf(messageID), target, notes, sdk().directory)
+    })
+    try {
+      await halt(sessionID)
+      await request(sessionID, messageID, keep)
+      if (replaces) followups.endEdit(sessionID)
+    } catch (error) {
+      batch(() => {
+        roll(before)
+        returnNotes(partsOf(before?.messageID), target, notes, sdk().directory)
+        if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
+        target.set(typed, promptLength(typed))
+        target.mode.set(mode)
+        choose(goesWith, target, local, sessionID)
+      })
+      showRequestFailure(error, t)
+    } finally {
+      setReverting(false)
+    }
+  }
+
+  /** Brings back the message and all before it. */
+  const restore = async (id: string) => {
+    const sessionID = page.sessionID()
+    if (!sessionID || reverting() || indexOf(id) < 0) return
+    setRestoring(id)
+    page.setUi({ pendingMessage: id })
+    await moveMarker(sessionID, prompts()[indexOf(id) + 1]?.id)
+    setRestoring(undefined)
+  }
+
+  /** The line of a summary or a command that the user has asked for himself, without a word to the agent. */
+  const ownAction = (id: string): string | undefined => {
+    const parts = partsOf(id)
+    if (parts.some(({ type }) => type === "compaction")) return t("command.session.compact")
+    if (!isOwnCommand(parts)) return undefined
+    const answer = page.timeline.messages().find((message) => message.role === "assistant" && message.parentID === id)
+    const call = partsOf(answer?.id).find(isToolPart)
+    return call && `!${textOf(inputOf(call.state).command)}`
+  }
+  const line = (id: string) => promptLine(partsOf(id), written()) || ownAction(id) || `[${t("common.attachment")}]`
+  const rolled = createMemo(() => {
+    const visible = new Set(page.timeline.visibleUserMessages())
+    const hidden = boundary() < 0 ? [] : prompts().slice(boundary())
+    return hidden.filter((message) => !visible.has(message)).map(({ id }) => ({ id: id as string, text: line(id) }))
+  })
+
+  const fileNotes = () => {
+    if (!page.info()?.revert?.unsure) return []
+    const { project } = sync()
+    // only git tells what a command has changed
+    const hasNoGit = project && project.vcs !== "git"
+    return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.revertDock.useGit")] : [])]
+  }
+  const gitNote = () => {
+    const head = page.info()?.revert?.head
+    const place = head && [head.branch, head.commit.slice(0, 7)].filter(Boolean).join(" · ")
+    return place && t("session.revertDock.history", { head: place })
+  }
+
+  type Activate = (message: UserMessage | undefined) => void
+  return {
+    /** The action of a user's message. */
+    async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
+      const keep = await askFirst(sessionID, messageID)
+      if (keep) await moveMarker(sessionID, messageID as MessageID, keep)
+    },
+    /** What the dock shows and does; nothing unless a message is taken back. */
+    dock: () =>
+      rolled().length
+        ? {
+            items: rolled(),
+            kept: page.info()?.revert?.kept ?? [],
+            notes: [...fileNotes(), gitNote()].filter((text) => text !== undefined),
+            restoring: restoring(),
+            disabled: reverting(),
+            onRestore: (id: string) => void restore(id),
+          }
+        : undefined,
+    /**
+     * Undo and redo ask the server first, and change nothing when it refuses. `isWritten`: the command was typed before
+     * other words, which stay in the composer.
+     */
+    async undo(activate: Activate, isWritten = false) {
+      const sessionID = page.sessionID()
+      const message = prompts()[boundary() - 1]
+      const keep = sessionID && message && (await askFirst(sessionID, message.id))
+      if (!keep) return
+      const view = page.ownership.capture()
+      const target = prompt.capture()
+      const earlier = prompts()[boundary() - 2]
+      const notes = comments.capture(sessionID)
+      const parts = sync().data.part[message.id]
+      const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
+      const replace = replacement(target, sessionID, message.id, next)
+      const keepsWords = isWritten && !isPutBack(target, page.revertMessageID())
+      await halt(sessionID)
+      if (!(await succeeds(request(sessionID, message.id, keep)))) return
+      if (next) {
+        if (!keepsWords) {
+          replace()
+          followups.endEdit(sessionID)
+        }
+        returnNotes(parts, target, notes, sdk().directory)
+      }
+      view.run(() => activate(earlier))
+    },
+    /** The reader sees what has come back, from its beginning. */
+    async redo() {
+      const sessionID = page.sessionID()
+      const message = prompts()[boundary()]
+      if (!sessionID || !message) return
+      const view = page.ownership.capture()
+      const target = prompt.capture()
+      const notes = comments.capture(sessionID)
+      const next = prompts()[boundary() + 1]
+      const empty = replacement(target, sessionID, undefined)
+      if (!(await succeeds(request(sessionID, next?.id)))) return
+      if (!next) {
+        if (isPutBack(target, message.id)) empty()
+        returnNotes([], target, notes, sdk().directory)
+      }
+      view.run(() => page.setUi({ pendingMessage: message.id }))
+    },
+  }
+}
+export type Revert = ReturnType<typeof createRevert>

@@ -1,0 +1,254 @@
+// Which changes the session's review shows: those of its last turn, of the working tree, of the branch, or of one result.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { MessageID } from "../../../contract/identifier.ts"
+import type { Message } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
+import { isRecord } from "../../../contract/record.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import type { PageEvent } from "../../client/event.ts"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { pairMoved, withPaths, type FileDiff, type ShownDiff } from "../../review/diff/record.ts"
+import {
+  inTreeOrder,
+  pathFromWorkspace,
+  projectReviewGitDiffs,
+  reviewDiffDirectory,
+  reviewGitDirectory,
+} from "../../review/panels/paths.ts"
+import { reviewDiffNeedsLoad } from "../../review/panels/reviewed-file.ts"
+import type { ReviewMode } from "../../state/layout/record.ts"
+import { useLayout } from "../../state/layout/layout.ts"
+import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
+import { diffs as validDiffs } from "../../sync/records.ts"
+import type { SessionPageState } from "../page-state.ts"
+import { VCS_REFRESH_MS } from "../settings.ts"
+import { useWholeHistory } from "../timeline/model.ts"
+import { toolDiffs, turnSummaryDiffs } from "../timeline/rows/turn-result.ts"
+
+const none: readonly FileDiff[] = []
+
+/** What was opened from the answer to a message of the user. */
+interface OpenedResult {
+  readonly sessionKey: string
+  readonly diffs: readonly FileDiff[]
+  readonly turn: string
+  /** Which turn had been the last to change files. */
+  readonly lastChange: string | undefined
+}
+
+export const createReviewChanges = (page: SessionPageState) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const serverSDK = useServerSDK()
+  const layout = useLayout()
+  const navigation = useCorvaneNavigation()
+  const cache = useQueryClient()
+  const { panel, view } = page
+
+  const hasGit = () => sync().project?.vcs === "git"
+  const gitRoot = createMemo(() => sync().data.path.worktree || sync().project?.worktree || sdk().directory)
+  const gitDirectory = createMemo(() => {
+    if (!hasGit() || !navigation.organization.ready()) return undefined
+    const id = page.sessionID()
+    const assignment = id && navigation.organization.assignment(ServerConnection.key(serverSDK().server), id)
+    return reviewGitDirectory(sdk().directory, assignment, sync().project!.worktree)
+  })
+  const options = createMemo((): ReviewMode[] => {
+    const { branch, default_branch } = sync().data.vcs ?? {}
+    if (!gitDirectory()) return ["turn"]
+    return branch && default_branch && branch !== default_branch ? ["git", "branch", "turn"] : ["git", "turn"]
+  })
+
+  const [result, setResult] = createSignal<OpenedResult>()
+  const snapshot = () => (result()?.sessionKey === page.sessionKey() ? result()!.diffs : undefined)
+  /** The last turn that has changed files, by its own records or by those of the tools. */
+  const lastChange = () => {
+    const visible = new Set<string>(page.timeline.visibleUserMessages().map(({ id }) => id))
+    const turnOf = (message: Message) => (message.role === "user" ? message.id : message.parentID)
+    const hasChanged = (message: Message) =>
+      message.role === "user"
+        ? summaryOf(message).length > 0
+        : (sync().data.part[message.id] ?? []).some((part) => toolDiffs(part, "").length)
+    const last = page.timeline.messages().findLast((message) => visible.has(turnOf(message)) && hasChanged(message))
+    return last && turnOf(last)
+  }
+  // what an answer has changed is shown for as long as the files are still like that
+  createComputed(() => {
+    const shown = result()
+    if (!shown || snapshot() === undefined) return
+    const isTakenBack = page.timeline.visibleUserMessages().every(({ id }) => id !== shown.turn)
+    const last = lastChange()
+    if (isTakenBack || (last !== shown.lastChange && last !== shown.turn)) setResult(undefined)
+  })
+  const mode = createMemo((): ReviewMode => (snapshot() || !gitDirectory() ? "turn" : (view().review.mode() ?? "turn")))
+  createEffect(() => {
+    if (layout.ready() && sync().status === "complete" && !options().includes(mode()))
+      view().review.setMode(options()[0]!)
+  })
+
+  const status = createMemo(() => sync().data.session_status[page.sessionID() ?? ""]?.type ?? "idle")
+  /** The paths of a turn's summary begin at the repository's root. */
+  const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
+  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) =>
+    validDiffs(message?.summary?.diffs)
+  /** Of a turn that still runs, what it has changed so far. */
+  const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
+  /**
+   * Of the last turn that has changed files: a question about them changes none. Where the server has gone on in a turn,
+   * after a summary for example, the last record has the earlier changes too.
+   */
+  const recorded = (): readonly FileDiff[] => {
+    const answers = Map.groupBy(page.timeline.messages(), (message) =>
+      message.role === "assistant" ? message.parentID : undefined,
+    )
+    const partsOf = (id: MessageID) => (answers.get(id) ?? []).flatMap((answer) => sync().data.part[answer.id] ?? [])
+    let isDecided = false
+    for (const info of page.timeline.visibleUserMessages().toReversed()) {
+      if (!isDecided) {
+        // what the result below the answer lists
+        const records = summaryOf(info).map((diff) => withPaths(diff, fromWorkspace))
+        const diffs = turnSummaryDiffs(records, partsOf(info.id), sdk().directory)
+        if (diffs.length) return diffs
+        isDecided = Boolean(info.summary?.diffs)
+      }
+      if (isPrompt({ info, parts: sync().data.part[info.id] ?? [] })) isDecided = false
+    }
+    return none
+  }
+  const turn = createMemo(() => {
+    const running = soFar()
+    return running.length ? running.map((diff) => withPaths(diff, fromWorkspace)) : recorded()
+  })
+
+  const vcsKey = () => {
+    const { branch = "", default_branch = "" } = sync().data.vcs ?? {}
+    return ["session-vcs", sdk().scope, sdk().directory, gitDirectory(), gitRoot(), branch, default_branch]
+  }
+  /** Asks for what holds now, whenever it is called. */
+  const request = (directory: string, context?: number) => {
+    const { api, directory: workspace } = sdk()
+    const initialQuery = { location: { directory }, mode: mode() === "branch" ? "branch" : "working", context } as const
+    const initialRoot = gitRoot()
+    const initialScope = gitDirectory() ?? directory
+    return async () =>
+      projectReviewGitDiffs((await api.vcs.diff(initialQuery)).data, initialRoot, workspace, initialScope)
+  }
+  const isWanted = () => {
+    if (!panel.isDesktop()) return page.store.mobileTab === "changes"
+    const { activeTab, activeFileTab } = page.tabState
+    return panel.desktopFileTreeOpen() || (panel.desktopReviewOpen() && (activeTab() === "review" || !!activeFileTab()))
+  }
+  /** The turn may lie far back: behind a long talk about its changes, for example. */
+  const isSought = useWholeHistory(
+    page.timeline.history,
+    createMemo(() => mode() === "turn" && isWanted() && !snapshot() && !turn().length),
+  )
+  /** What isn't committed is told of also while no turn has changed anything. */
+  const asksGit = () => gitDirectory() !== undefined && (mode() !== "turn" || (!snapshot() && !turn().length))
+  const listOptions = () => ({
+    queryKey: [...vcsKey(), mode() === "turn" ? "git" : mode()],
+    queryFn: request(gitDirectory() ?? ""),
+    enabled: asksGit() && isWanted(),
+    retry: false,
+    refetchOnMount: true,
+    structuralSharing: false, // a picture that has changed has the same record
+  })
+  const observer = new QueryObserver<FileDiff[]>(cache, { queryKey: ["session-vcs"], enabled: false })
+  const [list, setList] = createSignal(observer.getCurrentResult())
+  onCleanup(observer.subscribe(setList))
+  createComputed(() => {
+    observer.setOptions(listOptions())
+    setList(observer.getCurrentResult())
+  })
+
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const refresh = () => {
+    const queryKey = vcsKey()
+    clearTimeout(timer)
+    // a first answer that is on its way may be older than the change
+    const again = () => cache.cancelQueries({ queryKey }).then(() => cache.invalidateQueries({ queryKey }))
+    timer = setTimeout(() => void again(), VCS_REFRESH_MS)
+  }
+  onCleanup(() => clearTimeout(timer))
+  /** A commit changes no file, but adds to git's list of them. */
+  const isChange = (file: string) => !/(^|[\\/])\.git[\\/]/.test(file) || /[\\/]logs[\\/]HEAD$/.test(file)
+  const onFileEvent = ({ properties }: PageEvent) => {
+    if (isRecord(properties) && typeof properties.file === "string" && isChange(properties.file)) refresh()
+  }
+  createEffect(() => {
+    for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
+  })
+  makeEventListener(window, "focus", refresh)
+  createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))
+
+  const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
+  const diffs = createMemo(() =>
+    inTreeOrder(pairMoved(snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))),
+  )
+
+  /** While what was asked for has no changes: the others that there are. */
+  const elsewhere = createMemo((): { readonly mode: ReviewMode; readonly diffs: readonly FileDiff[] } | undefined => {
+    if (snapshot() || diffs().length || failure()) return undefined
+    const found = pairMoved(mode() === "turn" ? (asksGit() && list().data) || none : turn())
+    return found.length ? { mode: mode() === "turn" ? "git" : "turn", diffs: found } : undefined
+  })
+
+  return {
+    mode,
+    options,
+    diffs,
+    elsewhere,
+    ready: () => (mode() === "turn" ? !isSought() : !list().isPending),
+    version: () => list().dataUpdatedAt,
+    failure,
+    retry: () => void observer.refetch(),
+    selectMode(mode: ReviewMode | null | undefined) {
+      if (!mode) return
+      setResult(undefined)
+      view().review.setMode(mode)
+    },
+    showsResult: () => snapshot() !== undefined,
+    clearResult: () => setResult(undefined),
+    /** Gives `path` as the review names it. A tool's own records are relative to the session's folder already. */
+    showResult(turn: string, diffs: readonly FileDiff[], path: string): string {
+      const recorded = page.timeline.userMessages().flatMap(summaryOf)
+      const isRecorded = diffs.every(({ file, patch }) =>
+        recorded.some((one) => one.file === file && one.patch === patch),
+      )
+      const pathOf = isRecorded ? fromWorkspace : (file: string) => file
+      setResult({
+        sessionKey: page.sessionKey(),
+        diffs: diffs.map((diff) => withPaths(diff, pathOf)),
+        turn,
+        lastChange: untrack(lastChange),
+      })
+      return pathOf(path)
+    },
+    /** For a list without patches: asks for the file's folder, then for everything with little context. */
+    async loadDiff(file: string, version: number | undefined): Promise<ShownDiff | undefined> {
+      const root = gitDirectory()
+      const listed = diffs().find((diff) => diff.file === file)
+      if (mode() === "turn") return listed && { ...listed, isTooLarge: true }
+      if (!root || !listed) return undefined
+      const folder = reviewDiffDirectory(sdk().directory, file)
+      const ask = (directory: string, context?: number) => ({
+        queryKey: [...vcsKey(), mode(), "directory", directory, context, version],
+        queryFn: request(directory, context),
+        staleTime: Infinity,
+        retry: 2,
+      })
+      for (const query of [...(folder === root ? [] : [ask(folder)]), ask(root, 3)]) {
+        const answer = await cache.fetchQuery(query).catch((error: unknown) => {
+          console.debug("[session-review] failed to load vcs diff", { file, error })
+          return none
+        })
+        const loaded = pairMoved(answer).find((diff) => diff.file === file)
+        const isSame = loaded?.additions === listed.additions && loaded.deletions === listed.deletions
+        if (isSame && !reviewDiffNeedsLoad(loaded)) return loaded
+      }
+      return undefined
+    },
+  }
+}

@@ -1,0 +1,367 @@
+// Hands the session's changes to the wide review and to the narrow one, and their remarks to the prompt.
+import { batch, createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch, untrack } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useContextComments } from "../../review/comments/context-comments.ts"
+import { diffId, type FileDiff } from "../../review/diff/record.ts"
+import {
+  EmptyState,
+  SessionReviewEmptyChangesV2,
+  SessionReviewEmptyNoGitV2,
+} from "../../review/panels/empty-states.tsx"
+import { createReviewPanelV2State } from "../../review/panels/panel-state.ts"
+import { preferredReviewFile, ReviewPanelV2 } from "../../review/panels/review-panel.tsx"
+import { SessionReviewTab } from "../../review/panels/session-review-tab.tsx"
+import { createReviewShape } from "../../review/panels/session-review.tsx"
+import { useOpenFile, useOpenOutside } from "../../session-layout/open-file.ts"
+import { useSettings } from "../../settings/settings.tsx"
+import { showComment, useComments } from "../../state/prompt/comments.ts"
+import { useFile } from "../../state/files/file.ts"
+import { useLayout } from "../../state/layout/layout.ts"
+import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
+import { formatServerError } from "../../sync/error-text.ts"
+import { Binary, idOf } from "../../sync/ordered.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
+import { marks } from "../../ui/icons/marks.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import type { SessionPageState } from "../page-state.ts"
+import { createReviewChanges } from "./review-changes.ts"
+import { REVIEW_SCROLL_FRAMES } from "../settings.ts"
+import { usePanelCommands } from "./commands.ts"
+
+const modeTitles = {
+  git: "ui.sessionReview.title.git",
+  branch: "ui.sessionReview.title.branch",
+  turn: "ui.sessionReview.title.lastTurn",
+} as const
+const emptyTexts = {
+  git: "session.review.noUncommittedChanges",
+  branch: "session.review.noBranchChanges",
+  turn: "session.review.noChanges",
+} as const
+
+export type SessionReview = ReturnType<typeof createSessionReview>
+
+export const createSessionReview = ({ page }: { page: SessionPageState }) => {
+  const { t } = useLanguage()
+  const layout = useLayout()
+  const file = useFile()
+  const comments = useComments()
+  const settings = useSettings()
+  const inPrompt = useContextComments("review")
+  const changes = createReviewChanges(page)
+  const lists = createReviewPanelV2State()
+  const git = createGitInitialisation()
+  const scroll = createReviewScroll(page)
+  const shape = createMemo(on(page.sessionKey, createReviewShape))
+  /** There are no changes, and no failure to tell of. */
+  const isEmpty = () => !diffs().length && changes.ready() && !changes.failure()
+  const showElsewhere = () =>
+    batch(() => {
+      changes.selectMode(changes.elsewhere()?.mode)
+      page.tabs().setActive("review")
+    })
+  usePanelCommands(page, {
+    /** What stands in the review's place offers other changes under the same key. */
+    showOffered: () => {
+      const isOffered = isEmpty() && changes.elsewhere() !== undefined
+      if (isOffered) showElsewhere()
+      return isOffered
+    },
+  })
+
+  /** A file that somebody is writing a note on stays, though it may have been committed or a new turn begun. */
+  const listed = createMemo<{ source: string; diffs: readonly FileDiff[] }>((before) => {
+    const source = `${page.sessionKey()} ${changes.showsResult() || changes.mode()}`
+    const diffs = changes.diffs()
+    const listed = before?.source === source ? before.diffs : []
+    const isGone = ({ file }: FileDiff) =>
+      comments.writing().includes(file) && !diffs.some((diff) => diff.file === file)
+    return { source, diffs: listed.filter(isGone).reduce((kept, diff) => insertAsIn(listed, kept, diff), diffs) }
+  })
+  const diffs = () => listed().diffs
+  const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
+  const chosenFile = () => page.view().review.file()
+  const isRead = () =>
+    page.panel.isDesktop()
+      ? page.panel.desktopReviewOpen() && page.tabState.activeTab() === "review"
+      : page.store.mobileTab === "changes"
+  /** What shows stays until the user chooses another file or it leaves the list. */
+  const shown = createMemo<{ source: string; file?: string | undefined }>(
+    (before) => {
+      const { source } = listed()
+      const last = isRead() && before.source === source ? before.file : undefined
+      return { source, file: [chosenFile(), last].find(isListed) ?? preferredReviewFile(diffs()) }
+    },
+    { source: "" },
+  )
+  const activeFile = createMemo(() => shown().file)
+  createEffect(on(page.sessionKey, () => lists.review.setFilter(""), { defer: true }))
+  /** The file whose diff waits for the keyboard's focus. */
+  const [awaitingFocus, setAwaitingFocus] = createSignal<string>()
+  /** A diff has the keys, or gets them as soon as it is drawn. */
+  const readsByKeys = () => {
+    const { activeElement } = document
+    if (activeElement === document.body) return awaitingFocus() !== undefined
+    return activeElement?.matches(`${marks.reviewPanel} ${marks.code}`) === true
+  }
+  const chooseFile = (path: string) =>
+    batch(() => {
+      setAwaitingFocus(readsByKeys() ? path : undefined)
+      page.view().review.openPath(path)
+      page.view().review.setFile(path)
+      if (page.panel.isDesktop()) page.openReviewPanel()
+      else scroll.bringIntoView(path)
+    })
+  const focusReviewDiff = (path: string) =>
+    batch(() => {
+      if (page.panel.isDesktop()) page.tabs().setActive("review")
+      else page.setStore({ mobileTab: "changes" })
+      chooseFile(path)
+    })
+  // a narrow window shows a comment under its other tab
+  createEffect(
+    on(comments.focus, (focus) => {
+      if (focus && !page.panel.isDesktop() && isListed(focus.file)) page.setStore({ mobileTab: "changes" })
+    }),
+  )
+  const openFile = useOpenFile()
+  const outside = useOpenOutside()
+
+  /** The chooser stands elsewhere once there are changes, or none: until those asked for are here, the focus follows. */
+  const [isFollowed, setFollowed] = createSignal(false)
+  createEffect(() => isFollowed() && changes.ready() && setTimeout(setFollowed, 0, false))
+  const ask = (change: () => void) =>
+    batch(() => {
+      setFollowed(true)
+      change()
+    })
+  const followFocus = (chooser: HTMLElement) => {
+    if (untrack(isFollowed)) setTimeout(() => document.activeElement === document.body && chooser.focus())
+  }
+
+  const ModeChooser = () => (
+    <Show when={page.canReview()}>
+      <Show
+        when={!changes.showsResult()}
+        fallback={
+          <ButtonV2
+            data-slot="review-source"
+            size="small"
+            title={t("corvane.files.reviewReset")}
+            onClick={() => ask(changes.clearResult)}
+          >
+            {t("corvane.files.reviewSource")} ×
+          </ButtonV2>
+        }
+      >
+        <SelectV2
+          appearance="inline"
+          class="review-mode"
+          placement="bottom-start"
+          gutter={6}
+          aria-label={t("session.review.mode")}
+          options={changes.options()}
+          current={changes.mode()}
+          label={(mode) => t(`session.review.mode.${mode}`)}
+          triggerRef={followFocus}
+          onSelect={(mode) => ask(() => changes.selectMode(mode))}
+        >
+          {(mode) => t(modeTitles[mode])}
+        </SelectV2>
+      </Show>
+    </Show>
+  )
+
+  /** Why there are no changes to show. `plain` says it in one line, for the narrow review and the tree. */
+  const NoChanges = (props: { plain?: boolean }) => (
+    <Switch fallback={<SessionReviewEmptyChangesV2 />}>
+      <Match when={changes.failure()}>
+        {(error) => (
+          <EmptyState title={t("session.review.loadFailed")} description={formatServerError(error(), t)}>
+            <ButtonV2 onClick={changes.retry}>{t("session.review.retry")}</ButtonV2>
+          </EmptyState>
+        )}
+      </Match>
+      <Match when={!changes.ready()}>
+        <EmptyState description={t("session.review.loadingChanges")} />
+      </Match>
+      <Match when={git.isMissing() && !changes.showsResult()}>
+        <SessionReviewEmptyNoGitV2 pending={git.pending()} onInitGit={git.init} />
+      </Match>
+      <Match when={props.plain}>
+        <EmptyState description={t(emptyTexts[changes.mode()])} />
+      </Match>
+    </Switch>
+  )
+
+  const shared = {
+    get diffVersion() {
+      return changes.version()
+    },
+    loadDiff: changes.loadDiff,
+    get comments() {
+      return comments.all()
+    },
+    get focusedComment() {
+      return changes.ready() ? comments.focus() : null
+    },
+    get lineCommentActions() {
+      return inPrompt.labels()
+    },
+    get lineCommentLabel() {
+      return t("corvane.review.commentAdd")
+    },
+    onLineCommentUpdate: inPrompt.update,
+    onLineCommentDelete: inPrompt.remove,
+  }
+  const addAndWriteOn: typeof inPrompt.add = (comment) => {
+    lists.setNoted()
+    inPrompt.add(comment)
+    page.focusInput()
+  }
+  /** The comment's file stays the one that shows. */
+  const onCommentShown = () =>
+    batch(() => {
+      const shown = comments.focus()?.file
+      if (isListed(shown)) chooseFile(shown!)
+      comments.clearFocus()
+    })
+  // a file without changes, as after a commit, shows the comment itself
+  createEffect(() => {
+    const asked = comments.focus()
+    const isWaiting = page.panel.isDesktop() && page.tabState.activeTab() === "review" && changes.ready()
+    if (!asked || !isWaiting || isListed(asked.file)) return
+    untrack(() => {
+      comments.clearFocus()
+      openFile(asked.file)
+      void file.load(asked.file).then(() => file.get(asked.file)?.loaded && showComment(comments, asked))
+    })
+  })
+
+  return {
+    diffs,
+    elsewhere: () => changes.elsewhere()?.diffs ?? [],
+    showElsewhere,
+    ready: changes.ready,
+    hasReview: () => diffs().length > 0,
+    reviewCount: () => diffs().length,
+    isEmpty,
+    activeFile,
+    focusReviewDiff,
+    /** The sidebar that the review and the file browser share. */
+    lists,
+    git,
+    ModeChooser,
+    NoChanges,
+    /** What a narrow window shows under its "changes" tab. It has no tabs to open a file in. */
+    narrow: () => (
+      <SessionReviewTab
+        {...shared}
+        view={page.view}
+        shape={shape()}
+        isSeeking={scroll.isSeeking()}
+        title={<ModeChooser />}
+        empty={<NoChanges plain />}
+        diffs={diffs()}
+        diffStyle="unified"
+        focusedFile={activeFile()}
+        onLineComment={inPrompt.add}
+        lineCommentMention={{ items: file.searchFilesAndDirectories }}
+        onFocusedCommentChange={comments.clearFocus}
+        onScrollRef={scroll.setViewport}
+      />
+    ),
+    Panel: (props: { onEditFile: ((path: string) => void) | undefined }) => (
+      <ReviewPanelV2
+        {...shared}
+        state={lists.review}
+        title={<ModeChooser />}
+        empty={<NoChanges />}
+        diffs={diffs}
+        diffsReady={changes.ready}
+        activeFile={activeFile()}
+        onSelectFile={chooseFile}
+        onOpenFileTab={openFile}
+        onEditFile={props.onEditFile}
+        onOpenOutside={outside.canOpen() ? (file) => outside.open({ file }) : undefined}
+        diffStyle={layout.review.diffStyle()}
+        onDiffStyleChange={layout.review.setDiffStyle}
+        onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
+        lineCommentHint={lists.hasNoted() ? undefined : t("corvane.review.commentHint")}
+        onFocusedCommentChange={onCommentShown}
+        awaitingFocus={awaitingFocus()}
+        onFocusTaken={() => setAwaitingFocus(undefined)}
+      />
+    ),
+    /** The ways from a turn's result into the side panel. */
+    openFile,
+    openResultDiff: (turn: string, diffs: readonly FileDiff[], path: string) =>
+      batch(() => {
+        const shown = changes.showResult(turn, diffs, path)
+        focusReviewDiff(shown)
+        // by keys it would be far from the result to its diff
+        if (page.panel.isDesktop() && document.activeElement?.matches(":focus-visible")) setAwaitingFocus(shown)
+      }),
+  }
+}
+
+/** Behind the same neighbour as before: an item that moves in the page loses the focus. */
+const insertAsIn = (before: readonly FileDiff[], diffs: readonly FileDiff[], diff: FileDiff) => {
+  const placeOf = ({ file }: FileDiff) => diffs.findIndex((other) => other.file === file)
+  const places = before.slice(0, before.indexOf(diff)).map(placeOf)
+  return diffs.toSpliced((places.findLast((place) => place >= 0) ?? -1) + 1, 0, diff)
+}
+
+const createGitInitialisation = () => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useServerSync()
+  const { t } = useLanguage()
+  const [pending, setPending] = createSignal(false)
+  const init = async () => {
+    if (pending()) return
+    setPending(true)
+    try {
+      const project = await sdk().api.project.initGit()
+      if (!project) return
+      batch(() => {
+        const { found, index } = Binary.search(server().data.project, project.id, idOf)
+        server().set("project", (all) => all.toSpliced(index, Number(found), { ...(found && all[index]), ...project }))
+        sync().set("project", project.id)
+      })
+    } catch (error) {
+      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    } finally {
+      setPending(false)
+    }
+  }
+  return {
+    isMissing: () => sync().project !== undefined && sync().project!.vcs !== "git",
+    pending,
+    init: () => void init(),
+  }
+}
+
+/** Scrolls the narrow review to a file, as soon as the review and that file's item are there. */
+const createReviewScroll = (page: SessionPageState) => {
+  const [viewport, setViewport] = createSignal<HTMLElement>()
+  const [pendingDiff, setPendingDiff] = createSignal<string>()
+  createEffect(on(page.sessionKey, () => setPendingDiff(undefined), { defer: true }))
+  createEffect(() => {
+    const area = viewport()
+    const path = pendingDiff()
+    if (!area || path === undefined) return
+    let frame = requestAnimationFrame(() => attempt(REVIEW_SCROLL_FRAMES))
+    onCleanup(() => cancelAnimationFrame(frame))
+    const attempt = (tries: number) => {
+      const item = area.querySelector(`#${diffId(path)}`)
+      const distance = () => item!.getBoundingClientRect().top - area.getBoundingClientRect().top
+      if (item) area.scrollTop += distance()
+      // the diffs below it may still be growing
+      if (tries && !(item && Math.abs(distance()) <= 1)) frame = requestAnimationFrame(() => attempt(tries - 1))
+      else setPendingDiff(undefined)
+    }
+  })
+  return { setViewport, bringIntoView: setPendingDiff, isSeeking: () => pendingDiff() !== undefined }
+}

@@ -1,0 +1,33 @@
+// The column beside the session: the side panel above the terminals. In a narrow window only they, under the session.
+import { createEffect, on, Show, Suspense, untrack } from "solid-js"
+import type { SessionPageState } from "../page-state.ts"
+import type { SessionReview } from "./review.tsx"
+import { SessionSidePanel } from "./panel.tsx"
+import { TerminalPanelV2 } from "../terminal/panel.tsx"
+
+export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
+  const { panel, focusInput } = untrack(() => props.page)
+  const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
+  const terminalsStandUnder = () => {
+    if (!panel.isDesktop()) return "session"
+    return panel.desktopV2PanelLayout().stacked ? "side-panel" : undefined
+  }
+  // a panel that closes under the user's hands leaves the keys to the composer
+  const passFocusOn = (isOpen: boolean) => !isOpen && document.activeElement === document.body && focusInput()
+  for (const isOpen of [panel.terminalOpen, panel.desktopReviewOpen])
+    createEffect(on(isOpen, passFocusOn, { defer: true }))
+  return (
+    <Show when={showsSidePanel() || panel.terminalOpen()}>
+      <div data-slot="session-side-pane">
+        <Show when={showsSidePanel()}>
+          <Suspense>
+            <SessionSidePanel page={props.page} review={props.review} />
+          </Suspense>
+        </Show>
+        <Show when={panel.terminalOpen()}>
+          <TerminalPanelV2 stacked={terminalsStandUnder()} size={panel.size} />
+        </Show>
+      </div>
+    </Show>
+  )
+}

@@ -1,0 +1,111 @@
+// A directory's tree, listed folder by folder as it is unfolded.
+import { batch, onCleanup, untrack } from "solid-js"
+import { createStore, unwrap } from "solid-js/store"
+import type { FileNode } from "../../../contract/file.ts"
+import { createSharedReads } from "./shared-reads.ts"
+
+interface DirectoryState {
+  expanded: boolean
+  loaded?: boolean
+  loading?: boolean
+  error?: string | undefined
+  /** In the order of the listing. */
+  children?: string[]
+}
+
+interface FileTreeOptions {
+  normalizeDir(path: string): string
+  list(path: string): Promise<ReadonlyArray<FileNode>>
+  /** Says that a listing has failed, and gives the message. */
+  onError(error: unknown): string
+}
+
+const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")))
+
+/** Lives as long as the calling owner. The root is the empty path; no path in it ends with a separator. */
+export const createFileTreeStore = (options: FileTreeOptions) => {
+  const { normalizeDir } = options
+  // with "/" before each key: a folder may be called "constructor"
+  const [folders, setFolders] = createStore<Record<string, DirectoryState | undefined>>({ "/": { expanded: true } })
+  /** Not in the store, which is slow with thousands: whoever reads one follows its folder's `children`. */
+  const nodes = new Map<string, FileNode>()
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  const change = (path: string, fields: Partial<DirectoryState>) =>
+    setFolders(`/${path}`, (known) => (known ? fields : { expanded: false, ...fields }))
+
+  const remove = (path: string) => {
+    const isFolder = nodes.get(path)?.type === "directory"
+    nodes.delete(path)
+    if (!isFolder) return
+    for (const [key, state] of Object.entries(unwrap(folders))) {
+      if (!`${key}/`.startsWith(`/${path}/`)) continue
+      for (const child of state?.children ?? []) nodes.delete(child)
+      setFolders(key, undefined)
+    }
+  }
+
+  const store = (path: string, listed: ReadonlyArray<FileNode>) => {
+    const fresh = new Map(listed.map((node) => [normalizeDir(node.path), node]))
+    batch(() => {
+      const before = unwrap(folders)[`/${path}`]?.children
+      for (const known of before ?? []) if (!fresh.has(known)) remove(known)
+      let isSame = before?.length === fresh.size
+      for (const [path, node] of fresh) {
+        // one that is as it was stays the same object, and keeps its row
+        const known = nodes.get(path)
+        if (known?.type === node.type && known.ignored === node.ignored) continue
+        nodes.set(path, { ...node, path })
+        isSame = false
+      }
+      change(path, { loaded: true, loading: false, ...(!isSame && { children: [...fresh.keys()] }) })
+    })
+  }
+
+  /** A folder that is being deleted is heard to change, and then can't be listed: that is no failure. */
+  const isGone = async (path: string): Promise<boolean> => {
+    if (!path) return false
+    await read(parentOf(path), true)
+    return !nodes.has(path)
+  }
+
+  const read = createSharedReads(async (path) => {
+    change(path, { loading: true, error: undefined })
+    try {
+      const listed = await options.list(path)
+      if (!isDisposed) store(path, listed)
+    } catch (error) {
+      const isFailure = !isDisposed && !(await isGone(path))
+      if (isDisposed || !unwrap(folders)[`/${path}`]) return
+      change(path, { loading: false, error: isFailure ? options.onError(error) : undefined })
+    }
+  })
+
+  const state = (path: string): Readonly<DirectoryState> | undefined => folders[`/${normalizeDir(path)}`]
+  const childrenOf = (path: string) => unwrap(state(path)?.children) ?? []
+  /** Resolves also after a failure. */
+  const list = (path: string, { force = false } = {}): Promise<void> =>
+    untrack(() => (state(path)?.loaded && !force ? Promise.resolve() : read(normalizeDir(path), force)))
+  const expand = (path: string) => {
+    change(normalizeDir(path), { expanded: true })
+    void list(path)
+  }
+  const collapse = (path: string) => change(normalizeDir(path), { expanded: false })
+
+  return {
+    list,
+    refresh: (path: string) => list(path, { force: true }),
+    state,
+    node(path: string): FileNode | undefined {
+      const normal = normalizeDir(path)
+      childrenOf(parentOf(normal))
+      return nodes.get(normal)
+    },
+    children: (path: string): FileNode[] => childrenOf(path).flatMap((child) => nodes.get(child) ?? []),
+    expand,
+    collapse,
+    toggle: (path: string) => (untrack(() => state(path)?.expanded) ? collapse(path) : expand(path)),
+  }
+}
+export type FileTreeStore = ReturnType<typeof createFileTreeStore>

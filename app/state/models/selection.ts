@@ -1,0 +1,148 @@
+import { batch, createMemo, untrack, type Accessor } from "solid-js"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import {
+  cycleModelVariant,
+  getConfiguredAgentVariant,
+  resolveDefaultModel,
+  resolveModelVariant,
+  step,
+  type ModelChoice,
+  type ModelRef,
+} from "./choice.ts"
+import { useModels } from "./models.ts"
+import { useProviders } from "./providers.ts"
+
+interface SelectionInput {
+  /** What is absent was not chosen. */
+  readonly selection: Accessor<ModelChoice | undefined>
+  /** The chat's choice, for an agent whose own model isn't there. */
+  readonly chat: Accessor<ModelChoice | undefined>
+  /** Keeps what a change names, and leaves the rest. */
+  readonly write: (change: ModelChoice) => void
+  readonly agent: Accessor<(ModelChoice & { readonly variant?: string }) | undefined>
+}
+
+const hasModels = ({ models }: { readonly models: object }) => Object.keys(models).length > 0
+
+/** The model and variant of the next prompt in this directory, wherever the user's choice is kept. */
+export const createModelSelection = ({ selection, chat, write, agent }: SelectionInput) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const models = useModels()
+  const directory = untrack(() => sdk().directory)
+  const providers = useProviders(() => directory)
+
+  const isValid = ({ providerID, modelID }: ModelRef) =>
+    providers.connected().some(({ id, models }) => id === providerID && modelID in models)
+  const isConnected = (id: string) =>
+    providers.connected().some((provider) => provider.id === id && hasModels(provider))
+  /**
+   * The chosen model while its provider isn't connected. It stays chosen: another company's would cost the user's money,
+   * and see his work, without a word.
+   */
+  const away = createMemo((): ModelRef | undefined => {
+    if (!providers.all().size) return undefined // nothing is known yet
+    const own = agent()?.model
+    const chosen = selection()?.model ?? (own && isValid(own) ? own : chat()?.model)
+    return chosen && !isConnected(chosen.providerID) ? chosen : undefined
+  })
+  const firstModel = (): ModelRef | undefined => {
+    for (const { id: providerID, models } of providers.connected()) {
+      const ids = [providers.default()[providerID], Object.keys(models)[0]].filter((id) => id !== undefined)
+      const found = ids.map((modelID) => ({ providerID, modelID })).find(isValid)
+      if (found) return found
+    }
+    return undefined
+  }
+  const model = createMemo(() => {
+    if (away()) return undefined
+    const candidates = [
+      selection()?.model,
+      agent()?.model,
+      chat()?.model,
+      resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
+      ...models.recent.list(),
+      firstModel(),
+    ]
+    const found = candidates.find((candidate) => candidate !== undefined && isValid(candidate))
+    return found && models.find(found)
+  })
+  const reference = (): ModelRef | undefined => {
+    const current = model()
+    if (!current) return away()
+    return { providerID: current.provider.id, modelID: current.id }
+  }
+  const recent = createMemo(() => models.recent.list().flatMap((entry) => models.find(entry) ?? []))
+  const setModel = (chosen: ModelRef | undefined, options: { recent?: boolean } = {}) =>
+    batch(() => {
+      write({ model: chosen && { providerID: chosen.providerID, modelID: chosen.modelID } })
+      if (!chosen) return
+      models.setVisibility(chosen, true)
+      if (options.recent) models.recent.push(chosen)
+    })
+
+  /** As the prompt was left: nobody has chosen anything now, and no other chat learns of it. */
+  const restore = (model: ModelRef, variant: string | undefined) => write({ model, variant: variant ?? null })
+
+  const variants = () => Object.keys(model()?.variants ?? {})
+  const configured = () => {
+    const current = reference()
+    const own = model()
+    return getConfiguredAgentVariant({
+      agent: agent(),
+      model: current && own && { ...current, variants: own.variants },
+    })
+  }
+  const variantChoice = () => ({ variants: variants(), selected: selection()?.variant, configured: configured() })
+  const variant = createMemo(() => {
+    if (away()) return selection()?.variant ?? undefined // which ones it has isn't known
+    const chosen = resolveModelVariant(variantChoice())
+    if (chosen || selection()?.variant === null) return chosen
+    const current = reference()
+    const remembered = current && models.variant.get(current)
+    return remembered !== undefined && variants().includes(remembered) ? remembered : undefined
+  })
+  const setVariant = (name: string | undefined) =>
+    batch(() => {
+      const current = reference()
+      write({ variant: name ?? null })
+      if (current) models.variant.set(current, name)
+    })
+
+  return {
+    ready: models.ready,
+    current: model,
+    /** Also of one that is away. */
+    reference,
+    away: () => {
+      const chosen = away()
+      if (!chosen) return undefined
+      // one of the user's own is only known by its entry now
+      const provider = providers.all().get(chosen.providerID) ?? sync().data.config.provider?.[chosen.providerID]
+      const name = provider?.models?.[chosen.modelID]?.name ?? chosen.modelID
+      return { ...chosen, name, provider: provider?.name ?? chosen.providerID }
+    },
+    recent,
+    list: models.list,
+    cycle(direction: 1 | -1) {
+      const index = recent().findIndex((entry) => entry === model())
+      const next = index < 0 ? undefined : step(recent(), index, direction)
+      if (next) setModel({ providerID: next.provider.id, modelID: next.id })
+    },
+    /** Without a reference the choice is taken back: the agent's model or a default applies. */
+    set: setModel,
+    restore,
+    visible: models.visible,
+    setVisibility: models.setVisibility,
+    variant: {
+      configured,
+      selected: () => selection()?.variant,
+      current: variant,
+      list: variants,
+      set: setVariant,
+      cycle() {
+        if (variants().length) setVariant(cycleModelVariant({ ...variantChoice(), selected: variant() ?? null }))
+      },
+    },
+  }
+}

@@ -1,0 +1,92 @@
+// The drafts among a window's open tabs: what is written in them, and where their sessions will be made.
+import { startTransition } from "solid-js"
+import { isPromptEmpty } from "../../../contract/empty-prompt.ts"
+import { uuid } from "../../../contract/encode.ts"
+import type { Platform } from "../../platform/platform.ts"
+import { draftPersistedKeys, Persist, type ServerScope } from "../../storage/keys.ts"
+import { removePersisted } from "../../storage/persisted.ts"
+import type { OpenTabs } from "./open.ts"
+import { createPromptSession, type PromptSession } from "../prompt/session.ts"
+import type { PromptModel, PromptStart, SkillSelection } from "../prompt/state.ts"
+import { DOUBLE_CLICK_MS } from "../settings.ts"
+import { tabHref, tabKey, type DraftTab, type Tab } from "./list.ts"
+import type { TabMemory } from "./memory.ts"
+import { typeAhead } from "../prompt/type-ahead.ts"
+
+type DraftFields = Omit<DraftTab, "type" | "draftID">
+
+interface DraftsInput {
+  readonly open: OpenTabs
+  readonly memory: TabMemory
+  readonly platform: Platform
+  readonly scopeOf: (server: string) => ServerScope
+  readonly navigate: (href: string) => void
+  /** Shows an open tab. */
+  readonly show: (tab: Tab) => Promise<void>
+  /** The tab's prompt, once it is on screen. */
+  readonly shownPrompt: (tab: Tab, shown: Promise<void>) => Promise<PromptSession>
+}
+
+export const createDrafts = (input: DraftsInput) => {
+  const { open, memory, platform, scopeOf, navigate, show, shownPrompt } = input
+  const promptOf = (tab: DraftTab, start?: PromptStart) =>
+    memory.ensure(tabKey(tab), "prompt", () =>
+      createPromptSession(scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
+    )
+  const isEmpty = (tab: DraftTab): boolean => {
+    const prompt = memory.get<PromptSession>(tabKey(tab), "prompt")
+    // one that can't be read for now only seems to be empty
+    return prompt !== undefined && prompt.ready() && !prompt.ready.unread?.() && isPromptEmpty(prompt.store[0])
+  }
+  const find = (draftID: string | undefined) =>
+    open.shown().find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === draftID)
+  const update = (draftID: string, fields: Partial<DraftFields>) =>
+    open.setList((tab) => tab.type === "draft" && tab.draftID === draftID, fields)
+
+  /** The last new draft: the second half of a double click asks for the same. */
+  let made: { wanted: string; time: number; tab: DraftTab } | undefined
+
+  return {
+    promptOf,
+    find,
+    update,
+    /** Known to hold nothing that anybody would miss: no text, and nothing beside it. */
+    isEmpty,
+    /** Opens a draft. `initial` is the text that stands in it, or its skills. */
+    async begin(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
+      // one in which nobody has written anything serves for the next new session
+      const isSpare = (tab: Tab): tab is DraftTab => tab.type === "draft" && open.isListed(tab.server) && isEmpty(tab)
+      const spare = initial ? undefined : open.newest().findLast(isSpare)
+      if (spare) {
+        const place = { worktree: undefined, withoutProject: undefined, projectAssignment: undefined, ...fields }
+        update(spare.draftID, place)
+        promptOf(spare).renew(model)
+        const shown = show(spare)
+        void typeAhead(shownPrompt(spare, shown))
+        await shown
+        return find(spare.draftID) ?? spare
+      }
+      const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
+      const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
+      const wanted = JSON.stringify([fields, initial ?? ""])
+      if (wanted === made?.wanted && performance.now() - made.time < DOUBLE_CLICK_MS && open.find(made.tab))
+        return made.tab
+      made = { wanted, time: performance.now(), tab }
+      promptOf(tab, start)
+      const shown = startTransition(() => {
+        open.change((tabs) => [...tabs, tab])
+        navigate(tabHref(tab))
+      })
+      void typeAhead(shownPrompt(tab, shown))
+      await shown
+      return tab
+    },
+    /** Deletes what is stored for a draft. */
+    removeRecords(draftID: string): void {
+      for (const key of draftPersistedKeys()) {
+        const target = Persist.draft(draftID, key)
+        removePersisted(key === "prompt" ? Persist.prompt(target) : target, platform)
+      }
+    },
+  }
+}
