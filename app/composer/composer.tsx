@@ -9,7 +9,7 @@ import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt/state.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
-import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { Button, IconButton } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
 import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
@@ -20,8 +20,8 @@ import { CorvaneChatTokens } from "../vesk/usage/tokens-chip.tsx"
 import { kind } from "./attachments/message-file.ts"
 import { useComposerActions, type ComposerActions } from "./actions.tsx"
 import { isBuiltInAgent } from "./controls.ts"
-import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
-import { PromptInputV2 } from "./editor/editor.tsx"
+import { Hint, PromptInputModelControl } from "./editor/controls.tsx"
+import { PromptInput } from "./editor/editor.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"
 import { useMissingModel } from "./missing-model.ts"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
@@ -43,7 +43,7 @@ interface PieceProps {
   actions: ComposerActions
 }
 
-export const PromptInputV2Composer = (props: ComposerProps) => {
+export const PromptInputComposer = (props: ComposerProps) => {
   const controller = untrack(() => props.controller)
   const actions = useComposerActions(controller)
   const platform = usePlatform()
@@ -117,21 +117,21 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       </Show>
       <Show when={isNormal() && unread()}>
         <div data-slot="composer-skills" role="status">
-          <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
+          <Button size="small" onClick={() => actions.chooseModel()}>
             <FirstIcon name="warning" size="small" />
             <span>{t(unreadText())}</span>
-          </ButtonV2>
+          </Button>
         </div>
       </Show>
       <Show when={sync().data.path.missing}>
         <div data-slot="composer-skills" role="alert">
-          <ButtonV2 size="small" onClick={findFolder}>
+          <Button size="small" onClick={findFolder}>
             <FirstIcon name="warning" size="small" />
             <span>{t("corvane.folder.missing")}</span>
-          </ButtonV2>
+          </Button>
         </div>
       </Show>
-      <PromptInputV2
+      <PromptInput
         controller={controller}
         class={props.class}
         borderUnderlay={props.borderUnderlay}
@@ -151,7 +151,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
         variantControlVisible={!controller.model.loading}
         variantControlTitle={model()?.capabilities.reasoning ? t("corvane.models.depth.title") : undefined}
         modelControl={
-          <PromptInputV2ModelControl
+          <PromptInputModelControl
             loading={controller.model.loading}
             title={t("command.model.choose")}
             keybind={command.keybindParts("model.choose")}
@@ -165,7 +165,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
         voiceControl={
           <Show when={platform.openVoiceInput && isNormal()}>
             <Hint title={t("corvane.voice.hint")}>
-              <IconButtonV2
+              <IconButton
                 variant="ghost"
                 icon={<Icon name="microphone" />}
                 aria-label={t("corvane.voice.title")}
@@ -178,10 +178,10 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       />
       <div data-slot="composer-tools">
         <Show when={isNormal() && platform.platform !== "desktop"}>
-          <ButtonV2 variant="ghost-muted" size="small" onClick={actions.openSkills}>
+          <Button variant="ghost-muted" size="small" onClick={actions.openSkills}>
             <FirstIcon name="brain" size="small" />
             <span>{t("corvane.skills.title")}</span>
-          </ButtonV2>
+          </Button>
         </Show>
         <Show when={!props.welcome && controller.sessionID}>
           {(id) => <CorvaneChatProject sessionID={id()} onDone={() => controller.restoreFocus()} />}
@@ -215,7 +215,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   }
   return (
     <div data-slot="composer-strategy" role="group" aria-label={t("corvane.strategy.title")}>
-      <ButtonV2
+      <Button
         variant="ghost"
         size="small"
         onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, name() + modeName() + place())}
@@ -228,7 +228,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
           <span>{place()}</span>
         </span>
         <Icon name="chevron-down" size="small" />
-      </ButtonV2>
+      </Button>
       <Show
         when={props.controller.strategyRest()}
         fallback={
@@ -238,14 +238,14 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
         }
       >
         {(rest) => (
-          <ButtonV2 size="small" onClick={() => goOn(rest())}>
+          <Button size="small" onClick={() => goOn(rest())}>
             <span>{t("corvane.strategy.goOn", { title: t(`corvane.strategy.${rest().ids[0]!}`) })}</span>
-          </ButtonV2>
+          </Button>
         )}
       </Show>
-      <ButtonV2 variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
+      <Button variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
         {t("corvane.strategy.disableShort")}
-      </ButtonV2>
+      </Button>
     </div>
   )
 }
@@ -264,11 +264,11 @@ const SkillChips = (props: PieceProps) => {
           const label = () => t("corvane.skills.remove", { title: titleOf(skill) })
           return (
             <Hint title={label()}>
-              <ButtonV2 size="small" aria-label={label()} onClick={() => remove(skill)}>
+              <Button size="small" aria-label={label()} onClick={() => remove(skill)}>
                 <FirstIcon name="brain" size="small" />
                 <span translate="no">{titleOf(skill)}</span>
                 <Icon name="xmark-small" size="small" />
-              </ButtonV2>
+              </Button>
             </Hint>
           )
         }}
@@ -301,7 +301,7 @@ const StudioChips = (props: PieceProps) => {
   return (
     <>
       <Hint title={t(`corvane.studioChip.${hint()}`)}>
-        <ButtonV2
+        <Button
           variant="ghost-muted"
           size="small"
           class="corvane-composer-studio-chip"
@@ -312,12 +312,12 @@ const StudioChips = (props: PieceProps) => {
         >
           <FirstIcon name="mcp" size="small" />
           <span>{label()}</span>
-        </ButtonV2>
+        </Button>
       </Hint>
       <Show when={isConnected() && studio().selected()}>
         {(model) => (
           <>
-            <ButtonV2
+            <Button
               variant="ghost"
               size="small"
               translate="no"
@@ -326,9 +326,9 @@ const StudioChips = (props: PieceProps) => {
             >
               <CorvaneStudioModelIcon {...model()} />
               <span>{model().name}</span>
-            </ButtonV2>
+            </Button>
             <Hint title={t("corvane.studioChip.clearModel")}>
-              <IconButtonV2
+              <IconButton
                 variant="ghost"
                 size="small"
                 icon={<Icon name="xmark-small" size="small" />}

@@ -2,12 +2,12 @@
 import { For, Show } from "solid-js"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
 import { faultText } from "../sync/error-text.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
+import { Button } from "../ui/controls/button.tsx"
 import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { MenuV2 } from "../ui/overlays/menu.tsx"
-import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { Menu } from "../ui/overlays/menu.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
 import type { ComposerControls } from "./controls.ts"
 import { createMenuActions, type MenuActions } from "./menu-search.ts"
 import { corvaneAgentLabel } from "./wiring/labels.ts"
@@ -44,10 +44,10 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
     return [agent(), ...access].filter(Boolean).join(" · ")
   }
   return (
-    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
-      <TooltipV2 placement="top" class="corvane-execution" value={t("corvane.execution.title")}>
-        <MenuV2.Trigger
-          as={ButtonV2}
+    <Menu placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+      <Tooltip placement="top" class="corvane-execution" value={t("corvane.execution.title")}>
+        <Menu.Trigger
+          as={Button}
           variant="ghost-muted"
           size="small"
           class="corvane-execution-trigger"
@@ -58,14 +58,14 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
           <FirstIcon name="shield" size="small" />
           <span>{summary()}</span>
           <Icon name="chevron-down" size="small" />
-        </MenuV2.Trigger>
-      </TooltipV2>
-      <MenuV2.Portal>
-        <MenuV2.Content<"div"> class="corvane-execution-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+        </Menu.Trigger>
+      </Tooltip>
+      <Menu.Portal>
+        <Menu.Content<"div"> class="corvane-execution-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <CorvaneExecutionOptions {...props} run={menu.run} />
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -98,8 +98,8 @@ export const CorvaneExecutionOptions = (props: ExecutionProps & { run: MenuActio
   return (
     <>
       <Show when={props.agents.options.length + props.agents.faults.length > 1}>
-        <MenuV2.RadioGroup value={props.agents.current} onChange={selectAgent}>
-          <MenuV2.GroupLabel>{t("corvane.chat.workMode")}</MenuV2.GroupLabel>
+        <Menu.RadioGroup value={props.agents.current} onChange={selectAgent}>
+          <Menu.GroupLabel>{t("corvane.chat.workMode")}</Menu.GroupLabel>
           <For each={props.agents.options}>
             {(name) => <Option value={name} label={corvaneAgentLabel(name, t)} hint={describe(name)} />}
           </For>
@@ -108,11 +108,11 @@ export const CorvaneExecutionOptions = (props: ExecutionProps & { run: MenuActio
               <Option value={fault.path} label={corvaneAgentLabel(fault.name, t)} hint={faultText(fault, t)} disabled />
             )}
           </For>
-        </MenuV2.RadioGroup>
-        <MenuV2.Separator />
+        </Menu.RadioGroup>
+        <Menu.Separator />
       </Show>
-      <MenuV2.RadioGroup value={props.control.mode()} onChange={change}>
-        <MenuV2.GroupLabel>{t("corvane.settings.permissions")}</MenuV2.GroupLabel>
+      <Menu.RadioGroup value={props.control.mode()} onChange={change}>
+        <Menu.GroupLabel>{t("corvane.settings.permissions")}</Menu.GroupLabel>
         <For each={permissionModes}>
           {(mode) => (
             <Option
@@ -123,13 +123,13 @@ export const CorvaneExecutionOptions = (props: ExecutionProps & { run: MenuActio
             />
           )}
         </For>
-      </MenuV2.RadioGroup>
+      </Menu.RadioGroup>
     </>
   )
 }
 
 const Option = (props: { value: string; label: string; hint: string | undefined; disabled?: boolean }) => (
-  <MenuV2.RadioItem
+  <Menu.RadioItem
     class="corvane-execution-option"
     value={props.value}
     textValue={props.label}
@@ -140,7 +140,7 @@ const Option = (props: { value: string; label: string; hint: string | undefined;
     <Show when={props.hint}>
       <small>{props.hint}</small>
     </Show>
-  </MenuV2.RadioItem>
+  </Menu.RadioItem>
 )
 
 /** Asks before the page answers the agent's requests by itself. Wherever that can be switched on, it goes this way. */

@@ -1,9 +1,9 @@
 // The menu behind the composer's plus. The composer says what stands in it.
 import { Index, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { IconButton } from "../ui/controls/button.tsx"
 import { Icon, FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
-import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { Menu } from "../ui/overlays/menu.tsx"
 import { Hint } from "./editor/controls.tsx"
 import { createMenuActions, type MenuActions } from "./menu-search.ts"
 import "./quick-menu.css"
@@ -23,10 +23,10 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
   const { t } = useLanguage()
   const menu = createMenuActions()
   return (
-    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <Menu placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <Hint title={t("corvane.quick.title")}>
-        <MenuV2.Trigger
-          as={IconButtonV2}
+        <Menu.Trigger
+          as={IconButton}
           variant="ghost"
           icon={<Icon name="plus" />}
           data-action="prompt-tools"
@@ -34,48 +34,48 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
           aria-label={t("corvane.quick.title")}
         />
       </Hint>
-      <MenuV2.Portal>
-        <MenuV2.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+      <Menu.Portal>
+        <Menu.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <Group label={t("corvane.quick.add")} items={props.additions} run={menu.run} />
-          <MenuV2.Separator />
+          <Menu.Separator />
           <Group label={t("corvane.quick.commands")} items={props.commands} run={menu.run} />
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
 // By position: the lists are made anew whenever something changes, and an open submenu must outlast that.
 const Group = (props: { label: string; items: QuickItem[]; run: MenuActions["run"] }) => (
-  <MenuV2.Group>
-    <MenuV2.GroupLabel>{props.label}</MenuV2.GroupLabel>
+  <Menu.Group>
+    <Menu.GroupLabel>{props.label}</Menu.GroupLabel>
     <Index each={props.items}>
       {(item) => (
         <Show
           when={item().submenu}
           fallback={
-            <MenuV2.Item
+            <Menu.Item
               class="corvane-quick-item"
               textValue={item().title}
               shortcut={item().shortcut && <kbd dir="ltr">{item().shortcut}</kbd>}
               onSelect={() => item().select && props.run(item().select!)}
             >
               <Entry item={item()} />
-            </MenuV2.Item>
+            </Menu.Item>
           }
         >
-          <MenuV2.Sub>
-            <MenuV2.SubTrigger class="corvane-quick-item" textValue={item().title}>
+          <Menu.Sub>
+            <Menu.SubTrigger class="corvane-quick-item" textValue={item().title}>
               <Entry item={item()} />
-            </MenuV2.SubTrigger>
-            <MenuV2.Portal>
-              <MenuV2.SubContent class="corvane-execution-menu">{untrack(item).submenu?.(props.run)}</MenuV2.SubContent>
-            </MenuV2.Portal>
-          </MenuV2.Sub>
+            </Menu.SubTrigger>
+            <Menu.Portal>
+              <Menu.SubContent class="corvane-execution-menu">{untrack(item).submenu?.(props.run)}</Menu.SubContent>
+            </Menu.Portal>
+          </Menu.Sub>
         </Show>
       )}
     </Index>
-  </MenuV2.Group>
+  </Menu.Group>
 )
 
 const Entry = (props: { item: QuickItem }) => (

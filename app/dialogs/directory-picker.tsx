@@ -24,10 +24,10 @@ export const useDirectoryPicker = () => {
       isAnswered = true
       request.onSelect(picked)
     }
-    void import("./folder/dialog.tsx").then(({ DialogSelectDirectoryV2 }) =>
+    void import("./folder/dialog.tsx").then(({ DialogSelectDirectory }) =>
       dialog.show(() => {
         onCleanup(() => answer(null))
-        return <DialogSelectDirectoryV2 {...request} onSelect={answer} />
+        return <DialogSelectDirectory {...request} onSelect={answer} />
       }),
     )
   }

@@ -4,8 +4,8 @@ import { usePlatform } from "../platform/platform.ts"
 import { ExternalLink } from "../shell/external-link.tsx"
 import { formatServerError } from "../sync/error-text.ts"
 import { mcpSignInElsewhere, type McpSignInElsewhere } from "../sync/directory/mcp-sign-in.ts"
-import { FieldV2 } from "../ui/controls/field.tsx"
-import { TextInputV2 } from "../ui/controls/text-field.tsx"
+import { Field } from "../ui/controls/field.tsx"
+import { TextInput } from "../ui/controls/text-field.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 
@@ -52,9 +52,9 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
       <p>
         <ExternalLink href={signIn.url}>{t("mcp.auth.address.open")}</ExternalLink>
       </p>
-      <FieldV2 invalid={Boolean(error())}>
-        <FieldV2.Label>{t("mcp.auth.address.label")}</FieldV2.Label>
-        <TextInputV2
+      <Field invalid={Boolean(error())}>
+        <Field.Label>{t("mcp.auth.address.label")}</Field.Label>
+        <TextInput
           autofocus
           dir="ltr"
           type="url"
@@ -65,9 +65,9 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
           onInput={(event) => setAddress(event.currentTarget.value)}
         />
         <Show when={error()}>
-          <FieldV2.Suffix role="alert">{error()}</FieldV2.Suffix>
+          <Field.Suffix role="alert">{error()}</Field.Suffix>
         </Show>
-      </FieldV2>
+      </Field>
     </ConfirmDialog>
   )
 }

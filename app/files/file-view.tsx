@@ -4,7 +4,7 @@ import { joinPickerPath, nativePickerPath } from "../dialogs/folder/paths.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useContextComments } from "../review/comments/context-comments.ts"
-import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
+import { createLineCommentController } from "../review/comments/controller.tsx"
 import { createCommentFinder } from "../review/comments/focus.ts"
 import { createLineCommentSlots } from "../review/comments/state.ts"
 import { FileNotice } from "../review/viewer/file-notice.tsx"
@@ -25,7 +25,7 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { createScrollSync } from "./scroll-sync.ts"
 
 /** One file, which its host loads, with the remarks on its lines. Another tab gets another view. */
-export const SessionFileViewV2 = (props: { tab: string }) => {
+export const SessionFileView = (props: { tab: string }) => {
   const file = useFile()
   const comments = useComments()
   const inPrompt = useContextComments("file")
@@ -55,7 +55,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
       .filter(({ selection }) => selection.side !== "deletions" || endSideOf(selection) !== "deletions"),
   )
   const { ready, unfinished } = untrack(comments.capture)
-  const { note, viewerProps } = createLineCommentControllerV2({
+  const { note, viewerProps } = createLineCommentController({
     comments: shownComments,
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },

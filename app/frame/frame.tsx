@@ -15,13 +15,13 @@ import {
 import { useLanguage } from "../i18n/language.tsx"
 import { CorvaneNavigation, CorvaneProjectPeers } from "../navigation/navigation-context.ts"
 import { createCorvaneNavigation, type Navigation } from "../navigation/navigation.ts"
-import { DialogHomeCommandPaletteV2 } from "../palette/home.tsx"
+import { DialogHomeCommandPalette } from "../palette/home.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
-import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
+import { setSecondToast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
 import { useDeletedSessions } from "./deleted-sessions.ts"
 import { showsDebugBar } from "./settings.ts"
@@ -50,7 +50,7 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const isDesktop = platform.platform === "desktop"
-  const navigation = createCorvaneNavigation(DialogHomeCommandPaletteV2)
+  const navigation = createCorvaneNavigation(DialogHomeCommandPalette)
   untrack(() => props.place).navigation = navigation
   useDeletedSessions()
   const sidebar = createSidebarModel()
@@ -58,7 +58,7 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
   const inStudio = () => navigation.studio.mode() === "studio"
   const address = createMemo(() => location.pathname + location.search)
   createEffect(on(address, navigation.studio.close, { defer: true }))
-  onMount(() => setV2Toast(true))
+  onMount(() => setSecondToast(true))
   onMount(() =>
     onCleanup(
       onSavingFailed(() =>

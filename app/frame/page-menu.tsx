@@ -4,7 +4,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { isEditableTarget } from "../settings/keybind.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
-import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { Menu } from "../ui/overlays/menu.tsx"
 
 /**
  * In place of the browser's own menu, which speaks another language and would hand words to outside services. Text
@@ -30,28 +30,28 @@ export const PageMenu = () => {
   })
 
   return (
-    <MenuV2
+    <Menu
       open={offer() !== undefined}
       onOpenChange={(isOpen) => isOpen || setOffer()}
       placement="bottom-start"
       gutter={3}
       getAnchorRect={() => ({ ...place(), width: 0, height: 0 })}
     >
-      <MenuV2.Portal>
-        <MenuV2.Content<"div"> onCloseAutoFocus={(event: Event) => event.preventDefault()}>
+      <Menu.Portal>
+        <Menu.Content<"div"> onCloseAutoFocus={(event: Event) => event.preventDefault()}>
           <Show when={offer()?.selects}>
-            <MenuV2.Item onSelect={() => document.execCommand("copy")}>{t("ui.message.copy")}</MenuV2.Item>
+            <Menu.Item onSelect={() => document.execCommand("copy")}>{t("ui.message.copy")}</Menu.Item>
           </Show>
           <Show when={offer()?.link}>
             {(link) => (
               <>
-                <MenuV2.Item onSelect={() => platform.openExternal?.(link())}>{t("ui.link.open")}</MenuV2.Item>
-                <MenuV2.Item onSelect={() => void writeClipboard(link())}>{t("ui.textField.copyLink")}</MenuV2.Item>
+                <Menu.Item onSelect={() => platform.openExternal?.(link())}>{t("ui.link.open")}</Menu.Item>
+                <Menu.Item onSelect={() => void writeClipboard(link())}>{t("ui.textField.copyLink")}</Menu.Item>
               </>
             )}
           </Show>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }

@@ -1,6 +1,6 @@
 import type { ParentProps } from "solid-js"
-import { IconButtonV2 } from "../ui/controls/button.tsx"
-import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { IconButton } from "../ui/controls/button.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
 
 interface SidebarActionProps extends ParentProps {
@@ -71,8 +71,8 @@ export const SidebarTool = (props: {
   disabled?: boolean
   onClick: () => void
 }) => (
-  <TooltipV2 value={props.label}>
-    <IconButtonV2
+  <Tooltip value={props.label}>
+    <IconButton
       variant="ghost-muted"
       size={props.size ?? "small"}
       data-tour={props.tour}
@@ -82,5 +82,5 @@ export const SidebarTool = (props: {
       disabled={props.disabled}
       onClick={() => props.onClick()}
     />
-  </TooltipV2>
+  </Tooltip>
 )

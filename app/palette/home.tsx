@@ -7,7 +7,7 @@ import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
 
 /** Commands and one server's sessions, or its sessions alone. */
-export const DialogHomeCommandPaletteV2 = (props: SessionSearchProps) => {
+export const DialogHomeCommandPalette = (props: SessionSearchProps) => {
   const { t } = useLanguage()
   const { server, sessionsOnly } = untrack(() => ({ ...props }))
   const commands = useCommandEntries()

@@ -23,14 +23,14 @@ export const DialogSelectFile = (props: { mode?: "files" | "without-files"; onOp
   return (
     <Show
       when={props.mode === "files"}
-      fallback={<DialogCommandPaletteV2 openFile={props.mode ? undefined : openFile} />}
+      fallback={<DialogCommandPalette openFile={props.mode ? undefined : openFile} />}
     >
-      <DialogSelectFileDesktopV2 openFile={openFile} />
+      <DialogSelectFileDesktop openFile={openFile} />
     </Show>
   )
 }
 
-const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | undefined }) => {
+const DialogCommandPalette = (props: { openFile: ((path: string) => void) | undefined }) => {
   const file = useFile()
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
@@ -70,9 +70,9 @@ const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | un
   )
 }
 
-const Picker = lazy(async () => ({ default: (await import("../dialogs/folder/dialog.tsx")).DialogSelectDirectoryV2 }))
+const Picker = lazy(async () => ({ default: (await import("../dialogs/folder/dialog.tsx")).DialogSelectDirectory }))
 
-const DialogSelectFileDesktopV2 = (props: { openFile: (path: string) => void }) => {
+const DialogSelectFileDesktop = (props: { openFile: (path: string) => void }) => {
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const { t } = useLanguage()

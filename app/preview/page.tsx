@@ -13,10 +13,10 @@ import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import { setShownPreview, type PreviewSource } from "../state/layout/browser-pages.ts"
 import { createPathHelpers } from "../state/files/paths.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
-import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
+import { Button, FirstIconButton } from "../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
 import { createInspection } from "./inspect.ts"
 import { createOverlayWatch } from "./overlays.ts"
@@ -180,9 +180,9 @@ export const PreviewPage = (props: PreviewPageProps) => {
               onKeyDown={(event) => event.key === "Enter" && !event.isComposing && navigate(event)}
             />
           </label>
-          <ButtonV2 type="submit" variant="ghost" disabled={!preview || !typed().trim()}>
+          <Button type="submit" variant="ghost" disabled={!preview || !typed().trim()}>
             {t("common.open")}
-          </ButtonV2>
+          </Button>
         </form>
         <BarButton
           icon="square-arrow-top-right"
@@ -197,7 +197,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
             {statusLine()}
           </span>
           <Show when={props.active && opensFiles()}>
-            <ButtonV2
+            <Button
               variant="ghost"
               size="small"
               disabled={!inspected() || inspection.running()}
@@ -211,7 +211,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
                     ? "session.preview.inspectErrors"
                     : "session.preview.inspect",
               )}
-            </ButtonV2>
+            </Button>
           </Show>
         </div>
       </Show>
@@ -245,15 +245,15 @@ export const PreviewPage = (props: PreviewPageProps) => {
 
 /** Its tooltip opens upward: below is the page that the user looks at. */
 const BarButton = (props: { icon: FirstIconName; label: string; enabled: boolean; onClick(): void }) => (
-  <TooltipV2 placement="top" value={props.label}>
-    <IconButton
+  <Tooltip placement="top" value={props.label}>
+    <FirstIconButton
       icon={props.icon}
       variant="ghost"
       aria-label={props.label}
       disabled={!props.enabled}
       onClick={() => props.onClick()}
     />
-  </TooltipV2>
+  </Tooltip>
 )
 
 const hintFor = ({ error, url }: PreviewState) => {
@@ -278,7 +278,7 @@ const Failure = (props: { state: PreviewState; onRetry(): void }) => {
         <code translate="no">{props.state.error}</code>
       </Show>
       <Show when={hint() === "invalidFile" || (!isOwn() && props.state.url)}>
-        <ButtonV2 onClick={() => props.onRetry()}>{t("session.preview.retry")}</ButtonV2>
+        <Button onClick={() => props.onRetry()}>{t("session.preview.retry")}</Button>
       </Show>
     </EmptyState>
   )

@@ -3,7 +3,7 @@ import { For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { sessionBrowser, type BrowserPage } from "../state/layout/browser-pages.ts"
-import { IconButton } from "../ui/controls/button.tsx"
+import { FirstIconButton } from "../ui/controls/button.tsx"
 import { focusBlankAddress } from "./address.ts"
 import { PreviewPage } from "./page.tsx"
 import "./preview.css"
@@ -27,7 +27,7 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
               >
                 <bdi translate="no">{labelOf(page)}</bdi>
               </button>
-              <IconButton
+              <FirstIconButton
                 icon="close-small"
                 variant="ghost"
                 size="small"
@@ -37,7 +37,7 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
             </div>
           )}
         </For>
-        <IconButton
+        <FirstIconButton
           icon="plus-small"
           variant="ghost"
           size="small"

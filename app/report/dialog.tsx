@@ -3,11 +3,11 @@ import { createPictureIntake } from "../dialogs/picture-intake.tsx"
 import type { ReportPhoto } from "../dialogs/pictures.ts"
 import { MAX_PHOTOS } from "../dialogs/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
-import { TextareaV2, TextInputV2 } from "../ui/controls/text-field.tsx"
+import { Button, IconButton } from "../ui/controls/button.tsx"
+import { Textarea, TextInput } from "../ui/controls/text-field.tsx"
 import { FirstIcon } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { Dialog } from "../ui/overlays/dialog.tsx"
+import { FirstDialog } from "../ui/overlays/first-dialog.tsx"
 import { createReportForm } from "./form.ts"
 import "./dialog.css"
 
@@ -16,12 +16,12 @@ export const DialogReportProblem = () => {
   const dialog = useDialog()
   const { form, setForm, attachFiles, handlePaste, submit } = createReportForm()
   return (
-    <Dialog fit class="corvane-report-dialog" title={t("corvane.report.title")}>
+    <FirstDialog fit class="corvane-report-dialog" title={t("corvane.report.title")}>
       <form class="corvane-report-form" onSubmit={(event) => void submit(event)} onPaste={handlePaste}>
         <div data-slot="contacts">
           <label>
             {t("corvane.report.email")}
-            <TextInputV2
+            <TextInput
               id="corvane-report-email"
               type="email"
               placeholder="name@example.com"
@@ -31,7 +31,7 @@ export const DialogReportProblem = () => {
           </label>
           <label>
             {t("corvane.report.telegram")}
-            <TextInputV2
+            <TextInput
               id="corvane-report-tg"
               dir="ltr"
               placeholder="@username"
@@ -42,7 +42,7 @@ export const DialogReportProblem = () => {
         </div>
         <label>
           {t("corvane.report.message")}
-          <TextareaV2
+          <Textarea
             id="corvane-report-message"
             autofocus
             rows={4}
@@ -63,15 +63,15 @@ export const DialogReportProblem = () => {
           </p>
         </Show>
         <footer>
-          <ButtonV2 type="button" variant="ghost" disabled={form.sending} onClick={() => dialog.closeSelf()}>
+          <Button type="button" variant="ghost" disabled={form.sending} onClick={() => dialog.closeSelf()}>
             {t("common.cancel")}
-          </ButtonV2>
-          <ButtonV2 type="submit" variant="contrast" disabled={form.sending}>
+          </Button>
+          <Button type="submit" variant="contrast" disabled={form.sending}>
             {t(form.sending ? "corvane.report.sending" : "corvane.report.send")}
-          </ButtonV2>
+          </Button>
         </footer>
       </form>
-    </Dialog>
+    </FirstDialog>
   )
 }
 
@@ -105,7 +105,7 @@ const Screenshots = (props: {
             {(photo) => (
               <div>
                 <img src={photo.dataUrl} alt={photo.name} draggable={false} />
-                <IconButtonV2
+                <IconButton
                   type="button"
                   size="small"
                   icon={<FirstIcon name="close-small" size="small" />}

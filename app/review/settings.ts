@@ -24,9 +24,9 @@ export const LINES_ABOVE_MIDDLE = 5
 /** Paths that the editor of a comment offers. */
 export const MENTION_ROWS = 10
 
-export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT = 240
-export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
-export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
+export const SESSION_REVIEW__SIDEBAR_WIDTH_DEFAULT = 240
+export const SESSION_REVIEW__SIDEBAR_WIDTH_MIN = 130
+export const SESSION_REVIEW__SIDEBAR_WIDTH_MAX = 480
 /** In a narrower panel the files stand above the code. frame.css repeats it. */
 export const FILES_ABOVE_WIDTH = 600
 export const TOOLBAR_TOOLTIP_MS = 2000

@@ -6,9 +6,9 @@ import { useLayout, type Layout } from "../state/layout/layout.ts"
 import { useProviders } from "../state/models/providers.ts"
 import type { SessionTabSet, SessionView } from "../state/layout/session-view.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
-import { IconButtonV2 } from "../ui/controls/button.tsx"
-import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
-import { ProgressCircle, ProgressCircleV2 } from "../ui/status/progress.tsx"
+import { IconButton } from "../ui/controls/button.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
+import { FirstProgressCircle, ProgressCircle } from "../ui/status/progress.tsx"
 import { countedMessages, getSessionContext } from "./context-figures.ts"
 import { useSessionLayout } from "./session-layout.ts"
 import "./context-usage.css"
@@ -73,10 +73,10 @@ export const SessionContextUsage = (props: {
   const { t, intl } = useLanguage()
   const { context, cost } = useSessionContextFigures()
   const usage = () => context()?.usage ?? 0
-  const Ring = () => <ProgressCircle size={16} strokeWidth={2} percentage={usage()} />
+  const Ring = () => <FirstProgressCircle size={16} strokeWidth={2} percentage={usage()} />
   return (
     <Show when={params.id}>
-      <TooltipV2
+      <Tooltip
         placement={props.placement ?? "top"}
         shift={-8}
         value={
@@ -93,15 +93,15 @@ export const SessionContextUsage = (props: {
         }
       >
         <Show when={props.variant !== "indicator"} fallback={<Ring />}>
-          <IconButtonV2
+          <IconButton
             variant="ghost"
             size={props.buttonAppearance === "v2" ? "large" : "small"}
-            icon={props.buttonAppearance === "v2" ? <ProgressCircleV2 percentage={usage()} /> : <Ring />}
+            icon={props.buttonAppearance === "v2" ? <ProgressCircle percentage={usage()} /> : <Ring />}
             aria-label={t("context.usage.view")}
             onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
           />
         </Show>
-      </TooltipV2>
+      </Tooltip>
     </Show>
   )
 }

@@ -5,10 +5,10 @@ import { useTitlebarRightMount } from "../frame/titlebar-mount.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCommand } from "../settings/command.tsx"
 import { SESSION_PREVIEW_TAB } from "../state/layout/session-tabs.ts"
-import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { Button, IconButton } from "../ui/controls/button.tsx"
 import { FirstIcon } from "../ui/icons/icon.tsx"
-import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
-import { KeybindV2 } from "../ui/status/keybind.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
+import { Keybind } from "../ui/status/keybind.tsx"
 import type { SessionPageState } from "./page-state.ts"
 import { togglePanelTab } from "./side-panel/commands.ts"
 import "./header.css"
@@ -19,14 +19,14 @@ export const SessionHeader = (props: { page: SessionPageState }) => {
     <Show when={props.page.panel.isDesktop() && mount()} keyed>
       {(mount) => (
         <Portal mount={mount}>
-          <SessionHeaderV2Actions page={props.page} />
+          <SessionHeaderActions page={props.page} />
         </Portal>
       )}
     </Show>
   )
 }
 
-const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
+const SessionHeaderActions = (props: { page: SessionPageState }) => {
   const command = useCommand()
   const { t } = useLanguage()
   const isShown = (tab: string) => props.page.view().reviewPanel.opened() && props.page.tabState.activeTab() === tab
@@ -39,8 +39,8 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
       data-tour={props.page.view().reviewPanel.opened() ? undefined : "right-panel"}
     >
       <Show when={props.page.canPreview()}>
-        <TooltipV2 placement="bottom" value={t("session.preview.toggle")}>
-          <IconButtonV2
+        <Tooltip placement="bottom" value={t("session.preview.toggle")}>
+          <IconButton
             icon={<FirstIcon name="globe" />}
             variant={isShown(SESSION_PREVIEW_TAB) ? "neutral" : "ghost-muted"}
             aria-label={t("session.tab.preview")}
@@ -49,20 +49,20 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
             data-action="session-preview-toggle"
             onClick={() => toggle(SESSION_PREVIEW_TAB)}
           />
-        </TooltipV2>
+        </Tooltip>
       </Show>
-      <TooltipV2
+      <Tooltip
         placement="bottom"
         value={
           <>
             {t("corvane.review.changes")}
             <Show when={reviewKeys().length}>
-              <KeybindV2 keys={reviewKeys()} />
+              <Keybind keys={reviewKeys()} />
             </Show>
           </>
         }
       >
-        <ButtonV2
+        <Button
           icon="sidebar-right"
           variant={isShown("review") ? "neutral" : "ghost-muted"}
           aria-expanded={isShown("review")}
@@ -71,8 +71,8 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
           onClick={() => toggle("review")}
         >
           {t("corvane.review.changes")}
-        </ButtonV2>
-      </TooltipV2>
+        </Button>
+      </Tooltip>
     </div>
   )
 }

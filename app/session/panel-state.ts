@@ -19,17 +19,17 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
   const isDesktop = createIsDesktop()
 
   const desktopReviewOpen = createMemo(() => isDesktop() && view().reviewPanel.opened())
-  const desktopV2ReviewOpen = () => desktopReviewOpen() && sessionID() !== undefined
+  const sessionReviewOpen = () => desktopReviewOpen() && sessionID() !== undefined
   const terminalOpen = () => view().terminal.opened()
   const desktopTerminalOpen = () => isDesktop() && terminalOpen()
   const desktopFileTreeOpen = () => isDesktop() && layout.fileTree.opened()
-  const desktopSessionResizeOpen = () => desktopV2ReviewOpen() || desktopTerminalOpen()
+  const desktopSessionResizeOpen = () => sessionReviewOpen() || desktopTerminalOpen()
   const desktopSidePanelOpen = () => desktopSessionResizeOpen() || desktopFileTreeOpen()
 
   const [row, setPanelRow] = createSignal<HTMLElement>()
   const rowSize = createElementSize(row)
   const available = createMemo(() => (rowSize.width ? rowSize.width - PANEL_GAP : undefined))
-  const split = () => desktopV2ReviewOpen() && layout.review.diffStyle() === "split"
+  const split = () => sessionReviewOpen() && layout.review.diffStyle() === "split"
   const sessionPanelResizedWidth = () =>
     clampSessionPanelWidth({ width: layout.session.width(), available: available(), split: split() })
   const fileTreeWidth = () => Math.min(FILE_TREE_WIDTH_MAX, Math.max(FILE_TREE_WIDTH_MIN, layout.fileTree.width()))
@@ -39,17 +39,17 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
     centered: isDesktop,
     size: createSizing(),
     desktopReviewOpen,
-    desktopV2ReviewOpen,
+    sessionReviewOpen,
     /** At any width of the window. */
     terminalOpen,
     desktopTerminalOpen,
-    desktopInlineTerminalOnlyOpen: () => desktopTerminalOpen() && !desktopV2ReviewOpen(),
+    desktopInlineTerminalOnlyOpen: () => desktopTerminalOpen() && !sessionReviewOpen(),
     desktopFileTreeOpen,
     desktopSessionResizeOpen,
     desktopSidePanelOpen,
-    desktopV2PanelLayout: () =>
+    desktopPanelLayout: () =>
       sessionPanelLayout({
-        review: desktopV2ReviewOpen(),
+        review: sessionReviewOpen(),
         terminal: desktopTerminalOpen(),
         files: desktopFileTreeOpen(),
       }),

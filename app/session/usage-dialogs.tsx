@@ -13,9 +13,9 @@ import { usePrompt } from "../state/prompt/prompt.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
+import { Button } from "../ui/controls/button.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
+import { DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../ui/overlays/dialog.tsx"
 import { BRISK_UPSELL_WINDOW, QUIET_KEYS_MS } from "./settings.ts"
 import { usageLimits } from "./timeline/retry.tsx"
 
@@ -114,18 +114,18 @@ export const DialogUsageExceeded = (props: UsageExceededProps) => {
     close()
   }
   return (
-    <DialogV2 fit>
+    <Dialog fit>
       <DialogHeader>
         <DialogTitleGroup title={props.title} description={props.description} />
       </DialogHeader>
       <DialogFooter>
-        <ButtonV2 variant="ghost" onClick={() => close(true)}>
+        <Button variant="ghost" onClick={() => close(true)}>
           {t("dialog.usageExceeded.dontShowAgain")}
-        </ButtonV2>
-        <ButtonV2 variant="contrast" onClick={act}>
+        </Button>
+        <Button variant="contrast" onClick={act}>
           {props.actionLabel}
-        </ButtonV2>
+        </Button>
       </DialogFooter>
-    </DialogV2>
+    </Dialog>
   )
 }

@@ -5,22 +5,22 @@ import { usePlatform } from "../platform/platform.ts"
 import type { SettingsTab } from "../shell/command.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
-import { TabsV2 } from "../ui/layout/tabs.tsx"
-import { DialogClose, DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
-import { SettingsGeneralV2 } from "./pages/general.tsx"
+import { Tabs } from "../ui/layout/tabs.tsx"
+import { DialogClose, DialogTitle, Dialog } from "../ui/overlays/dialog.tsx"
+import { SettingsGeneral } from "./pages/general.tsx"
 import { SettingsNote, SettingsPage } from "./page.tsx"
-import { SettingsAppearanceV2 } from "./pages/appearance.tsx"
-import { SettingsArchiveV2 } from "./pages/archive.tsx"
-import { SettingsDesktopControlV2 } from "./pages/desktop-control.tsx"
+import { SettingsAppearance } from "./pages/appearance.tsx"
+import { SettingsArchive } from "./pages/archive.tsx"
+import { SettingsDesktopControl } from "./pages/desktop-control.tsx"
 import { CorvaneIntegrations } from "./pages/integrations.tsx"
-import { SettingsModelsV2 } from "./pages/models.tsx"
+import { SettingsModels } from "./pages/models.tsx"
 import { CorvanePermissions } from "./pages/permissions.tsx"
 import { legalDocuments, SettingsPrivacy } from "./pages/privacy.tsx"
-import { SettingsProvidersV2 } from "./pages/providers.tsx"
+import { SettingsProviders } from "./pages/providers.tsx"
 import { CorvaneReleaseNotes } from "./pages/release-notes.tsx"
-import { SettingsServersV2 } from "./pages/servers.tsx"
+import { SettingsServers } from "./pages/servers.tsx"
 import { SettingsKeybinds } from "./pages/shortcuts.tsx"
-import { SettingsUpdatesV2 } from "./pages/updates.tsx"
+import { SettingsUpdates } from "./pages/updates.tsx"
 import { useSettingsPlace } from "./place.ts"
 import "./dialog.css"
 
@@ -48,12 +48,12 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const isOffered = ({ offered }: Tab) => offered !== false
   const own = (
     [
-      { value: "general", label: "settings.tab.general", icon: "sliders", page: () => <SettingsGeneralV2 /> },
+      { value: "general", label: "settings.tab.general", icon: "sliders", page: () => <SettingsGeneral /> },
       {
         value: "appearance",
         label: "corvane.settings.appearance",
         icon: "sun",
-        page: () => <SettingsAppearanceV2 />,
+        page: () => <SettingsAppearance />,
       },
       {
         value: "permissions",
@@ -61,7 +61,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         icon: "shield",
         page: () => <CorvanePermissions server={server()} directory={directory()} sessionID={sessionID()} />,
       },
-      { value: "archive", label: "corvane.dialog.archive.title", icon: "archive", page: () => <SettingsArchiveV2 /> },
+      { value: "archive", label: "corvane.dialog.archive.title", icon: "archive", page: () => <SettingsArchive /> },
       { value: "shortcuts", label: "settings.tab.shortcuts", icon: "keyboard", page: () => <SettingsKeybinds /> },
       {
         value: "desktop-control",
@@ -69,7 +69,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         icon: "window-cursor",
         action: "settings-tab-desktop-control",
         offered: platform === "desktop" && (os === "windows" || os === "macos"),
-        page: () => <SettingsDesktopControlV2 />,
+        page: () => <SettingsDesktopControl />,
       },
       {
         value: "updates",
@@ -77,7 +77,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         icon: "download",
         action: "settings-tab-updates",
         offered: platform === "desktop",
-        page: () => <SettingsUpdatesV2 onReleaseHistory={() => setSelected("release")} />,
+        page: () => <SettingsUpdates onReleaseHistory={() => setSelected("release")} />,
       },
       {
         value: "privacy",
@@ -89,12 +89,12 @@ export const DialogSettings = (props: DialogSettingsProps) => {
     ] satisfies Tab[] as Tab[]
   ).filter(isOffered)
   const ofServer: Tab[] = [
-    { value: "servers", label: "status.popover.tab.servers", icon: "server", page: () => <SettingsServersV2 /> },
+    { value: "servers", label: "status.popover.tab.servers", icon: "server", page: () => <SettingsServers /> },
     {
       value: "providers",
       label: "settings.providers.title",
       icon: "providers",
-      page: () => <SettingsProvidersV2 directory={directory} onBack={props.onBack} />,
+      page: () => <SettingsProviders directory={directory} onBack={props.onBack} />,
     },
     {
       value: "integrations",
@@ -102,7 +102,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
       icon: "mcp",
       page: () => <CorvaneIntegrations server={server()} directory={directory()} />,
     },
-    { value: "models", label: "settings.models.title", icon: "models", page: () => <SettingsModelsV2 /> },
+    { value: "models", label: "settings.models.title", icon: "models", page: () => <SettingsModels /> },
   ]
   const release: Tab = {
     value: "release",
@@ -114,37 +114,37 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const [selected, setSelected] = createSignal<string>(first?.value ?? "general")
 
   return (
-    <DialogV2 size="x-large" variant="settings" class="settings-v2-dialog">
+    <Dialog size="x-large" variant="settings" class="settings-v2-dialog">
       <div class="sr-only">
         <DialogTitle>{t("corvane.nav.settings")}</DialogTitle>
       </div>
-      <TabsV2 orientation="vertical" variant="settings" class="settings-v2" value={selected()} onChange={setSelected}>
-        <TabsV2.List>
+      <Tabs orientation="vertical" variant="settings" class="settings-v2" value={selected()} onChange={setSelected}>
+        <Tabs.List>
           <TabGroup title={t("settings.section.desktop")} tabs={own} />
           <TabGroup title={t("settings.section.server")} tabs={ofServer} />
           <div data-slot="settings-footer">
             {t("app.name.desktop")}
             <Show when={version}>
-              <TabsV2.Trigger value="release" title={t("corvane.release.history")}>
+              <Tabs.Trigger value="release" title={t("corvane.release.history")}>
                 <bdi>v{version}</bdi>
-              </TabsV2.Trigger>
+              </Tabs.Trigger>
             </Show>
           </div>
-        </TabsV2.List>
+        </Tabs.List>
         <For each={tabs}>
           {(tab) => (
             // so that PageDown scrolls it after a click in it
-            <TabsV2.Content value={tab.value} class="settings-v2-panel fading-foot" tabIndex={0}>
+            <Tabs.Content value={tab.value} class="settings-v2-panel fading-foot" tabIndex={0}>
               {/* for another server the page begins afresh */}
               <Show when={sync()} keyed>
                 {(_server) => <Guarded tab={tab} />}
               </Show>
-            </TabsV2.Content>
+            </Tabs.Content>
           )}
         </For>
-      </TabsV2>
+      </Tabs>
       <DialogClose />
-    </DialogV2>
+    </Dialog>
   )
 }
 
@@ -152,13 +152,13 @@ const TabGroup = (props: { title: string; tabs: ReadonlyArray<Tab> }) => {
   const { t } = useLanguage()
   return (
     <>
-      <TabsV2.SectionTitle>{props.title}</TabsV2.SectionTitle>
+      <Tabs.SectionTitle>{props.title}</Tabs.SectionTitle>
       <For each={props.tabs}>
         {(tab) => (
-          <TabsV2.Trigger value={tab.value} data-action={tab.action}>
+          <Tabs.Trigger value={tab.value} data-action={tab.action}>
             {tab.icon && <FirstIcon name={tab.icon} />}
             <span data-slot="settings-tab-label">{t(tab.label)}</span>
-          </TabsV2.Trigger>
+          </Tabs.Trigger>
         )}
       </For>
     </>

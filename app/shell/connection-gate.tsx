@@ -6,7 +6,7 @@ import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { settings as client } from "../client/settings.ts"
 import { settings } from "./settings.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
+import { Button } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import { LoadingSplash } from "./wordmark.tsx"
 import "./alone.css"
@@ -124,9 +124,9 @@ const ConnectionError = (props: { onRetry: () => void; onServerSelected: (key: S
           <h2>{t("app.server.otherServers")}</h2>
           <For each={others()}>
             {(server) => (
-              <ButtonV2 size="large" onClick={() => props.onServerSelected(ServerConnection.key(server))}>
+              <Button size="large" onClick={() => props.onServerSelected(ServerConnection.key(server))}>
                 <span>{serverName(server)}</span>
-              </ButtonV2>
+              </Button>
             )}
           </For>
         </Show>

@@ -8,7 +8,7 @@ import "../../app/fonts.ts"
 import { useLanguage } from "../../app/i18n/language.tsx"
 import "./gallery.css"
 import { useTheme } from "../../app/theme/theme.tsx"
-import { ButtonV2 } from "../../app/ui/controls/button.tsx"
+import { Button } from "../../app/ui/controls/button.tsx"
 import { Kit } from "./kit.tsx"
 import { sections } from "./sections.ts"
 
@@ -52,13 +52,13 @@ const Choices = () => {
           )}
         </For>
       </select>
-      <ButtonV2
+      <Button
         size="small"
         data-test="scheme"
         onClick={() => theme.setColorScheme(theme.mode() === "dark" ? "light" : "dark")}
       >
         {t(`theme.scheme.${theme.mode()}`)}
-      </ButtonV2>
+      </Button>
     </header>
   )
 }

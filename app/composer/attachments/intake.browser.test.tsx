@@ -5,8 +5,8 @@ import { afterEach, expect, onTestFinished, test } from "vitest"
 import { attachmentMime } from "../../state/files/mime.ts"
 import { promptStore } from "../../state/prompt/state.ts"
 import { createLegacyBlobReference } from "../../storage/drafts.ts"
-import { createPromptInputV2Store } from "../editor/store.ts"
-import { createPromptInputV2Attachments, type AttachmentOptions } from "./intake.ts"
+import { createPromptInputStore } from "../editor/store.ts"
+import { createPromptInputAttachments, type AttachmentOptions } from "./intake.ts"
 import { typeLabel } from "./message-file.ts"
 import { readInWorker } from "./workbook.ts"
 
@@ -14,7 +14,7 @@ afterEach(cleanup)
 
 const newDraft = () => {
   const [store, setStore] = createStore(promptStore({ prompt: "typed" }))
-  return createPromptInputV2Store([store, setStore])
+  return createPromptInputStore([store, setStore])
 }
 const namesIn = (draft: ReturnType<typeof newDraft>) =>
   draft.state.prompt.flatMap((part) => (part.type === "image" ? [part.filename] : []))
@@ -24,7 +24,7 @@ const open = (options: Partial<AttachmentOptions> = {}) => {
   const shown = { draft: newDraft() }
   const intake = createRoot((dispose) => {
     onTestFinished(dispose)
-    return createPromptInputV2Attachments({
+    return createPromptInputAttachments({
       capture: () => shown.draft,
       addPart: () => true,
       setDraggingType: () => {},

@@ -9,7 +9,7 @@ import { textPart } from "../../state/prompt/parts.ts"
 import { attachmentMime } from "../../state/files/mime.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt/state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
-import type { PromptInputV2Store } from "../editor/store.ts"
+import type { PromptInputStore } from "../editor/store.ts"
 
 export interface AttachmentOptions {
   readonly isDialogActive: () => boolean
@@ -28,7 +28,7 @@ export interface AttachmentOptions {
 }
 
 /** The draft that was shown when the user acted. It gets the file, wherever the user has gone by then. */
-type Target = Pick<PromptInputV2Store, "state" | "addAttachment">
+type Target = Pick<PromptInputStore, "state" | "addAttachment">
 
 interface IntakeInput extends AttachmentOptions {
   readonly capture: () => Target | undefined
@@ -38,7 +38,7 @@ interface IntakeInput extends AttachmentOptions {
   readonly onRefused?: () => void
 }
 
-export const createPromptInputV2Attachments = (input: IntakeInput) => {
+export const createPromptInputAttachments = (input: IntakeInput) => {
   const [underWay, setUnderWay] = createSignal(0)
   const holdingBack = async <Result>(work: () => Promise<Result>) => {
     setUnderWay((count) => count + 1)

@@ -5,9 +5,9 @@ import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useSync } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Loader } from "../../ui/status/progress.tsx"
 import { Hint } from "../editor/controls.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
@@ -51,7 +51,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
   return (
     <div data-component="session-activity">
       <Show when={!props.waiting}>
-        <LoaderV2 />
+        <Loader />
       </Show>
       <span role="status">{label()}</span>
       <Show when={seconds() >= settings.ACTIVITY_CLOCK_SECONDS}>
@@ -61,7 +61,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
       </Show>
       <Show when={props.onStop}>
         <Hint title={t("corvane.activity.stop")} keybind={["Esc"]}>
-          <IconButtonV2
+          <IconButton
             icon={<FirstIcon name="stop" size="small" />}
             variant="ghost-muted"
             size="small"

@@ -3,12 +3,12 @@ import { createMemo, For, Show } from "solid-js"
 import { isRecord } from "../../../contract/record.ts"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
-import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
+import { Button, type ButtonVariant } from "../../ui/controls/button.tsx"
 import { CallArguments } from "../../ui/call-arguments.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
-import { DockPrompt } from "./frame.tsx"
+import { DockPrompt } from "./dock.tsx"
 import { commandMeaning } from "./command-meaning.ts"
 import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
 import type { PermissionDecision } from "./state.ts"
@@ -62,15 +62,15 @@ export const SessionPermissionDock = (props: {
     chat: "corvane.permission.allowChat",
     reject: "ui.permission.deny",
   })
-  const Answer = (answer: { response: PermissionDecision; variant: ButtonV2Variant }) => (
-    <ButtonV2
+  const Answer = (answer: { response: PermissionDecision; variant: ButtonVariant }) => (
+    <Button
       variant={answer.variant}
       data-response={answer.response}
       disabled={props.responding}
       onClick={() => props.onDecide(answer.response)}
     >
       {t(labels()[answer.response])}
-    </ButtonV2>
+    </Button>
   )
 
   return (

@@ -13,13 +13,13 @@ import { textPart } from "../../state/prompt/parts.ts"
 import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
 import { persisted, type Ready } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { KeybindV2 } from "../../ui/status/keybind.tsx"
+import { Keybind } from "../../ui/status/keybind.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import { showRequestFailure } from "../send/failure.ts"
-import { DockPrompt, Fold, FoldButton, isNextKey } from "./frame.tsx"
+import { DockPrompt, Fold, FoldButton, isNextKey } from "./dock.tsx"
 import { createQuestionChoices, noChoices, type QuestionChoices } from "./question-choices.ts"
 import "./question.css"
 
@@ -235,23 +235,23 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
   )
   const footer = (
     <div data-slot="question-footer-actions" aria-busy={dock.sending()}>
-      <ButtonV2 variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
+      <Button variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
         {t("ui.question.stop")}
-      </ButtonV2>
+      </Button>
       <Show when={choices.tab() > 0}>
-        <ButtonV2 disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>
+        <Button disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>
           {t("ui.common.back")}
-        </ButtonV2>
+        </Button>
       </Show>
-      <ButtonV2
+      <Button
         variant={props.quiet ? "neutral" : "contrast"}
         aria-keyshortcuts="Meta+Enter Control+Enter"
         disabled={dock.sending()}
         onClick={dock.next}
       >
         {t(dock.last() ? "ui.common.submit" : "ui.common.next")}
-      </ButtonV2>
-      <KeybindV2 variant="ghost-muted" aria-hidden="true" keys={formatKeybindParts("mod+enter", t)} />
+      </Button>
+      <Keybind variant="ghost-muted" aria-hidden="true" keys={formatKeybindParts("mod+enter", t)} />
     </div>
   )
   return (

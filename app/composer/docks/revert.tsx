@@ -1,9 +1,9 @@
 import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
-import { DockRowText, FoldingDock } from "./frame.tsx"
+import { DockRowText, FoldingDock } from "./dock.tsx"
 
 export interface RevertDockProps {
   /** The oldest first. */
@@ -40,14 +40,14 @@ export const SessionRevertDock = (props: RevertDockProps) => {
         {(item) => (
           <li>
             <DockRowText text={item().text} />
-            <ButtonV2
+            <Button
               variant="ghost"
               size="small"
               disabled={props.disabled || props.restoring !== undefined}
               onClick={() => props.onRestore(item().id)}
             >
               {t("session.revertDock.restore")}
-            </ButtonV2>
+            </Button>
           </li>
         )}
       </Keyed>

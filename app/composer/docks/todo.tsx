@@ -5,7 +5,7 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { AnimatedNumber } from "../../ui/status/animated-number.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextStrikethrough } from "../../ui/status/text-strikethrough.tsx"
-import { FoldingDock } from "./frame.tsx"
+import { FoldingDock } from "./dock.tsx"
 import { activeTodo, type Todo } from "./plan.ts"
 import "./todo.css"
 

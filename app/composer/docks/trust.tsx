@@ -6,11 +6,11 @@ import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
-import { DockPrompt } from "./frame.tsx"
+import { DockPrompt } from "./dock.tsx"
 import "./permission.css"
 import "./trust.css"
 
@@ -74,16 +74,16 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
             }
             footer={
               <div data-slot="permission-footer-actions" aria-busy={isAnswering()}>
-                <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={() => void answer(true)}>
+                <Button variant="contrast" disabled={isAnswering()} onClick={() => void answer(true)}>
                   {t("corvane.trust.trust")}
-                </ButtonV2>
-                <ButtonV2 variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
+                </Button>
+                <Button variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
                   {t(question().whole ? "corvane.trust.without" : "corvane.trust.leaveOut")}
-                </ButtonV2>
+                </Button>
                 <Show when={question().whole && props.onClose}>
-                  <ButtonV2 variant="ghost" data-response="reject" onClick={() => props.onClose!()}>
+                  <Button variant="ghost" data-response="reject" onClick={() => props.onClose!()}>
                     {t("corvane.trust.close")}
-                  </ButtonV2>
+                  </Button>
                 </Show>
               </div>
             }

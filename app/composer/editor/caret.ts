@@ -1,8 +1,8 @@
 // The page's selection, counted in characters of the prompt.
 import { promptLength } from "../../state/prompt/state.ts"
-import { offsetAt, parsePromptInputV2Editor, pointAt } from "./document.ts"
+import { offsetAt, parsePromptInputEditor, pointAt } from "./document.ts"
 
-const lengthOf = (editor: HTMLElement) => promptLength(parsePromptInputV2Editor(editor))
+const lengthOf = (editor: HTMLElement) => promptLength(parsePromptInputEditor(editor))
 
 const measure = (editor: HTMLElement, node: Node | null | undefined, offset = 0): number | undefined =>
   node && editor.contains(node) ? Math.min(offsetAt(editor, { node, offset }), lengthOf(editor)) : undefined
@@ -27,7 +27,7 @@ export const selectRange = (editor: HTMLElement, start: number, end: number): vo
 export const getCursorPosition = (editor: HTMLElement): number => selectedRange(editor)?.start ?? 0
 
 /** Where the user began to select; the end when that was elsewhere. */
-export const promptInputV2Cursor = (editor: HTMLElement): number => {
+export const promptInputCursor = (editor: HTMLElement): number => {
   const selection = getSelection()
   return measure(editor, selection?.anchorNode, selection?.anchorOffset) ?? lengthOf(editor)
 }

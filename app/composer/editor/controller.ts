@@ -15,22 +15,22 @@ import {
   type PromptContextItem,
   type PromptPart,
 } from "../../state/prompt/state.ts"
-import { createPromptInputV2Attachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
+import { createPromptInputAttachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
 import type { HistoryComment } from "../history.ts"
 import { selectedRange, setCursorPosition } from "./caret.ts"
 import { createInserter } from "./insert.ts"
 import {
-  createPromptInputV2InteractionState,
-  createPromptInputV2State,
+  createPromptInputInteractionState,
+  createPromptInputState,
   isNamed,
-  transitionPromptInputV2,
+  transitionPromptInput,
   type InteractionCommand,
   type InteractionEvent,
   type InteractionState,
   type Suggestion,
 } from "./machine.ts"
 import { mentionParts, mentionStart, textPart } from "../../state/prompt/parts.ts"
-import { createPromptInputV2Store, type PromptSource } from "./store.ts"
+import { createPromptInputStore, type PromptSource } from "./store.ts"
 import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
 
 export interface PromptSelectOption {
@@ -91,10 +91,10 @@ interface EditorInput extends SuggestionSources {
   onSuggestionSelect?(item: Suggestion): (() => void) | undefined
 }
 
-export const createPromptInputV2Controller = (input: EditorInput) => {
+export const createEditorController = (input: EditorInput) => {
   const { view, history } = input
-  const [state, setState] = createPromptInputV2State()
-  const draft = createPromptInputV2Store(input.store)
+  const [state, setState] = createPromptInputState()
+  const draft = createPromptInputStore(input.store)
   const lists = createSuggestionLists(input)
   let editor: HTMLElement | undefined
   let fileInput: HTMLInputElement | undefined
@@ -167,7 +167,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const dispatch = (event: InteractionEvent): boolean =>
     untrack(() => {
       const wasMenu = state.popover.type === "command-menu"
-      const { state: next, commands, handled } = transitionPromptInputV2(state, event, draft.state)
+      const { state: next, commands, handled } = transitionPromptInput(state, event, draft.state)
       const action = event.type === "popover.select" ? input.onSuggestionSelect?.(event.item) : undefined
       setState(reconcile(next))
       if (!action) commands.forEach(carryOut)
@@ -186,7 +186,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     if (type !== "closed" && choose) untrack(choose)
   })
   const beginAnew = () => {
-    setState(reconcile(createPromptInputV2InteractionState()))
+    setState(reconcile(createPromptInputInteractionState()))
     setSendsWhenRead(false)
     forget() // another project may lack the files
   }
@@ -252,9 +252,9 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   const intake =
     input.attachments &&
-    createPromptInputV2Attachments({
+    createPromptInputAttachments({
       ...input.attachments,
-      capture: () => editor && createPromptInputV2Store(draft.capture()),
+      capture: () => editor && createPromptInputStore(draft.capture()),
       addPart,
       setDraggingType: (type) => dispatch({ type: type ? "drag.enter" : "drag.leave" }),
       onRefused: () => setSendsWhenRead(false),
@@ -404,7 +404,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     },
   }
 }
-export type EditorController = ReturnType<typeof createPromptInputV2Controller>
+export type EditorController = ReturnType<typeof createEditorController>
 
 /** The key that begins or ends a composition may come without the mark; its code tells. */
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229

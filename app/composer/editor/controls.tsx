@@ -1,12 +1,12 @@
 // The buttons and menus of the editor's toolbar.
 import { For, Show, type JSX, type ParentProps } from "solid-js"
-import { ButtonV2, IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Button, FirstIconButton, IconButton } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
-import { KeybindV2 } from "../../ui/status/keybind.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
+import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { Keybind } from "../../ui/status/keybind.tsx"
 import { createMenuActions } from "../menu-search.ts"
 import type { PromptSelectControl, PromptSelectOption } from "./controller.ts"
 import type { PromptMode } from "../../state/prompt/state.ts"
@@ -14,20 +14,20 @@ import type { PromptMode } from "../../state/prompt/state.ts"
 type Keys = ReadonlyArray<string> | undefined
 
 export const Hint = (props: ParentProps<{ title: string; keybind?: Keys; inactive?: boolean }>) => (
-  <TooltipV2
+  <Tooltip
     placement="top"
     inactive={props.inactive}
     value={
       <>
         {props.title}
         <Show when={props.keybind?.length}>
-          <KeybindV2 keys={props.keybind!} />
+          <Keybind keys={props.keybind!} />
         </Show>
       </>
     }
   >
     {props.children}
-  </TooltipV2>
+  </Tooltip>
 )
 
 interface AddMenuProps {
@@ -47,13 +47,13 @@ interface AddMenuProps {
   onShell: () => void
 }
 
-export const PromptInputV2AddMenu = (props: AddMenuProps) => {
+export const PromptInputAddMenu = (props: AddMenuProps) => {
   const menu = createMenuActions()
   return (
-    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <Menu placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <Hint title={props.title} keybind={props.directAttachment ? undefined : props.keybind}>
-        <MenuV2.Trigger
-          as={IconButtonV2}
+        <Menu.Trigger
+          as={IconButton}
           variant="ghost"
           icon={<Icon name={props.directAttachment ? "outline-sliders" : "plus"} />}
           data-action={props.directAttachment ? "prompt-tools" : "prompt-attach"}
@@ -61,26 +61,26 @@ export const PromptInputV2AddMenu = (props: AddMenuProps) => {
           disabled={props.disabled}
         />
       </Hint>
-      <MenuV2.Portal>
-        <MenuV2.Content<"div"> ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+      <Menu.Portal>
+        <Menu.Content<"div"> ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <Show when={!props.directAttachment}>
-            <MenuV2.Item shortcut={props.attachShortcut} onSelect={() => menu.run(props.onAttach)}>
+            <Menu.Item shortcut={props.attachShortcut} onSelect={() => menu.run(props.onAttach)}>
               {props.attachLabel}
-            </MenuV2.Item>
-            <MenuV2.Separator />
+            </Menu.Item>
+            <Menu.Separator />
           </Show>
-          <MenuV2.Item shortcut="/" onSelect={() => menu.run(props.onCommands)}>
+          <Menu.Item shortcut="/" onSelect={() => menu.run(props.onCommands)}>
             {props.commandsLabel}
-          </MenuV2.Item>
-          <MenuV2.Item shortcut="@" onSelect={() => menu.run(props.onContext)}>
+          </Menu.Item>
+          <Menu.Item shortcut="@" onSelect={() => menu.run(props.onContext)}>
             {props.contextLabel}
-          </MenuV2.Item>
-          <MenuV2.Item shortcut="!" onSelect={() => menu.run(props.onShell)}>
+          </Menu.Item>
+          <Menu.Item shortcut="!" onSelect={() => menu.run(props.onShell)}>
             {props.shellLabel}
-          </MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          </Menu.Item>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -97,11 +97,11 @@ interface SelectProps {
 
 const selectedLabel = ({ options, current }: SelectProps) => options.find(({ id }) => id === current)?.label ?? current
 
-export const PromptInputV2Select = (props: SelectProps) => (
-  <MenuV2 placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
+export const PromptInputSelect = (props: SelectProps) => (
+  <Menu placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
     <Hint title={props.title} keybind={props.keybind}>
-      <MenuV2.Trigger
-        as={ButtonV2}
+      <Menu.Trigger
+        as={Button}
         variant="ghost-muted"
         class={props.class}
         data-control-type="select"
@@ -112,27 +112,27 @@ export const PromptInputV2Select = (props: SelectProps) => (
           {selectedLabel(props)}
         </span>
         <Icon name="chevron-down" size="small" />
-      </MenuV2.Trigger>
+      </Menu.Trigger>
     </Hint>
-    <MenuV2.Portal>
-      <MenuV2.Content>
-        <MenuV2.RadioGroup value={props.current} onChange={(id: string) => props.onSelect(id)}>
+    <Menu.Portal>
+      <Menu.Content>
+        <Menu.RadioGroup value={props.current} onChange={(id: string) => props.onSelect(id)}>
           <For each={props.options}>
             {(option) => (
-              <MenuV2.RadioItem value={option.id} closeOnSelect>
+              <Menu.RadioItem value={option.id} closeOnSelect>
                 <span data-slot="prompt-option-label" translate="no">
                   {option.label}
                 </span>
-              </MenuV2.RadioItem>
+              </Menu.RadioItem>
             )}
           </For>
-        </MenuV2.RadioGroup>
-      </MenuV2.Content>
-    </MenuV2.Portal>
-  </MenuV2>
+        </Menu.RadioGroup>
+      </Menu.Content>
+    </Menu.Portal>
+  </Menu>
 )
 
-export const PromptInputV2ConfiguredSelect = (props: {
+export const PromptInputConfiguredSelect = (props: {
   title: string
   keybind: Keys
   control: PromptSelectControl
@@ -141,7 +141,7 @@ export const PromptInputV2ConfiguredSelect = (props: {
   const providerID = () =>
     props.model ? props.control.options().find(({ id }) => id === props.control.current())?.providerID : undefined
   return (
-    <PromptInputV2Select
+    <PromptInputSelect
       title={props.title}
       keybind={props.control.keybind?.() ?? props.keybind}
       options={props.control.options()}
@@ -163,9 +163,9 @@ interface ModelControlProps {
   onClick: () => void
 }
 
-export const PromptInputV2ModelControl = (props: ModelControlProps) => (
+export const PromptInputModelControl = (props: ModelControlProps) => (
   <Hint title={props.title} keybind={props.keybind}>
-    <ButtonV2
+    <Button
       variant="ghost-muted"
       data-action="prompt-model"
       data-control-type="dialog"
@@ -186,7 +186,7 @@ export const PromptInputV2ModelControl = (props: ModelControlProps) => (
         {props.modelName}
       </span>
       <Icon name="chevron-down" size="small" />
-    </ButtonV2>
+    </Button>
   </Hint>
 )
 
@@ -200,7 +200,7 @@ interface SubmitProps {
   onStop: () => void
 }
 
-export const PromptInputV2SubmitButton = (props: SubmitProps) => {
+export const PromptInputSubmitButton = (props: SubmitProps) => {
   const label = () => (props.stopping ? props.stopLabel : props.sendLabel)
   const isDisabled = () => props.disabled && !props.stopping
   const onClick = (event: MouseEvent) => {
@@ -212,7 +212,7 @@ export const PromptInputV2SubmitButton = (props: SubmitProps) => {
   }
   return (
     <Hint title={label()} inactive={isDisabled()}>
-      <IconButton
+      <FirstIconButton
         variant="primary"
         icon={props.stopping ? "stop" : props.mode === "shell" ? "arrow-undo-down" : "arrow-up"}
         iconSize="normal"

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { Tooltip } from "../../ui/overlays/tooltip.tsx"
 import "./git-status.css"
 
 /** On which branch the agent works, or will. */
@@ -10,10 +10,10 @@ export const PromptGitStatus = (props: { branch: string | undefined; noGit?: boo
   return (
     <Show when={props.noGit ? t("session.new.git.none") : props.branch}>
       {(label) => (
-        <TooltipV2 placement="top" value={label()} class="corvane-git-status">
+        <Tooltip placement="top" value={label()} class="corvane-git-status">
           <Icon name="branch" size="small" />
           <bdi translate="no">{label()}</bdi>
-        </TooltipV2>
+        </Tooltip>
       )}
     </Show>
   )

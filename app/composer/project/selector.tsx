@@ -2,11 +2,11 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createSignal, For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
-import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
 import type { PromptProject } from "../controls.ts"
 import { createMenuDismissController } from "../menu-search.ts"
 import { noProjectKey, type PromptProjectController } from "./controller.ts"
@@ -102,10 +102,10 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     },
   })
   const Projects = (group: { projects: ReadonlyArray<PromptProject> }) => (
-    <MenuV2.RadioGroup value={controller.selected() ? controller.projectKey(controller.selected()!) : ""}>
+    <Menu.RadioGroup value={controller.selected() ? controller.projectKey(controller.selected()!) : ""}>
       <Keyed each={group.projects} by={controller.projectKey}>
         {(project) => (
-          <MenuV2.RadioItem
+          <Menu.RadioItem
             {...row(() => controller.projectKey(project()), true)}
             value={controller.projectKey(project())}
             translate="no"
@@ -113,22 +113,17 @@ export const PromptProjectSelector = (props: SelectorProps) => {
           >
             <AvatarOfProject project={project()} />
             <bdi>{controller.label(project())}</bdi>
-          </MenuV2.RadioItem>
+          </Menu.RadioItem>
         )}
       </Keyed>
-    </MenuV2.RadioGroup>
+    </Menu.RadioGroup>
   )
 
   return (
-    <MenuV2
-      open={controller.open()}
-      onOpenChange={controller.setOpen}
-      placement={props.placement ?? "bottom"}
-      gutter={4}
-    >
+    <Menu open={controller.open()} onOpenChange={controller.setOpen} placement={props.placement ?? "bottom"} gutter={4}>
       <ProjectTrigger controller={controller} size={props.size} />
-      <MenuV2.Portal>
-        <MenuV2.Content<"div">
+      <Menu.Portal>
+        <Menu.Content<"div">
           ref={(element) => (content = element)}
           id={menuID}
           // a menu may hold no field: the rows below the search are the menu
@@ -154,7 +149,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
               on:keydown={onSearchKeyDown}
             />
             <Show when={controller.search().trim()}>
-              <IconButtonV2
+              <IconButton
                 variant="ghost-muted"
                 size="small"
                 aria-label={t("common.clear")}
@@ -172,10 +167,10 @@ export const PromptProjectSelector = (props: SelectorProps) => {
                   by={({ key }) => key}
                 >
                   {(server) => (
-                    <MenuV2.Group>
-                      <MenuV2.GroupLabel translate="no">{server().name}</MenuV2.GroupLabel>
+                    <Menu.Group>
+                      <Menu.GroupLabel translate="no">{server().name}</Menu.GroupLabel>
                       <Projects projects={controller.projectsOn(server().key)} />
-                    </MenuV2.Group>
+                    </Menu.Group>
                   )}
                 </Keyed>
               </Show>
@@ -183,50 +178,50 @@ export const PromptProjectSelector = (props: SelectorProps) => {
             <Show when={props.description}>
               <p>{props.description}</p>
             </Show>
-            <MenuV2.Separator />
+            <Menu.Separator />
             <Show when={controller.canClear()}>
-              <MenuV2.RadioGroup value={controller.selected() ? "" : noProjectKey}>
-                <MenuV2.RadioItem
+              <Menu.RadioGroup value={controller.selected() ? "" : noProjectKey}>
+                <Menu.RadioItem
                   {...row(() => noProjectKey, false)}
                   value={noProjectKey}
                   onSelect={() => choose(controller.clear)}
                 >
                   <Icon name="folder" />
                   {t("corvane.project.none")}
-                </MenuV2.RadioItem>
-              </MenuV2.RadioGroup>
+                </Menu.RadioItem>
+              </Menu.RadioGroup>
             </Show>
             <Show
               when={hasServers()}
               fallback={
-                <MenuV2.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
+                <Menu.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
                   <Icon name="plus" />
                   {t("corvane.project.new")}
-                </MenuV2.Item>
+                </Menu.Item>
               }
             >
-              <MenuV2.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
-                <MenuV2.SubTrigger {...row(controller.addKey, false)}>
+              <Menu.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
+                <Menu.SubTrigger {...row(controller.addKey, false)}>
                   <Icon name="plus" />
                   {t("corvane.project.new")}
-                </MenuV2.SubTrigger>
-                <MenuV2.Portal>
-                  <MenuV2.SubContent>
+                </Menu.SubTrigger>
+                <Menu.Portal>
+                  <Menu.SubContent>
                     <For each={controller.servers()}>
                       {({ key, name }) => (
-                        <MenuV2.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
+                        <Menu.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
                           {name}
-                        </MenuV2.Item>
+                        </Menu.Item>
                       )}
                     </For>
-                  </MenuV2.SubContent>
-                </MenuV2.Portal>
-              </MenuV2.Sub>
+                  </Menu.SubContent>
+                </Menu.Portal>
+              </Menu.Sub>
             </Show>
           </div>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -243,8 +238,8 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
     event.stopPropagation()
   }
   return (
-    <MenuV2.Trigger
-      as={ButtonV2}
+    <Menu.Trigger
+      as={Button}
       variant={props.size ? "ghost-muted" : "ghost"}
       size={props.size}
       data-action="prompt-project"
@@ -261,6 +256,6 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
         <Show when={server()}>{(server) => <span data-slot="server"> · {server()}</span>}</Show>
       </span>
       <Icon name="chevron-down" size="small" />
-    </MenuV2.Trigger>
+    </Menu.Trigger>
   )
 }

@@ -11,11 +11,11 @@ import {
 } from "../../../contract/strategy.ts"
 import type { StrategyCategory, StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import type { StrategyWorkspace } from "../wiring/strategy.ts"
 import { categoryIcons, strategyIcons } from "./catalogue.ts"
@@ -97,7 +97,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   }
 
   return (
-    <DialogV2 size="x-large" class="corvane-strategies-dialog">
+    <Dialog size="x-large" class="corvane-strategies-dialog">
       <DialogHeader>
         <DialogTitle>{t("corvane.strategy.title")}</DialogTitle>
       </DialogHeader>
@@ -152,7 +152,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
       <div ref={chosen} data-slot="chosen" aria-live="polite">
         <For each={ids()}>
           {(id) => (
-            <ButtonV2
+            <Button
               size="small"
               aria-label={t("corvane.strategy.remove", { title: t(`corvane.strategy.${id}`) })}
               onClick={() => toggle(id)}
@@ -160,21 +160,21 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
               <FirstIcon name={strategyIcons[id]} size="small" />
               <span>{t(`corvane.strategy.${id}`)}</span>
               <FirstIcon name="close" size="small" />
-            </ButtonV2>
+            </Button>
           )}
         </For>
       </div>
       <DialogFooter>
         <Show when={initial}>
-          <ButtonV2 variant="ghost" onClick={() => finish(undefined)}>
+          <Button variant="ghost" onClick={() => finish(undefined)}>
             {t("corvane.strategy.disable")}
-          </ButtonV2>
+          </Button>
         </Show>
-        <ButtonV2 variant="contrast" disabled={!request() || !mayApply()} onClick={() => void apply()}>
+        <Button variant="contrast" disabled={!request() || !mayApply()} onClick={() => void apply()}>
           {t("corvane.strategy.apply")}
-        </ButtonV2>
+        </Button>
       </DialogFooter>
-    </DialogV2>
+    </Dialog>
   )
 }
 
@@ -194,9 +194,9 @@ const Workspace = (
               <p role="status">
                 {t("corvane.strategy.workspaceMismatch", { directory: props.directory, assigned: assigned() })}
               </p>
-              <ButtonV2 onClick={() => props.openProject(assigned())}>
+              <Button onClick={() => props.openProject(assigned())}>
                 {t("corvane.strategy.workspaceOpenProject")}
-              </ButtonV2>
+              </Button>
             </>
           )}
         </Match>
@@ -204,16 +204,16 @@ const Workspace = (
           <p role="status">
             {t(props.isHome ? "corvane.strategy.workspaceHomeHint" : "corvane.strategy.workspaceConfirmHint")}
           </p>
-          <ButtonV2
+          <Button
             icon={props.isConfirmed ? "check" : undefined}
             aria-pressed={props.isConfirmed}
             onClick={() => props.confirm()}
           >
             {t("corvane.strategy.workspaceConfirm")}
-          </ButtonV2>
-          <ButtonV2 variant="ghost" onClick={() => props.openProject()}>
+          </Button>
+          <Button variant="ghost" onClick={() => props.openProject()}>
             {t("corvane.strategy.workspaceChoose")}
-          </ButtonV2>
+          </Button>
         </Match>
       </Switch>
     </div>
@@ -230,16 +230,16 @@ const StrategySetting = <Option extends string>(props: {
 }) => (
   <div data-slot="setting">
     <span>{props.label}</span>
-    <SegmentedControlV2
+    <SegmentedControl
       aria-label={props.label}
       value={props.value}
       disabled={props.disabled}
       onChange={(value) => props.onSelect(value as Option)}
     >
       <For each={props.options}>
-        {(option) => <SegmentedControlItemV2 value={option}>{props.name(option)}</SegmentedControlItemV2>}
+        {(option) => <SegmentedControlItem value={option}>{props.name(option)}</SegmentedControlItem>}
       </For>
-    </SegmentedControlV2>
+    </SegmentedControl>
   </div>
 )
 

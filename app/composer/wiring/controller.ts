@@ -13,7 +13,7 @@ import { usePrompt } from "../../state/prompt/prompt.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { setCursorPosition } from "../editor/caret.ts"
-import { createPromptInputV2Controller, type PromptSelectControl } from "../editor/controller.ts"
+import { createEditorController, type PromptSelectControl } from "../editor/controller.ts"
 import { normalizePromptHistoryEntry, usePromptHistory } from "../history.ts"
 import { choose } from "../send/sent-with.ts"
 import type { PromptDraft } from "../send/draft.ts"
@@ -36,7 +36,7 @@ export interface ComposerInput extends EnterOptions {
   ref?: ((element: HTMLElement) => void) | undefined
 }
 
-export const usePromptInputV2Controller = (input: ComposerInput) => {
+export const useComposerController = (input: ComposerInput) => {
   const prompts = usePrompt()
   const comments = useComments()
   const files = useFile()
@@ -102,7 +102,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     showField,
   })
 
-  const controller = createPromptInputV2Controller({
+  const controller = createEditorController({
     ...sources,
     ...useAttachments(),
     store: () => prompt().store,
@@ -218,4 +218,4 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     insertText: (instruction: string) => prompt().append(`${instruction}\n\n`, "\n\n"),
   }
 }
-export type ComposerController = ReturnType<typeof usePromptInputV2Controller>
+export type ComposerController = ReturnType<typeof useComposerController>

@@ -3,7 +3,7 @@ import { createStore } from "solid-js/store"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { FirstButton, FirstIconButton } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextField, type TextFieldProps } from "../../ui/controls/text-field.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
@@ -123,7 +123,7 @@ export const CustomProviderForm = (props: {
     setSaving(false)
   }
 
-  const Field = (field: { name: "providerID" | "name" | "baseURL"; description?: string }) => (
+  const TextField = (field: { name: "providerID" | "name" | "baseURL"; description?: string }) => (
     <Input
       label={t(`provider.custom.field.${field.name}.label`)}
       placeholder={t(`provider.custom.field.${field.name}.placeholder`)}
@@ -151,9 +151,9 @@ export const CustomProviderForm = (props: {
         {t("corvane.api.title")}
       </h2>
       <p>{t("corvane.api.description")}</p>
-      <Field name="providerID" description={t("provider.custom.field.providerID.description")} />
-      <Field name="name" />
-      <Field name="baseURL" />
+      <TextField name="providerID" description={t("provider.custom.field.providerID.description")} />
+      <TextField name="name" />
+      <TextField name="baseURL" />
       <Input
         type="password"
         label={t("provider.custom.field.apiKey.label")}
@@ -210,9 +210,9 @@ export const CustomProviderForm = (props: {
         onAdd={() => setForm("headers", form.headers.length, headerRow())}
         onRemove={(at) => setForm("headers", (rows) => rows.toSpliced(at, 1))}
       />
-      <Button type="submit" variant="primary" size="large" disabled={saving()}>
+      <FirstButton type="submit" variant="primary" size="large" disabled={saving()}>
         {t(saving() ? "common.saving" : "common.submit")}
-      </Button>
+      </FirstButton>
     </form>
   )
 }
@@ -259,7 +259,7 @@ const Rows = <Cell extends string>(props: RowsProps<Cell>) => {
                 />
               )}
             </For>
-            <IconButton
+            <FirstIconButton
               type="button"
               icon="trash"
               variant="ghost"
@@ -272,9 +272,9 @@ const Rows = <Cell extends string>(props: RowsProps<Cell>) => {
           </div>
         )}
       </For>
-      <Button type="button" variant="ghost" size="small" icon="plus-small" onClick={add}>
+      <FirstButton type="button" variant="ghost" size="small" icon="plus-small" onClick={add}>
         {t(`provider.custom.${props.list}.add`)}
-      </Button>
+      </FirstButton>
     </fieldset>
   )
 }

@@ -1,11 +1,11 @@
 import { createSignal, Match, Show, Switch, untrack, type Accessor, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { FirstIconButton } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { ProviderConnection } from "./connection.tsx"
 import { CustomProviderForm } from "./custom-form.tsx"
-import { CUSTOM_ID, ProviderPickerV2 } from "./picker.tsx"
+import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
 import "./dialog.css"
 
 /** What the dialog shows: a provider's sign-in, the custom form, or the picker while nothing is selected. */
@@ -38,7 +38,7 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
       <div ref={holder} data-slot="connect-view" tabIndex={-1}>
         <Switch
           fallback={
-            <ProviderPickerV2
+            <ProviderPicker
               directory={props.directory}
               onSelect={select}
               onPrepare={() => holder.focus({ preventScroll: true })}
@@ -85,11 +85,11 @@ export const DialogCustomProvider = (props: { provider?: string | undefined; onB
 const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
   const { t } = useLanguage()
   return (
-    <DialogV2 class="connect-provider">
+    <Dialog class="connect-provider">
       <DialogHeader closeLabel={t("common.close")}>
         <div data-slot="connect-title">
           <Show when={props.onBack}>
-            <IconButton
+            <FirstIconButton
               icon="arrow-left"
               variant="ghost"
               aria-label={t("common.goBack")}
@@ -102,6 +102,6 @@ const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
         </div>
       </DialogHeader>
       {props.children}
-    </DialogV2>
+    </Dialog>
   )
 }

@@ -5,11 +5,11 @@ import type { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { formatServerError } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { TextInput } from "../../ui/controls/text-field.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { diskOf } from "./disk.ts"
 import { pickerMode, pickerParent, pickerRoot } from "./paths.ts"
 import { createPicker, type Picker } from "./picker.ts"
@@ -35,7 +35,7 @@ const usePlaces = ({ sdk, sync }: ServerContext) => {
   return () => known() ?? asked()
 }
 
-export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
+export const DialogSelectDirectory = (props: DirectoryRequest) => {
   const dialog = useDialog()
   const { t } = useLanguage()
   const { server, mode = "directory", start } = untrack(() => ({ ...props }))
@@ -71,7 +71,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
         showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) }),
       )
   return (
-    <DialogV2 size="large" class="directory-picker-v2">
+    <Dialog size="large" class="directory-picker-v2">
       <DialogHeader>
         <DialogTitle>{props.title || t("command.project.open")}</DialogTitle>
       </DialogHeader>
@@ -86,7 +86,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
                   {t(text())}
                 </p>
                 <Show when={state.status === "missing" && mode === "directory"}>
-                  <ButtonV2 onClick={() => void create()}>{t("dialog.directory.create")}</ButtonV2>
+                  <Button onClick={() => void create()}>{t("dialog.directory.create")}</Button>
                 </Show>
               </div>
             )}
@@ -97,12 +97,12 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
         </code>
       </DialogBody>
       <DialogFooter>
-        <ButtonV2 onClick={dialog.closeSelf}>{t("common.cancel")}</ButtonV2>
-        <ButtonV2 variant="contrast" disabled={!picker.result()} onClick={() => void resolve()}>
+        <Button onClick={dialog.closeSelf}>{t("common.cancel")}</Button>
+        <Button variant="contrast" disabled={!picker.result()} onClick={() => void resolve()}>
           {t(mode === "file" ? "dialog.directory.action.selectFile" : "dialog.directory.action.selectFolder")}
-        </ButtonV2>
+        </Button>
       </DialogFooter>
-    </DialogV2>
+    </Dialog>
   )
 }
 
@@ -145,7 +145,7 @@ const PathArea = (props: { picker: Picker; label: string; onConfirm: () => void 
   }
   return (
     <div ref={area} class="directory-picker-v2-path">
-      <TextInputV2
+      <TextInput
         ref={field}
         autofocus
         autocomplete="off"
@@ -162,15 +162,15 @@ const PathArea = (props: { picker: Picker; label: string; onConfirm: () => void 
         onKeyDown={handleInputKey}
       />
       <div class="directory-picker-v2-actions">
-        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate("~")}>
+        <Button variant="ghost" size="small" onClick={() => picker.navigate("~")}>
           ~
-        </ButtonV2>
-        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate(pickerRoot(state.root) || state.root)}>
+        </Button>
+        <Button variant="ghost" size="small" onClick={() => picker.navigate(pickerRoot(state.root) || state.root)}>
           {t("dialog.directory.root")}
-        </ButtonV2>
-        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate(pickerParent(state.root))}>
+        </Button>
+        <Button variant="ghost" size="small" onClick={() => picker.navigate(pickerParent(state.root))}>
           {t("dialog.directory.parent")}
-        </ButtonV2>
+        </Button>
       </div>
       <Show when={isListShown()}>
         <div id={listID} class={listID} role="listbox" aria-label={props.label} dir="ltr" translate="no">

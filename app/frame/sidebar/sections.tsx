@@ -6,7 +6,7 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { tabKey, type DraftTab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import type { ListedProject } from "../../sync/global.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { useCloseTab } from "../close-tab.ts"
 import { sessionPatience } from "../settings.ts"
@@ -79,9 +79,9 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
           <bdi>{projects.project.name(props.project)}</bdi>
         </h2>
         <Show when={props.selected && home.project.list().length > 1}>
-          <ButtonV2 variant="ghost-muted" size="small" onClick={showAll}>
+          <Button variant="ghost-muted" size="small" onClick={showAll}>
             {t("corvane.nav.allProjects")}
-          </ButtonV2>
+          </Button>
         </Show>
       </header>
       {props.children}
@@ -106,14 +106,14 @@ const HistorySection = () => {
       <header>
         <h2>{t("corvane.nav.history")}</h2>
         <Show when={history().roots.length && !selection.active()}>
-          <ButtonV2
+          <Button
             variant="ghost-muted"
             size="small"
             aria-label={t("corvane.sessions.selectMode")}
             onClick={() => selection.start()}
           >
             {t("corvane.sessions.selectShort")}
-          </ButtonV2>
+          </Button>
         </Show>
         <SidebarTool
           icon="plus-small"
@@ -138,10 +138,10 @@ export const SelectionTools = () => {
   return (
     <div data-slot="selection-tools">
       <span role="status">{t("corvane.sessions.selected", { count: selection.ids().length })}</span>
-      <ButtonV2 variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
+      <Button variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
         {t("common.cancel")}
-      </ButtonV2>
-      <ButtonV2
+      </Button>
+      <Button
         variant="danger"
         size="small"
         aria-label={t("corvane.sessions.deleteSelected")}
@@ -149,7 +149,7 @@ export const SelectionTools = () => {
         onClick={() => selection.confirmDeletion([...selection.ids()])}
       >
         {t("common.delete")}
-      </ButtonV2>
+      </Button>
       <Show when={selection.failed()}>
         <p role="alert">{t("corvane.sessions.deleteFailed")}</p>
       </Show>

@@ -23,7 +23,7 @@ import { useTabs } from "../../state/tabs/tabs.ts"
 import { withHomeTilde } from "../../state/files/tilde.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { SessionProgressIndicatorV2 } from "./progress-indicator.tsx"
+import { SessionProgressIndicator } from "./progress-indicator.tsx"
 import { TabNavItem, type TabItemProps } from "./tab-item.tsx"
 
 interface EntryProps {
@@ -105,7 +105,7 @@ export const SessionTabEntry = (props: EntryProps) => {
           directory={session().directory}
           sessionID={session().id}
           project={project()}
-          progress={() => <SessionProgressIndicatorV2 />}
+          progress={() => <SessionProgressIndicator />}
         />
       )}
     </Show>

@@ -2,9 +2,9 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createEffect, createSignal, on, onCleanup, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
 import { TabPreviewPopover, type TabPreview } from "./tab-preview.tsx"
 
 const MIDDLE_MOUSE_BUTTON = 1
@@ -45,7 +45,7 @@ const TabBox = (props: ComponentProps<"div"> & { tab: TabItemProps }) => {
     >
       {own.children}
       <div data-slot="tab-close">
-        <IconButtonV2
+        <IconButton
           variant="ghost-muted"
           size="small"
           aria-label={t("common.closeTab")}
@@ -131,8 +131,8 @@ export const TabNavItem = (props: SessionTabProps) => {
       data-editing={renaming.editing() ? "" : undefined}
       data-title-overflow={overflows() && !renaming.editing() ? "" : undefined}
     >
-      <MenuV2.Context onOpenChange={onMenuChange}>
-        <MenuV2.Context.Trigger
+      <Menu.Context onOpenChange={onMenuChange}>
+        <Menu.Context.Trigger
           as="a"
           {...linkOf(props, renaming.editing)}
           href={props.href}
@@ -152,16 +152,16 @@ export const TabNavItem = (props: SessionTabProps) => {
             on:keydown={renaming.onKeyDown}
             on:paste={pasteAsLine}
           />
-        </MenuV2.Context.Trigger>
-        <MenuV2.Context.Portal>
-          <MenuV2.Context.Content onCloseAutoFocus={onMenuClosed}>
-            <MenuV2.Item disabled={!props.preview || renaming.pending()} onSelect={() => (isRenameWanted = true)}>
+        </Menu.Context.Trigger>
+        <Menu.Context.Portal>
+          <Menu.Context.Content onCloseAutoFocus={onMenuClosed}>
+            <Menu.Item disabled={!props.preview || renaming.pending()} onSelect={() => (isRenameWanted = true)}>
               {t("common.rename")}
-            </MenuV2.Item>
-            <MenuV2.Item onSelect={() => props.onClose()}>{t("common.closeTab")}</MenuV2.Item>
-          </MenuV2.Context.Content>
-        </MenuV2.Context.Portal>
-      </MenuV2.Context>
+            </Menu.Item>
+            <Menu.Item onSelect={() => props.onClose()}>{t("common.closeTab")}</Menu.Item>
+          </Menu.Context.Content>
+        </Menu.Context.Portal>
+      </Menu.Context>
     </TabBox>
   )
   return (

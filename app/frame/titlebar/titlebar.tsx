@@ -7,7 +7,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { tabKey } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { usePageCover } from "../../ui/page-cover.tsx"
 import { useReopenTab } from "../close-tab.ts"
@@ -139,7 +139,7 @@ export const Titlebar = (props: TitlebarProps) => {
           <ChannelIndicator />
         </Show>
       </Show>
-      <TitlebarV2Right update={props.update} />
+      <TitlebarRight update={props.update} />
     </header>
   )
 }
@@ -153,7 +153,7 @@ const HistoryButton = (props: {
   const { t } = useLanguage()
   return (
     <CommandTooltip command={props.id} label={t(props.id)}>
-      <IconButtonV2
+      <IconButton
         variant="ghost-muted"
         aria-label={t(props.id)}
         icon={<FirstIcon name={props.icon} />}
@@ -164,7 +164,7 @@ const HistoryButton = (props: {
   )
 }
 
-const TitlebarV2Right = (props: { update: TitlebarUpdate | undefined }) => (
+const TitlebarRight = (props: { update: TitlebarUpdate | undefined }) => (
   <div data-slot="titlebar-right">
     <Show when={props.update?.version() || props.update?.installing() ? props.update : undefined}>
       {(update) => <TitlebarUpdateIconButton update={update()} />}

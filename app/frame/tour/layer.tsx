@@ -9,7 +9,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout/layout.ts"
 import { setTourOpen, setTourStep, tourStep } from "../../state/tour.ts"
-import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
@@ -99,7 +99,7 @@ export const TourLayer = () => {
               <FirstIcon name="help" size="small" />
               {counter(index())}
             </span>
-            <IconButtonV2
+            <IconButton
               variant="ghost-muted"
               icon={<FirstIcon name="close" size="small" />}
               aria-label={t("common.close")}
@@ -131,15 +131,15 @@ export const TourLayer = () => {
             </For>
           </div>
           <footer>
-            <ButtonV2 variant="ghost-muted" onClick={close}>
+            <Button variant="ghost-muted" onClick={close}>
               {t("corvane.tour.skip")}
-            </ButtonV2>
+            </Button>
             <Show when={index() > 0}>
-              <ButtonV2 onClick={back}>{t("corvane.tour.prev")}</ButtonV2>
+              <Button onClick={back}>{t("corvane.tour.prev")}</Button>
             </Show>
-            <ButtonV2 ref={primary} variant="contrast" onClick={next}>
+            <Button ref={primary} variant="contrast" onClick={next}>
               {t(isLast() ? "corvane.tour.finish" : "corvane.tour.next")}
-            </ButtonV2>
+            </Button>
           </footer>
         </div>
       </div>

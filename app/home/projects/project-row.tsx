@@ -17,12 +17,12 @@ import { usePlatform } from "../../platform/platform.ts"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { withHomeTilde } from "../../state/files/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
-import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
+import { Menu, RowMenu } from "../../ui/overlays/menu.tsx"
 
 /** The id of the column's one open menu. */
 export const OpenMenu = createContext<Signal<string | undefined>>()
@@ -151,7 +151,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
       </HomeProjectNavButton>
       <div data-slot="actions" data-menu={menu.open()}>
         <HomeProjectMenu {...props} open={menu.open()} onOpenChange={menu.setOpen} />
-        <IconButtonV2
+        <IconButton
           variant="ghost-muted"
           size="small"
           data-action="home-project-edit"
@@ -179,7 +179,7 @@ const HomeProjectMenu = (
       placement="bottom-end"
       gutter={6}
       button={
-        <IconButtonV2
+        <IconButton
           variant="ghost-muted"
           size="small"
           data-action="home-project-menu"
@@ -188,23 +188,21 @@ const HomeProjectMenu = (
         />
       }
     >
-      <MenuV2.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
+      <Menu.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
         {t("command.session.new")}
-      </MenuV2.Item>
-      <MenuV2.Item onSelect={() => act().edit(props.server, props.project)}>
-        {t("dialog.project.edit.title")}
-      </MenuV2.Item>
+      </Menu.Item>
+      <Menu.Item onSelect={() => act().edit(props.server, props.project)}>{t("dialog.project.edit.title")}</Menu.Item>
       <Show when={act().canReveal(props.server)}>
-        <MenuV2.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</MenuV2.Item>
+        <Menu.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</Menu.Item>
       </Show>
-      <MenuV2.Item
+      <Menu.Item
         disabled={!attention.unseen(props.server, props.project).length}
         onSelect={() => attention.markSeen(props.server, props.project)}
       >
         {t("sidebar.project.clearNotifications")}
-      </MenuV2.Item>
-      <MenuV2.Separator />
-      <MenuV2.Item onSelect={() => act().close(props.server, props.project.worktree)}>{t("common.close")}</MenuV2.Item>
+      </Menu.Item>
+      <Menu.Separator />
+      <Menu.Item onSelect={() => act().close(props.server, props.project.worktree)}>{t("common.close")}</Menu.Item>
     </RowMenu>
   )
 }

@@ -1,8 +1,8 @@
 // The small dialogs of a session's menu.
 import { createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { FieldV2 } from "../../ui/controls/field.tsx"
-import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { Field } from "../../ui/controls/field.tsx"
+import { TextInput } from "../../ui/controls/text-field.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { maxFolderName } from "../settings.ts"
@@ -39,9 +39,9 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
       busy={busy()}
       onConfirm={() => void save()}
     >
-      <FieldV2>
-        <FieldV2.Label>{t("corvane.dialog.name")}</FieldV2.Label>
-        <TextInputV2
+      <Field>
+        <Field.Label>{t("corvane.dialog.name")}</Field.Label>
+        <TextInput
           ref={field}
           autofocus
           required
@@ -51,7 +51,7 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
           onFocus={(event) => event.currentTarget.select()}
           onInput={(event) => setName(event.currentTarget.value)}
         />
-      </FieldV2>
+      </Field>
     </ConfirmDialog>
   )
 }
@@ -82,9 +82,9 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
       incomplete={!name().trim()}
       onConfirm={create}
     >
-      <FieldV2>
-        <FieldV2.Label>{t("corvane.dialog.folder.name")}</FieldV2.Label>
-        <TextInputV2
+      <Field>
+        <Field.Label>{t("corvane.dialog.folder.name")}</Field.Label>
+        <TextInput
           autofocus
           required
           dir="auto"
@@ -95,7 +95,7 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
             setDuplicate(false)
           }}
         />
-      </FieldV2>
+      </Field>
       <Show when={isDuplicate()}>
         <p role="alert">{t("corvane.dialog.folder.duplicate")}</p>
       </Show>

@@ -1,6 +1,6 @@
 import { createSignal, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { SelectV2 } from "../../ui/controls/select.tsx"
+import { Select } from "../../ui/controls/select.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { ScopeProps } from "./dialogs.tsx"
@@ -25,7 +25,7 @@ export const DialogCorvaneMoveFolder = (props: ScopeProps & { id: string }) => {
       confirmLabel={t("common.save")}
       onConfirm={save}
     >
-      <SelectV2
+      <Select
         aria-label={t("corvane.dialog.folder.choose")}
         options={options}
         current={options.find(({ id }) => id === choice())}

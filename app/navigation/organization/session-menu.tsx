@@ -1,11 +1,11 @@
 import { createSignal, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { MenuV2, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { Menu, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
+import { Tooltip } from "../../ui/overlays/tooltip.tsx"
 import { DialogCorvaneCreateFolder, DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
@@ -103,9 +103,9 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
 
   const Item = (item: { label: TextKey; run: Action; disabled?: boolean }) => (
     <Show when={item.run || item.disabled}>
-      <MenuV2.Item disabled={item.disabled ?? false} onSelect={() => item.run?.()}>
+      <Menu.Item disabled={item.disabled ?? false} onSelect={() => item.run?.()}>
         {t(item.label)}
-      </MenuV2.Item>
+      </Menu.Item>
     </Show>
   )
   const Items = (items: { withFork?: boolean }) => (
@@ -119,40 +119,40 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
         label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
         run={() => props.markUnread(!props.unread)}
       />
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Item label={hasFolders() ? "corvane.dialog.folder.move" : "corvane.dialog.folder.first"} run={file} />
       <Show when={props.moveProject}>
-        <MenuV2.Sub>
-          <MenuV2.SubTrigger>{t("corvane.project.moveSession")}</MenuV2.SubTrigger>
-          <MenuV2.Portal>
-            <MenuV2.SubContent>
+        <Menu.Sub>
+          <Menu.SubTrigger>{t("corvane.project.moveSession")}</Menu.SubTrigger>
+          <Menu.Portal>
+            <Menu.SubContent>
               <For each={props.projectOptions}>
                 {({ directory, label }) => (
-                  <MenuV2.Item translate="no" onSelect={() => moveProject(directory)}>
+                  <Menu.Item translate="no" onSelect={() => moveProject(directory)}>
                     {label}
-                  </MenuV2.Item>
+                  </Menu.Item>
                 )}
               </For>
               <Item label="corvane.project.none" run={() => moveProject(null)} />
-            </MenuV2.SubContent>
-          </MenuV2.Portal>
-        </MenuV2.Sub>
+            </Menu.SubContent>
+          </Menu.Portal>
+        </Menu.Sub>
       </Show>
       <Item label="corvane.nav.moveUp" run={props.moveUp} />
       <Item label="corvane.nav.moveDown" run={props.moveDown} />
       <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Item label="corvane.dialog.share" run={share} />
       <Show when={items.withFork}>
         <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
       </Show>
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Item label="corvane.dialog.archive" run={() => guarded(archive)} />
-      <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
+      <Menu.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
-      </MenuV2.Item>
+      </Menu.Item>
     </>
   )
 
@@ -164,12 +164,12 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       area={
         <div data-slot="session-menu-area">
           {props.children}
-          <TooltipV2 value={t("corvane.dialog.actions", { title: props.title })}>
+          <Tooltip value={t("corvane.dialog.actions", { title: props.title })}>
             <RowMenu
               gutter={5}
               placement="bottom-end"
               button={
-                <IconButtonV2
+                <IconButton
                   variant="ghost-muted"
                   size="small"
                   data-action="session-menu"
@@ -181,7 +181,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
             >
               <Items />
             </RowMenu>
-          </TooltipV2>
+          </Tooltip>
         </div>
       }
     >

@@ -2,9 +2,9 @@ import { createMemo, createSignal, onMount, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { downloadSessionFile, sessionExportFilename, sessionTranscript, type SessionExport } from "./export.ts"
 
@@ -38,7 +38,7 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
   }
 
   return (
-    <DialogV2>
+    <Dialog>
       <DialogHeader>
         <DialogTitle>{t("corvane.dialog.share")}</DialogTitle>
       </DialogHeader>
@@ -47,14 +47,14 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
       </DialogBody>
       <Show when={transcript()}>
         <DialogFooter>
-          <ButtonV2 variant="ghost" onClick={() => void copy()}>
+          <Button variant="ghost" onClick={() => void copy()}>
             {t("corvane.dialog.share.copy")}
-          </ButtonV2>
-          <ButtonV2 variant="contrast" onClick={save}>
+          </Button>
+          <Button variant="contrast" onClick={save}>
             {t("corvane.dialog.share.save")}
-          </ButtonV2>
+          </Button>
         </DialogFooter>
       </Show>
-    </DialogV2>
+    </Dialog>
   )
 }

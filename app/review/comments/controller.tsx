@@ -9,9 +9,9 @@ import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange
 import { createLineCommentAnnotations, createManagedLineCommentAnnotationRenderer } from "./annotations.ts"
 import type { EditorProps, MentionSource } from "./field.tsx"
 import { createLineCommentGutterRenderer } from "./gutter.ts"
-import { LineCommentEditorV2, LineCommentV2 } from "./line-comment-v2.tsx"
-import { LineComment, LineCommentEditor, type AnchorProps, type CommentProps } from "./line-comment.tsx"
-import { ReviewCommentMenuV2, type CommentLabels } from "./menu.tsx"
+import { LineCommentEditor, LineComment } from "./line-comment.tsx"
+import { FirstLineComment, FirstLineCommentEditor, type AnchorProps, type CommentProps } from "./first-line-comment.tsx"
+import { ReviewCommentMenu, type CommentLabels } from "./menu.tsx"
 import { createLineCommentState, type LineCommentSlots } from "./state.ts"
 import { installLineCommentStyles } from "./styles.ts"
 
@@ -56,11 +56,11 @@ interface Skin {
 
 export type LineCommentController = ReturnType<typeof createController>
 
-export const createLineCommentController = (options: LineCommentOptions) =>
-  createController(options, { Comment: LineComment, Editor: LineCommentEditor, draftOwnsSelection: false })
+export const createFirstLineCommentController = (options: LineCommentOptions) =>
+  createController(options, { Comment: FirstLineComment, Editor: FirstLineCommentEditor, draftOwnsSelection: false })
 
-export const createLineCommentControllerV2 = (options: LineCommentOptions) =>
-  createController(options, { Comment: LineCommentV2, Editor: LineCommentEditorV2, draftOwnsSelection: true })
+export const createLineCommentController = (options: LineCommentOptions) =>
+  createController(options, { Comment: LineComment, Editor: LineCommentEditor, draftOwnsSelection: true })
 
 const createController = (options: LineCommentOptions, skin: Skin) => {
   installLineCommentStyles()
@@ -169,7 +169,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
           actions={
             <Show when={options.labels?.()}>
               {(labels) => (
-                <ReviewCommentMenuV2 labels={labels()} canEdit={!note.isUnfinished()} onEdit={edit} onDelete={remove} />
+                <ReviewCommentMenu labels={labels()} canEdit={!note.isUnfinished()} onEdit={edit} onDelete={remove} />
               )}
             </Show>
           }

@@ -1,4 +1,4 @@
-import lineCommentStyles from "./line-comment.css?raw"
+import lineCommentStyles from "./first-line-comment.css?raw"
 
 export { lineCommentStyles }
 

@@ -1,9 +1,9 @@
 import type { JSX, ParentProps } from "solid-js"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import "./frame.css"
+import "./session-review.css"
 
 /** In the middle of a panel that has nothing to show. */
 export const EmptyState = (
@@ -17,7 +17,7 @@ export const EmptyState = (
   </div>
 )
 
-export const SessionReviewEmptyChangesV2 = () => {
+export const SessionReviewEmptyChanges = () => {
   const { t } = useI18n()
   return (
     <EmptyState
@@ -36,13 +36,13 @@ interface InitGitProps {
 export const InitGitButton = (props: InitGitProps) => {
   const { t } = useI18n()
   return (
-    <ButtonV2 disabled={props.pending} onClick={() => props.onInitGit()}>
+    <Button disabled={props.pending} onClick={() => props.onInitGit()}>
       {t(props.pending ? "ui.sessionReviewV2.empty.noGit.actionLoading" : "ui.sessionReviewV2.empty.noGit.action")}
-    </ButtonV2>
+    </Button>
   )
 }
 
-export const SessionReviewEmptyNoGitV2 = (props: InitGitProps) => {
+export const SessionReviewEmptyNoGit = (props: InitGitProps) => {
   const { t } = useI18n()
   return (
     <EmptyState

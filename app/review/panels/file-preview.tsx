@@ -3,14 +3,14 @@ import { checksum } from "../../../contract/encode.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
-import { createLineCommentControllerV2 } from "../comments/controller.tsx"
+import { createLineCommentController } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
 import type { ShownDiff } from "../diff/record.ts"
 import { lineThreshold } from "../settings.ts"
@@ -47,7 +47,7 @@ interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   onOpenOutside?: ((file: string) => void) | undefined
 }
 
-export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
+export const SessionReviewFilePreview = (props: FilePreviewProps) => {
   const { t } = useI18n()
   const language = useLanguage()
   const file = untrack(() => props.file)
@@ -60,7 +60,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
     props,
     state: createLineCommentSlots(),
     area,
-    createController: createLineCommentControllerV2,
+    createController: createLineCommentController,
   })
   createEffect(
     on(
@@ -116,7 +116,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
           fallback={
             <EmptyState title={t("ui.fileMedia.noLineDiff.title")} description={t(reasonForNoLines(props.diff))}>
               <Show when={status() !== "deleted" && props.onOpenOutside}>
-                {(open) => <ButtonV2 onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</ButtonV2>}
+                {(open) => <Button onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</Button>}
               </Show>
             </EmptyState>
           }

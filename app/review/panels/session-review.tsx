@@ -1,376 +1,185 @@
-// The changed files as a list that unfolds, for a narrow window. It may have thousands: a far one is an empty box.
-import { createResizeObserver } from "@solid-primitives/resize-observer"
-import {
-  createEffect,
-  createMemo,
-  createSelector,
-  createSignal,
-  For,
-  Match,
-  on,
-  onCleanup,
-  onMount,
-  Show,
-  Switch,
-  untrack,
-  type Accessor,
-  type JSX,
-} from "solid-js"
-import { getDirectory, getFilename } from "../../../contract/file-name.ts"
-import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { RadioGroup } from "../../ui/controls/radio-group.tsx"
-import { DiffChanges } from "../../ui/diff-changes.tsx"
+// The frame of the review and of the file browser. It keeps no data: every control only says what the user asks for.
+import { useLocale } from "@kobalte/core/i18n"
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createMemo, For, Show, type JSX, type ParentProps } from "solid-js"
+import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
-import { createGrowingCount } from "../../ui/growing-count.ts"
-import { useI18n } from "../../ui/i18n.tsx"
-import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import type { SelectedLineRange } from "../../ui/line-range.ts"
-import { sameElements } from "../../ui/same-elements.ts"
-import { createLineCommentController } from "../comments/controller.tsx"
-import type { LineCommentSlots } from "../comments/state.ts"
-import { diffId, list, type FileDiff, type ShownDiff } from "../diff/record.ts"
-import {
-  FILES_PER_STEP,
-  FIRST_FILE_HEADS,
-  lineThreshold,
-  MAX_DIFF_CHANGED_LINES,
-  PLACEHOLDER_HEIGHT,
-  REVIEW_MOUNT_MARGIN,
-} from "../settings.ts"
-import { FileNotice } from "../viewer/file-notice.tsx"
-import { LazyRecordDiff, prepareDiffs } from "../viewer/lazy-file.tsx"
-import { mediaKindFromPath } from "../viewer/media.ts"
-import {
-  answerFocusedComment,
-  canBeShown,
-  createLoadedDiff,
-  createReviewedFile,
-  mediaOf,
-  type DiffLoader,
-  type ReadFile,
-  type ReviewCommentProps,
-} from "./reviewed-file.ts"
+import { useI18n, type UiTextKey } from "../../ui/i18n.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
+import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { Keybind } from "../../ui/status/keybind.tsx"
+import { TOOLBAR_TOOLTIP_MS } from "../settings.ts"
+import { isAtHand } from "../viewer/find-keys.ts"
+import type { ExpandMode } from "./panel-state.ts"
 import "./session-review.css"
 
-/** What gives the list the same shape again, so that a place in it is the same place. */
-export const createReviewShape = () => ({
-  /** Of the open files, as they were last seen. */
-  heights: new Map<string, number>(),
-  /** The large files that the user has asked for. */
-  forced: new Set<string>(),
-  /** The index of the farthest file that was seen. */
-  reached: 0,
-})
-
-export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
-  diffs: readonly FileDiff[]
-  shape: ReturnType<typeof createReviewShape>
-  /** The open files. Without it the review keeps them itself. */
-  open?: readonly string[] | undefined
-  onOpenChange?: ((open: string[]) => void) | undefined
-  diffStyle?: DiffStyle | undefined
-  onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
-  title?: JSX.Element
-  actions?: JSX.Element
-  empty?: JSX.Element
-  focusedFile?: string | undefined
-  readFile?: ReadFile | undefined
-  scrollRef?: ((viewport: HTMLElement) => void) | undefined
-  onScroll?: (() => void) | undefined
+interface FilePanelProps extends ParentProps {
+  ref?: (root: HTMLElement) => void
+  previewRef?: ((column: HTMLElement) => void) | undefined
+  sidebar: JSX.Element
+  toolbar: boolean
+  toolbarStart?: JSX.Element
+  toolbarEnd?: JSX.Element
+  fileOpen: boolean
 }
 
-/** A value that at most one file has at a time. */
-const createSharedSlot = <Value,>() => {
-  const [held, setHeld] = createSignal<{ file: string; value: Value }>()
-  return (file: string) => {
-    const get = () => (held()?.file === file ? held()!.value : null)
-    const set = (value: Value | null) =>
-      void setHeld((last) => (value ? { file, value } : last?.file === file ? undefined : last))
-    return [get, set] as const
-  }
-}
-
-export const SessionReview = (props: SessionReviewProps) => {
-  const { t } = useI18n()
-  const [area, setArea] = createSignal<HTMLElement>()
-  const records = createMemo(() => new Map(list(props.diffs).map((diff) => [diff.file, diff])))
-  const paths = createMemo(() => [...records().keys()], [], { equals: sameElements })
-  const [ownOpen, setOwnOpen] = createSignal<string[]>([])
-  const open = createMemo(() => new Set(props.open ?? ownOpen()))
-  const setOpen = (paths: string[]) => {
-    props.onOpenChange?.(paths)
-    setOwnOpen(paths)
-  }
-  const toggle = (file: string) =>
-    setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
-  const isFocused = createSelector(() => props.focusedFile)
-  const grown = createGrowingCount(() => paths().length, FILES_PER_STEP)
-  const sought = createMemo(() => paths().indexOf(props.focusedComment?.file ?? props.focusedFile ?? ""))
-  const listed = createMemo<number>(
-    (before) => Math.max(before, grown(), sought() + FILES_PER_STEP),
-    untrack(() => props.shape.reached) + FILES_PER_STEP,
-  )
-  const watchNearness = createNearness(area)
-  createEffect(() => prepareDiffs(props.diffStyle))
-
-  const opened = createSharedSlot<string>()
-  const selected = createSharedSlot<SelectedLineRange>()
-  const slotsOf = (file: string): LineCommentSlots => {
-    const [getOpened, setOpened] = opened(file)
-    const [getSelected, setSelected] = selected(file)
-    const [commenting, setCommenting] = createSignal<SelectedLineRange | null>(null)
-    return {
-      opened: getOpened,
-      setOpened,
-      selected: getSelected,
-      setSelected,
-      commenting,
-      setCommenting,
-    }
-  }
-
-  answerFocusedComment(props)
-  createEffect(
-    on(
-      () => props.focusedComment,
-      (focus) => focus && !open().has(focus.file) && toggle(focus.file),
-    ),
-  )
-
-  const item = (file: string, index: Accessor<number>) => {
-    const diff = createMemo<FileDiff>((last) => records().get(file) ?? last!)
-    const isOpen = createMemo(() => open().has(file) && canBeShown(diff()))
-    const [isNear, setNear] = createSignal(false)
-    const onNearness = (isNear: boolean) => {
-      if (isNear) props.shape.reached = Math.max(props.shape.reached, index())
-      setNear(isNear)
-    }
-    const isPinned = () => isFocused(file) || props.focusedComment?.file === file
-    const isBuilt = createMemo<boolean>((was) => was || isNear() || isPinned(), untrack(index) < FIRST_FILE_HEADS)
-    // what was typed there outlives a closing
-    const hasBody = createMemo<boolean>((had) => had || (isOpen() && isBuilt()), false)
-    return (
-      <div
-        ref={(element) => watchNearness(element, onNearness)}
-        data-slot="session-review-accordion-item"
-        id={diffId(file)}
-        data-file={file}
-        data-selected={isFocused(file) ? "" : undefined}
-      >
-        <Show when={isBuilt()} fallback={<div data-slot="session-review-head-placeholder" />}>
-          <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} />
-        </Show>
-        <Switch>
-          <Match when={hasBody()}>
-            <FileBody
-              review={props}
-              diff={diff}
-              isOpen={isOpen()}
-              isWanted={isNear() || isPinned()}
-              state={slotsOf(file)}
-              area={area}
-            />
-          </Match>
-          <Match when={isOpen()}>
-            <div data-slot="session-review-diff-wrapper">
-              <Placeholder height={props.shape.heights.get(file)} />
-            </div>
-          </Match>
-        </Switch>
-      </div>
-    )
-  }
-
-  return (
-    <div data-component="session-review">
-      <div data-slot="session-review-header">
-        <div data-slot="session-review-title">{"title" in props ? props.title : t("ui.sessionReview.title")}</div>
-        <div data-slot="session-review-actions">
-          <Show when={paths().length && props.onDiffStyleChange !== undefined}>
-            <RadioGroup<DiffStyle>
-              size="small"
-              options={["unified", "split"]}
-              current={props.diffStyle ?? "unified"}
-              label={(style) => t(`ui.sessionReview.diffStyle.${style}`)}
-              onSelect={(style) => style && props.onDiffStyleChange?.(style)}
-            />
-          </Show>
-          <Show when={paths().length}>
-            <Button size="small" icon="chevron-grabber-vertical" onClick={() => setOpen(open().size ? [] : paths())}>
-              {t(open().size ? "ui.sessionReview.collapseAll" : "ui.sessionReview.expandAll")}
-            </Button>
-          </Show>
-          {props.actions}
+export const SessionFilePanel = (props: FilePanelProps) => (
+  <div
+    ref={(root) => props.ref?.(root)}
+    data-component="session-review-v2"
+    data-file-open={props.fileOpen ? "" : undefined}
+  >
+    {props.sidebar}
+    <div ref={(column) => props.previewRef?.(column)} data-slot="session-review-v2-preview">
+      <Show when={props.toolbar}>
+        <div data-slot="session-review-v2-toolbar">
+          <div data-slot="session-review-v2-toolbar-group">{props.toolbarStart}</div>
+          <div data-slot="session-review-v2-toolbar-group">{props.toolbarEnd}</div>
         </div>
-      </div>
-      <ScrollView
-        data-slot="session-review-scroll"
-        viewportRef={(viewport) => {
-          setArea(viewport)
-          props.scrollRef?.(viewport)
-        }}
-        onScroll={() => props.onScroll?.()}
-      >
-        <div data-slot="session-review-container">
-          <For each={paths().slice(0, listed())} fallback={props.empty}>
-            {item}
-          </For>
-        </div>
-      </ScrollView>
+      </Show>
+      {props.children}
     </div>
-  )
-}
-
-/** Gives what tells an element, until its owner ends, whether it is in or near the view of `area`. */
-const createNearness = (area: Accessor<HTMLElement | undefined>) => {
-  const listeners = new WeakMap<Element, (isNear: boolean) => void>()
-  const observer = createMemo(() => {
-    if (!area()) return undefined
-    const observer = new IntersectionObserver(
-      (entries) => entries.forEach(({ target, isIntersecting }) => listeners.get(target)?.(isIntersecting)),
-      { root: area()!, rootMargin: `${REVIEW_MOUNT_MARGIN}px 0px` },
-    )
-    onCleanup(() => observer.disconnect())
-    return observer
-  })
-  return (element: Element, listener: (isNear: boolean) => void) => {
-    listeners.set(element, listener)
-    createEffect(() => {
-      const current = observer()
-      current?.observe(element)
-      onCleanup(() => current?.unobserve(element))
-    })
-  }
-}
-
-const Placeholder = (props: { height: number | undefined }) => (
-  <div data-slot="session-review-diff-placeholder" style={{ height: `${props.height ?? PLACEHOLDER_HEIGHT}px` }} />
+  </div>
 )
 
-/** Without parsing the patch: a side is empty when the hunk's header says so. */
-const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
-  const header = /^@@ .*/m.exec(patch)?.[0] ?? ""
-  if (status === "added" || header.includes(" -0,0 ") || (!patch && !before && after)) return "added"
-  if (status === "deleted" || header.includes(" +0,0 ") || (!patch && before && !after)) return "removed"
-  return mediaKindFromPath(file) && "modified"
-}
+/** Wide code that has the focus takes the arrows itself. */
+const scrollsSideways = (element: EventTarget) =>
+  element instanceof HTMLElement &&
+  element.scrollWidth > element.clientWidth &&
+  /auto|scroll/.test(getComputedStyle(element).overflowX)
 
-const FileHead = (props: { diff: ShownDiff; isOpen: boolean; onToggle(): void }) => {
-  const { t } = useI18n()
-  const file = () => props.diff.file
-  const change = createMemo(() => changeOf(props.diff))
-  return (
-    <div data-component="sticky-accordion-header">
-      <button
-        type="button"
-        data-slot="session-review-trigger-content"
-        aria-expanded={props.isOpen}
-        disabled={!canBeShown(props.diff)}
-        onClick={() => props.onToggle()}
-      >
-        <FileIcon node={{ path: file(), type: "file" }} mono />
-        <span data-slot="session-review-file-name-container" translate="no">
-          <span data-slot="session-review-directory">{file().includes("/") ? getDirectory(file()) : ""}</span>
-          <span data-slot="session-review-filename">{getFilename(file())}</span>
-        </span>
-        <span data-slot="session-review-change" data-type={change()}>
-          {props.diff.movedFrom === undefined
-            ? change() && t(`ui.sessionReview.change.${change()!}`)
-            : t("ui.sessionReview.movedFrom", { path: props.diff.movedFrom })}
-        </span>
-        {(!change() || change() === "added") && <DiffChanges changes={props.diff} />}
-        <span data-slot="session-review-diff-chevron">
-          <FirstIcon name="chevron-down" size="small" />
-        </span>
-      </button>
-    </div>
-  )
-}
-
-/** It has a viewer only near the view, or while the user has something going on in it. */
-const FileBody = (props: {
-  review: SessionReviewProps
-  diff: Accessor<FileDiff>
-  isOpen: boolean
-  isWanted: boolean
-  state: LineCommentSlots
-  area: Accessor<HTMLElement | undefined>
+export const SessionReview = (props: {
+  /** In the toolbar, while the sidebar that has them too is closed. */
+  title?: JSX.Element
+  stats?: JSX.Element
+  empty?: JSX.Element
+  sidebar: JSX.Element
+  sidebarOpen?: boolean
+  activeFile: string | undefined
+  /** What "previous" and "next" go round. */
+  files: readonly string[]
+  onSelectFile(path: string): void
+  diffStyle: DiffStyle
+  onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
+  expandMode: ExpandMode
+  onExpandModeChange(mode: ExpandMode): void
+  hasDiffs: boolean
+  preview: JSX.Element
+  /** Gets the column in which the preview stands. */
+  previewRef?: (column: HTMLElement) => void
 }) => {
-  const { t, locale } = useI18n()
-  // these stay for the life of a file's item
-  const { review, diff, state, area } = untrack(() => ({ ...props }))
-  const { heights, forced } = review.shape
-  const { file } = untrack(diff)
-  const reviewed = createReviewedFile({
-    file,
-    props: review,
-    state,
-    area,
-    createController: createLineCommentController,
-  })
-  let wrapper!: HTMLDivElement
-  onMount(() => createResizeObserver(wrapper, ({ height }) => height && heights.set(file, height)))
-  const isInUse = () => Boolean(state.selected() ?? state.commenting() ?? state.opened())
+  const { t } = useI18n()
+  const { direction } = useLocale()
+  let root!: HTMLElement
+  const position = createMemo(() => Math.max(0, props.files.indexOf(props.activeFile ?? "")))
+  const go = (step: number) => props.onSelectFile(props.files.at((position() + step) % props.files.length)!)
+  const pointsLeft = (step: number) => step < 0 === (direction() === "ltr")
 
-  const changedLines = () => diff().additions + diff().deletions
-  const [isForced, setForced] = createSignal(forced.has(file))
-  const force = () => {
-    forced.add(file)
-    setForced(true)
-  }
-  const isTooLarge = () =>
-    !isForced() && !isInUse() && !mediaKindFromPath(file) && changedLines() > MAX_DIFF_CHANGED_LINES
-  createEffect(
-    on(
-      () => review.focusedComment,
-      (focus) => {
-        if (focus?.file !== file) return
-        force()
-        reviewed.show(focus.id)
-      },
-    ),
+  makeEventListener(document, "keydown", (event) => {
+    const step = [-1, 1].find((step) => event.key === (pointsLeft(step) ? "ArrowLeft" : "ArrowRight"))
+    if (!step || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
+    const { target } = event
+    if (target instanceof HTMLElement && (target.isContentEditable || target.closest("input, textarea, select"))) return
+    if (!props.hasDiffs || !props.files.length || !isAtHand(root) || event.composedPath().some(scrollsSideways)) return
+    event.preventDefault()
+    go(step)
+  })
+
+  const Step = (own: { step: number; label: UiTextKey }) => (
+    <Tooltip
+      openDelay={TOOLBAR_TOOLTIP_MS}
+      inactive={!props.files.length}
+      value={
+        <>
+          {t(own.label)} <Keybind keys={[pointsLeft(own.step) ? "←" : "→"]} />
+        </>
+      }
+    >
+      <FirstIconButton
+        icon={own.step < 0 ? "arrow-left" : "arrow-right"}
+        variant="ghost"
+        size="small"
+        aria-label={t(own.label)}
+        disabled={!props.files.length}
+        onClick={() => go(own.step)}
+      />
+    </Tooltip>
   )
 
-  const Diff = () => {
-    const record = createLoadedDiff(diff, review)
-    const [isDrawn, setDrawn] = createSignal(false)
-    const height = heights.get(file) ?? PLACEHOLDER_HEIGHT
-    return (
-      <div style={{ "min-height": isDrawn() || mediaKindFromPath(file) ? undefined : `${height}px` }}>
-        <LazyRecordDiff
-          {...reviewed.viewerProps}
-          record={record()}
-          diffStyle={review.diffStyle}
-          media={mediaOf(record(), review.readFile)}
-          search={reviewed.search}
-          excerptRef={reviewed.excerptRef}
-          virtualizeAbove={lineThreshold}
-          onRendered={() => setDrawn(true)}
-        />
-      </div>
-    )
-  }
-
   return (
-    <div ref={wrapper} data-slot="session-review-diff-wrapper" hidden={!props.isOpen}>
-      <Switch fallback={<Placeholder height={heights.get(file)} />}>
-        <Match when={isTooLarge()}>
-          <FileNotice
-            title={t("ui.sessionReview.largeDiff.title")}
-            description={t("ui.sessionReview.largeDiff.meta", {
-              limit: MAX_DIFF_CHANGED_LINES.toLocaleString(locale()),
-              current: changedLines().toLocaleString(locale()),
-            })}
-          >
-            <Button onClick={force}>{t("ui.sessionReview.largeDiff.renderAnyway")}</Button>
-          </FileNotice>
-        </Match>
-        <Match when={props.isOpen && (props.isWanted || isInUse())}>
-          <Diff />
-        </Match>
-      </Switch>
-    </div>
+    <SessionFilePanel
+      ref={(element) => (root = element)}
+      previewRef={props.previewRef}
+      sidebar={props.sidebar}
+      fileOpen={props.activeFile !== undefined}
+      toolbar={props.hasDiffs}
+      toolbarStart={
+        <>
+          <Show when={props.sidebarOpen === false}>
+            <div data-slot="session-review-v2-toolbar-collapsed-meta">
+              {props.title}
+              {props.stats}
+              <Show when={props.files.length}>
+                <span data-slot="session-review-v2-file-position" dir="ltr">
+                  {position() + 1}/{props.files.length}
+                </span>
+              </Show>
+            </div>
+          </Show>
+          <Step step={-1} label="ui.sessionReviewV2.previousFile" />
+          <Step step={1} label="ui.sessionReviewV2.nextFile" />
+        </>
+      }
+      toolbarEnd={
+        <>
+          <Segments
+            label="ui.sessionReviewV2.expandMode"
+            options={{ expand: "ui.sessionReviewV2.showAllLines", collapse: "ui.sessionReviewV2.hideNonDiffLines" }}
+            value={props.expandMode}
+            onChange={props.onExpandModeChange}
+          />
+          <Show when={props.onDiffStyleChange !== undefined}>
+            <Segments
+              label="ui.sessionReviewV2.diffView"
+              options={{ unified: "ui.sessionReviewV2.unifiedDiff", split: "ui.sessionReviewV2.splitDiff" }}
+              value={props.diffStyle}
+              onChange={(style) => props.onDiffStyleChange?.(style)}
+            />
+          </Show>
+        </>
+      }
+    >
+      <Show when={props.hasDiffs && props.activeFile !== undefined} fallback={props.empty}>
+        {props.preview}
+      </Show>
+    </SessionFilePanel>
+  )
+}
+
+/** Each value is also the name of its icon. */
+const Segments = <Value extends DiffStyle | ExpandMode>(props: {
+  label: UiTextKey
+  options: Record<Value, UiTextKey>
+  value: Value
+  onChange(value: Value): void
+}) => {
+  const { t } = useI18n()
+  return (
+    <SegmentedControl
+      aria-label={t(props.label)}
+      value={props.value}
+      onChange={(value) => value && props.onChange(value as Value)}
+    >
+      <For each={Object.keys(props.options) as Value[]}>
+        {(value) => (
+          <Tooltip openDelay={TOOLBAR_TOOLTIP_MS} value={t(props.options[value])}>
+            <SegmentedControlItem value={value} aria-label={t(props.options[value])}>
+              <Icon name={value} />
+            </SegmentedControlItem>
+          </Tooltip>
+        )}
+      </For>
+    </SegmentedControl>
   )
 }

@@ -18,11 +18,11 @@ import { useTabs } from "../../state/tabs/tabs.ts"
 import { Persist } from "../../storage/keys.ts"
 import { localStoreDirect } from "../../storage/local.ts"
 import { useServerSync } from "../../sync/contexts.ts"
-import { toasterV2 } from "../../ui/overlays/toast-v2.tsx"
+import { secondToaster } from "../../ui/overlays/second-toast.tsx"
 import { EMPTIED_PROMPT_MS } from "../settings.ts"
 
 afterEach(() => {
-  toasterV2.dismiss()
+  secondToaster.dismiss()
   cleanup()
   for (const key of Object.keys(localStorage)) localStoreDirect().removeItem(key) // also what it remembers of it
   vi.restoreAllMocks()

@@ -2,7 +2,7 @@ import { untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Dialog } from "../../ui/overlays/dialog.tsx"
+import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
 import type { SessionForkChoice } from "./fork.ts"
 import type { SessionPageState } from "../page-state.ts"
 import { useWholeHistory } from "../timeline/model.ts"
@@ -26,7 +26,7 @@ export const DialogFork = (props: {
     else pending = false
   }
   return (
-    <Dialog title={t("command.session.fork")} class="fork-dialog">
+    <FirstDialog title={t("command.session.fork")} class="fork-dialog">
       <List
         items={props.messages}
         key={({ id }) => id}
@@ -42,6 +42,6 @@ export const DialogFork = (props: {
           </span>
         )}
       </List>
-    </Dialog>
+    </FirstDialog>
   )
 }

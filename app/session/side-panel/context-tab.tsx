@@ -10,7 +10,7 @@ import { useSessionContextFigures } from "../../session-layout/context-usage.tsx
 import { useSync } from "../../sync/contexts.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { createCopy } from "../../ui/clipboard.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { FirstButton } from "../../ui/controls/button.tsx"
 import { useFileComponent } from "../../ui/file-component.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -157,14 +157,14 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
             <section>
               <header>
                 <h3>{t("context.systemPrompt.title")}</h3>
-                <Button
+                <FirstButton
                   size="small"
                   variant="ghost"
                   icon={copied() ? "check" : "copy"}
                   onClick={() => void copy(prompt())}
                 >
                   {t(copied() ? "ui.message.copied" : "ui.message.copy")}
-                </Button>
+                </FirstButton>
               </header>
               <Markdown text={prompt()} translate="no" />
             </section>
@@ -173,9 +173,14 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
         <section>
           <header>
             <h3>{t("context.rawMessages.title")}</h3>
-            <Button size="small" variant="ghost" icon="download" onClick={() => void exportSession(page.sessionID()!)}>
+            <FirstButton
+              size="small"
+              variant="ghost"
+              icon="download"
+              onClick={() => void exportSession(page.sessionID()!)}
+            >
               {t("context.export.session")}
-            </Button>
+            </FirstButton>
           </header>
           <For each={messages().slice(0, listed())}>{(message) => <RawMessage message={message} />}</For>
         </section>

@@ -3,15 +3,11 @@ import { batch, createEffect, createMemo, createSignal, Match, on, onCleanup, Sh
 import { useLanguage } from "../../i18n/language.tsx"
 import { useContextComments } from "../../review/comments/context-comments.ts"
 import { diffId, type FileDiff } from "../../review/diff/record.ts"
-import {
-  EmptyState,
-  SessionReviewEmptyChangesV2,
-  SessionReviewEmptyNoGitV2,
-} from "../../review/panels/empty-states.tsx"
-import { createReviewPanelV2State } from "../../review/panels/panel-state.ts"
-import { preferredReviewFile, ReviewPanelV2 } from "../../review/panels/review-panel.tsx"
-import { SessionReviewTab } from "../../review/panels/session-review-tab.tsx"
-import { createReviewShape } from "../../review/panels/session-review.tsx"
+import { EmptyState, SessionReviewEmptyChanges, SessionReviewEmptyNoGit } from "../../review/panels/empty-states.tsx"
+import { createReviewPanelState } from "../../review/panels/panel-state.ts"
+import { preferredReviewFile, ReviewPanel } from "../../review/panels/review-panel.tsx"
+import { SessionReviewTab } from "../../review/panels/unfolding-review-tab.tsx"
+import { createReviewShape } from "../../review/panels/unfolding-review.tsx"
 import { useOpenFile, useOpenOutside } from "../../session-layout/open-file.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { showComment, useComments } from "../../state/prompt/comments.ts"
@@ -20,8 +16,8 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { Binary, idOf } from "../../sync/ordered.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SelectV2 } from "../../ui/controls/select.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { Select } from "../../ui/controls/select.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
@@ -50,7 +46,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const settings = useSettings()
   const inPrompt = useContextComments("review")
   const changes = createReviewChanges(page)
-  const lists = createReviewPanelV2State()
+  const lists = createReviewPanelState()
   const git = createGitInitialisation()
   const scroll = createReviewScroll(page)
   const shape = createMemo(on(page.sessionKey, createReviewShape))
@@ -145,17 +141,17 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       <Show
         when={!changes.showsResult()}
         fallback={
-          <ButtonV2
+          <Button
             data-slot="review-source"
             size="small"
             title={t("corvane.files.reviewReset")}
             onClick={() => ask(changes.clearResult)}
           >
             {t("corvane.files.reviewSource")} ×
-          </ButtonV2>
+          </Button>
         }
       >
-        <SelectV2
+        <Select
           appearance="inline"
           class="review-mode"
           placement="bottom-start"
@@ -168,18 +164,18 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
           onSelect={(mode) => ask(() => changes.selectMode(mode))}
         >
           {(mode) => t(modeTitles[mode])}
-        </SelectV2>
+        </Select>
       </Show>
     </Show>
   )
 
   /** Why there are no changes to show. `plain` says it in one line, for the narrow review and the tree. */
   const NoChanges = (props: { plain?: boolean }) => (
-    <Switch fallback={<SessionReviewEmptyChangesV2 />}>
+    <Switch fallback={<SessionReviewEmptyChanges />}>
       <Match when={changes.failure()}>
         {(error) => (
           <EmptyState title={t("session.review.loadFailed")} description={formatServerError(error(), t)}>
-            <ButtonV2 onClick={changes.retry}>{t("session.review.retry")}</ButtonV2>
+            <Button onClick={changes.retry}>{t("session.review.retry")}</Button>
           </EmptyState>
         )}
       </Match>
@@ -187,7 +183,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         <EmptyState description={t("session.review.loadingChanges")} />
       </Match>
       <Match when={git.isMissing() && !changes.showsResult()}>
-        <SessionReviewEmptyNoGitV2 pending={git.pending()} onInitGit={git.init} />
+        <SessionReviewEmptyNoGit pending={git.pending()} onInitGit={git.init} />
       </Match>
       <Match when={props.plain}>
         <EmptyState description={t(emptyTexts[changes.mode()])} />
@@ -273,7 +269,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       />
     ),
     Panel: (props: { onEditFile: ((path: string) => void) | undefined }) => (
-      <ReviewPanelV2
+      <ReviewPanel
         {...shared}
         state={lists.review}
         title={<ModeChooser />}

@@ -3,8 +3,8 @@ import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { OpenInAppV2 } from "../../preview/open-in-app.tsx"
-import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
+import { OpenInApp } from "../../preview/open-in-app.tsx"
+import { SessionReviewSidebarToggle } from "../../review/panels/sidebar.tsx"
 import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { SessionContextUsage } from "../../session-layout/context-usage.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -12,10 +12,10 @@ import { useFile } from "../../state/files/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/layout/session-tabs.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { namesakePlaces } from "../../sync/namesakes.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { FirstIconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
-import { Tabs } from "../../ui/layout/tabs.tsx"
+import { FirstTabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "./review.tsx"
 import type { PanelActions } from "./actions.tsx"
@@ -45,7 +45,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const ClosableTab = (
     own: ParentProps<{ tab: string; ref?: (trigger: HTMLElement) => void; onDblClick?: () => void }>,
   ) => (
-    <Tabs.Trigger
+    <FirstTabs.Trigger
       ref={(trigger: HTMLElement) => own.ref?.(trigger)}
       value={own.tab}
       data-temporary={own.tab === SESSION_OPEN_FILE_TAB || own.tab === tabs().preview() ? "" : undefined}
@@ -65,11 +65,11 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       onMiddleClick={() => tabs().close(own.tab)}
     >
       {own.children}
-    </Tabs.Trigger>
+    </FirstTabs.Trigger>
   )
   const pathOf = (tab: string) => file.pathFromTab(tab) ?? ""
   const places = createMemo(() => namesakePlaces(tabState.openedTabs().map((tab) => ({ worktree: pathOf(tab) }))))
-  const SortableTabV2 = (own: { tab: string }) => {
+  const SortableTab = (own: { tab: string }) => {
     const [trigger, setTrigger] = createSignal<HTMLElement>()
     const [element, setElement] = createSignal<HTMLElement>()
     const hasUnsaved = useWaitingText(
@@ -107,20 +107,20 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
 
   return (
     <header data-slot="side-panel-strip">
-      <SessionReviewV2SidebarToggle
+      <SessionReviewSidebarToggle
         opened={list().sidebarOpened()}
         disabled={tabState.activeTab() === SESSION_OPEN_FILE_TAB}
         onToggle={() => list().toggleSidebar()}
       />
       {/* each tab chooses itself: the kit would choose its first tab whenever the active one isn't drawn yet */}
-      <Tabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
-        <Tabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
+      <FirstTabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
+        <FirstTabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
           <Show when={page.canReview()}>
-            <Tabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
+            <FirstTabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
               {review.hasReview()
                 ? t("session.review.filesChanged", { count: review.reviewCount() })
                 : t("corvane.start.tab")}
-            </Tabs.Trigger>
+            </FirstTabs.Trigger>
           </Show>
           <Show when={tabState.contextOpen()}>
             <ClosableTab tab="context">
@@ -142,12 +142,12 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
                   {t("command.file.open")}
                 </ClosableTab>
               ) : (
-                <SortableTabV2 tab={tab} />
+                <SortableTab tab={tab} />
               )
             }
           </For>
-        </Tabs.List>
-      </Tabs>
+        </FirstTabs.List>
+      </FirstTabs>
       <StripButton
         icon="plus-small"
         label={t("command.file.open")}
@@ -173,7 +173,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
             />
           )}
         </Show>
-        <OpenInAppV2 directory={sdk().directory} />
+        <OpenInApp directory={sdk().directory} />
         <StripButton
           icon="close-small"
           action="session-review-hide"
@@ -196,7 +196,7 @@ const StripButton = (props: {
   onClick(): void
 }) => (
   <CommandTooltip command={props.command} label={props.label}>
-    <IconButton
+    <FirstIconButton
       icon={props.icon}
       variant="ghost"
       size={props.size}

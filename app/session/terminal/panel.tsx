@@ -7,18 +7,18 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { FirstButton, FirstIconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
-import { Tabs } from "../../ui/layout/tabs.tsx"
+import { FirstTabs } from "../../ui/layout/tabs.tsx"
 import { createPanelHeight, TerminalHeightHandle, type StackedUnder } from "./height.tsx"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
-import { SortableTerminalTabV2 } from "./tab.tsx"
+import { SortableTerminalTab } from "./tab.tsx"
 import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
 /** Fills its column; under something else it has a height of its own. */
-export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) => {
+export const TerminalPanel = (props: { stacked: StackedUnder; size: Sizing }) => {
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
   const { t } = useLanguage()
@@ -149,15 +149,15 @@ const TabStrip = () => {
   return (
     <header data-slot="terminal-strip" onPointerDown={endRenaming}>
       {/* each tab chooses itself: the kit would choose the first whenever the active one isn't drawn yet */}
-      <Tabs variant="pill" activationMode="manual" value={terminals().active() ?? ""}>
-        <Tabs.List ref={strip} aria-label={t("terminal.title")}>
+      <FirstTabs variant="pill" activationMode="manual" value={terminals().active() ?? ""}>
+        <FirstTabs.List ref={strip} aria-label={t("terminal.title")}>
           <For each={terminals().all()}>
-            {(terminal, index) => <SortableTerminalTabV2 terminal={terminal} index={index()} list={list} />}
+            {(terminal, index) => <SortableTerminalTab terminal={terminal} index={index()} list={list} />}
           </For>
-        </Tabs.List>
-      </Tabs>
+        </FirstTabs.List>
+      </FirstTabs>
       <CommandTooltip command="terminal.new" label={t("command.terminal.new")}>
-        <IconButton
+        <FirstIconButton
           icon="plus-small"
           variant="ghost"
           aria-label={t("command.terminal.new")}
@@ -173,9 +173,9 @@ const Failure = (props: { message: string; onRetry: () => void }) => {
   return (
     <div data-slot="terminal-failure" role="alert">
       <span>{props.message}</span>
-      <Button size="small" onClick={() => props.onRetry()}>
+      <FirstButton size="small" onClick={() => props.onRetry()}>
         {t("terminal.retry")}
-      </Button>
+      </FirstButton>
     </div>
   )
 }

@@ -5,7 +5,7 @@ import { usePlatform } from "../../platform/platform.ts"
 import { useFile } from "../../state/files/file.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionReview } from "../side-panel/review.tsx"
 import { chatFileReference, linesOf, placeOf, type FileReference } from "./file-reference.ts"
@@ -94,46 +94,44 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: Sess
     if (document.activeElement === document.body) target()?.element.closest("button")?.focus({ preventScroll: true })
   }
 
-  const Menu = () => (
+  const FileMenu = () => (
     <Show when={target()} keyed>
       {({ file, element, x, y }) => (
-        <MenuV2
+        <Menu
           open={isOpen()}
           onOpenChange={setOpen}
           placement="bottom-start"
           gutter={3}
           getAnchorRect={() => ({ x, y, width: 0, height: 0 })}
         >
-          <MenuV2.Portal>
-            <MenuV2.Content<"div">
+          <Menu.Portal>
+            <Menu.Content<"div">
               aria-label={t("corvane.files.actions", { name: file.reference })}
               onCloseAutoFocus={giveFocusBack}
             >
               <Show when={inWorkspace(file)}>
-                <MenuV2.Item onSelect={() => openFile(mentionOf(element)!)}>{t("corvane.files.open")}</MenuV2.Item>
+                <Menu.Item onSelect={() => openFile(mentionOf(element)!)}>{t("corvane.files.open")}</Menu.Item>
               </Show>
               <Show when={canOpen()}>
-                <MenuV2.Item onSelect={() => openNatively(file)}>
+                <Menu.Item onSelect={() => openNatively(file)}>
                   {t(file.folder ? "corvane.files.openFolder" : "corvane.files.openNative")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
               <Show when={canReveal()}>
-                <MenuV2.Item onSelect={() => reveal(file)}>{t("corvane.files.reveal")}</MenuV2.Item>
+                <Menu.Item onSelect={() => reveal(file)}>{t("corvane.files.reveal")}</Menu.Item>
               </Show>
               <Show when={inWorkspace(file) !== undefined || canOpen() || canReveal()}>
-                <MenuV2.Separator />
+                <Menu.Separator />
               </Show>
-              <MenuV2.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</MenuV2.Item>
+              <Menu.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</Menu.Item>
               <Show when={inWorkspace(file)}>
                 {(path) => (
-                  <MenuV2.Item onSelect={() => void copy(contentOf(path()))}>
-                    {t("corvane.files.copyContent")}
-                  </MenuV2.Item>
+                  <Menu.Item onSelect={() => void copy(contentOf(path()))}>{t("corvane.files.copyContent")}</Menu.Item>
                 )}
               </Show>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
       )}
     </Show>
   )
@@ -164,7 +162,7 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: Sess
     },
     openFile,
     show,
-    Menu,
+    Menu: FileMenu,
     ...createQuickCopy(lookUp, (text) => void copy(text)),
   }
 }

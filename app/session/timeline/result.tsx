@@ -7,7 +7,7 @@ import { inTreeOrder } from "../../review/panels/paths.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
@@ -116,7 +116,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
         </BasicTool>
       </Show>
       <Show when={props.openDiff}>
-        <ButtonV2
+        <Button
           variant="ghost"
           size="small"
           icon="review"
@@ -124,7 +124,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           onClick={() => open(first().file)}
         >
           {t("corvane.files.reviewButton")}
-        </ButtonV2>
+        </Button>
       </Show>
     </div>
   )

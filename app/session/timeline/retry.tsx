@@ -2,7 +2,7 @@ import { createEffect, createSignal, onCleanup, Show, type ParentProps } from "s
 import { retryTexts, type SessionStatus } from "../../../contract/session.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Loader } from "../../ui/status/progress.tsx"
 
 /** What the texts about each limit are called by. */
 export const usageLimits = { free_tier_limit: "freeTier", account_rate_limit: "accountRateLimit" } as const
@@ -38,7 +38,7 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
   return (
     <div data-component="turn-error" data-variant="retry">
       <span data-slot="tool-sign">
-        <LoaderV2 />
+        <Loader />
       </span>
       <Show when={message()}>
         <p data-slot="turn-error-text" dir="auto" translate="no">

@@ -2,7 +2,7 @@
 import { createMemo, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { ActivityBlock } from "./activity.tsx"
@@ -155,9 +155,9 @@ const RetryRow = (props: RowProps<"Retry">) => {
         <SessionRetry status={status()}>
           <Show when={goOn()}>
             {(way) => (
-              <ButtonV2 size="small" onClick={() => way().run()}>
+              <Button size="small" onClick={() => way().run()}>
                 {t("corvane.retry.goOnWith", { model: way().model })}
-              </ButtonV2>
+              </Button>
             )}
           </Show>
         </SessionRetry>

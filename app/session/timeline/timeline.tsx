@@ -11,7 +11,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useConversationCopy } from "../export.ts"
@@ -157,7 +157,7 @@ export const MessageTimeline = (props: TimelineProps) => {
             <HistorySlider list={list} view={view} goTo={scroll.goToMessage} history={page.timeline.history} />
           </Show>
           <div data-slot="timeline-jump" inert={!scroll.showsJump()}>
-            <IconButtonV2
+            <IconButton
               icon={<FirstIcon name="arrow-down-to-line" />}
               size="large"
               aria-label={t("session.messages.jumpToLatest")}

@@ -7,7 +7,7 @@ import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useData } from "../../state/data.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { ToolSign } from "./basic-tool.tsx"
 import { remedyOf } from "./error-remedy.ts"
 import { textOf } from "./rows/tool-call.ts"
@@ -39,14 +39,14 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
           <SignInAgain />
         </Match>
         <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
-          <ButtonV2 size="small" onClick={() => connectProvider(props.providerID)}>
+          <Button size="small" onClick={() => connectProvider(props.providerID)}>
             {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
-          </ButtonV2>
+          </Button>
         </Match>
         <Match when={remedy()?.help === "address"}>
-          <ButtonV2 size="small" onClick={() => void editProvider(props.providerID)}>
+          <Button size="small" onClick={() => void editProvider(props.providerID)}>
             {t("provider.custom.change")}
-          </ButtonV2>
+          </Button>
         </Match>
         <Match when={remedy()?.help === "plan" && pages()?.topUp}>
           {(address) => <ExternalLink href={address()}>{t("corvane.credits.manage")}</ExternalLink>}
@@ -61,9 +61,9 @@ const SignInAgain = () => {
   const connection = useCorvaneModelConnection(() => data.directory)
   return (
     <Show when={connection.needsSignIn()}>
-      <ButtonV2 size="small" onClick={() => connection.connect()}>
+      <Button size="small" onClick={() => connection.connect()}>
         {connection.signInLabel()}
-      </ButtonV2>
+      </Button>
     </Show>
   )
 }

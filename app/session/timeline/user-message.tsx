@@ -3,10 +3,10 @@ import { createMemo, createSignal, For, Index, Show, type ParentProps } from "so
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
-import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
+import { AttachmentCard, CommentCard, ImageTile } from "../../composer/attachments/cards.tsx"
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
 import { Markdown } from "../../markdown/markdown.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import type { ContextItem } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { formatSelectedLineLabel } from "../../ui/line-range.ts"
@@ -133,14 +133,14 @@ const Foldable = (props: ParentProps<{ id: string; piece: PromptPiece }>) => {
     >
       {props.children}
       <Show when={isLong()}>
-        <ButtonV2
+        <Button
           variant="ghost-muted"
           size="small"
           aria-expanded={!isFolded()}
           onClick={() => cards.setToolOpen(props.id, isFolded())}
         >
           {ui.t(isFolded() ? "ui.common.showMore" : "ui.sessionTurn.diffs.showLess")}
-        </ButtonV2>
+        </Button>
       </Show>
     </div>
   )
@@ -162,15 +162,15 @@ const UserMessageComments = (props: { comments: ReadonlyArray<ContextItem>; boun
         {(item) => (
           <Show when={item().comment} fallback={<Lines {...item()} />}>
             {(comment) => (
-              <CommentCardV2 comment={comment()} path={item().path} selection={item().selection} tooltip wide />
+              <CommentCard comment={comment()} path={item().path} selection={item().selection} tooltip wide />
             )}
           </Show>
         )}
       </Index>
       <Show when={isCut()}>
-        <ButtonV2 variant="ghost-muted" size="small" onClick={() => setExpanded(true)}>
+        <Button variant="ghost-muted" size="small" onClick={() => setExpanded(true)}>
           {ui.t("ui.common.showMore")}
-        </ButtonV2>
+        </Button>
       </Show>
     </div>
   )
@@ -180,9 +180,9 @@ const Lines = (props: Pick<ContextItem, "path" | "selection">) => {
   const ui = useI18n()
   const range = () => props.selection && { start: props.selection.startLine, end: props.selection.endLine }
   return (
-    <AttachmentCardV2 title={getFilename(props.path)} hover={props.path}>
+    <AttachmentCard title={getFilename(props.path)} hover={props.path}>
       {range() && formatSelectedLineLabel(range()!, ui.t)}
-    </AttachmentCardV2>
+    </AttachmentCard>
   )
 }
 
@@ -200,9 +200,9 @@ const Attachment = (props: { file: FilePart; open: MessageActions["openAttachmen
       when={kind(props.file) === "file"}
       fallback={<ImageTile src={props.file.url} alt={name()} onClick={enlarge} />}
     >
-      <AttachmentCardV2 title={getFilename(name())} hover={name()} clickable onClick={() => props.open(props.file)}>
+      <AttachmentCard title={getFilename(name())} hover={name()} clickable onClick={() => props.open(props.file)}>
         {typeLabel(name(), props.file.mime, ui.t("ui.common.file"))}
-      </AttachmentCardV2>
+      </AttachmentCard>
     </Show>
   )
 }

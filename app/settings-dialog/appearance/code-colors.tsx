@@ -3,7 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { codeColorSlots, hexOf, previewColor, type CodeColorSlot } from "../../theme/code-colors.ts"
 import { useTheme } from "../../theme/theme.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { SettingsSection } from "../page.tsx"
 
 const presets = [
@@ -39,9 +39,9 @@ export const CodeColorsSection = () => {
         <>
           {t("corvane.settings.codeColors.title")}
           <Show when={Object.values(appearance.codeColors()).some(Boolean)}>
-            <ButtonV2 size="small" variant="ghost-muted" onClick={appearance.resetCodeColors}>
+            <Button size="small" variant="ghost-muted" onClick={appearance.resetCodeColors}>
               {t("corvane.settings.codeColors.reset")}
-            </ButtonV2>
+            </Button>
           </Show>
         </>
       }

@@ -2,8 +2,8 @@ import { Show } from "solid-js"
 import { build } from "../../../contract/build.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 
@@ -22,27 +22,27 @@ export const GithubSection = (props: { directory: string | undefined }) => {
   return (
     <SettingsSection title="GitHub" label="GitHub" component="integrations-section">
       <SettingsNote>{t("corvane.github.description")}</SettingsNote>
-      <SettingsListV2>
-        <SettingsRowV2 title={title()}>
+      <SettingsList>
+        <SettingsRow title={title()}>
           <div data-slot="integrations-buttons">
             <Show when={repository.answer()}>
               {(address) => (
-                <ButtonV2 size="small" onClick={() => platform.openExternal?.(address())}>
+                <Button size="small" onClick={() => platform.openExternal?.(address())}>
                   {t("corvane.github.open")}
-                </ButtonV2>
+                </Button>
               )}
             </Show>
-            <ButtonV2 size="small" onClick={repository.refresh}>
+            <Button size="small" onClick={repository.refresh}>
               {t("corvane.browser.refresh")}
-            </ButtonV2>
+            </Button>
             <Show when={manual}>
-              <ButtonV2 size="small" onClick={() => platform.openExternal?.(manual)}>
+              <Button size="small" onClick={() => platform.openExternal?.(manual)}>
                 {t("corvane.github.signInHelp")}
-              </ButtonV2>
+              </Button>
             </Show>
           </div>
-        </SettingsRowV2>
-      </SettingsListV2>
+        </SettingsRow>
+      </SettingsList>
     </SettingsSection>
   )
 }

@@ -4,15 +4,15 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import type { McpStatus } from "../../sync/directory/directory-store.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
-import { FieldV2 } from "../../ui/controls/field.tsx"
-import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { Field } from "../../ui/controls/field.tsx"
+import { TextInput } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
@@ -51,9 +51,9 @@ export const McpSection = (props: IntegrationsPlace) => {
       <header data-slot="integrations-header">
         <h3 class="settings-v2-section-title">MCP</h3>
         <Show when={props.canConfigure() && !actions.form()}>
-          <ButtonV2 ref={addButton} size="small" icon="plus" onClick={() => actions.showForm({})}>
+          <Button ref={addButton} size="small" icon="plus" onClick={() => actions.showForm({})}>
             {t("corvane.integrations.add")}
-          </ButtonV2>
+          </Button>
         </Show>
       </header>
       <SettingsNote>
@@ -65,7 +65,7 @@ export const McpSection = (props: IntegrationsPlace) => {
           )}
         </Show>
       </SettingsNote>
-      <SettingsListV2>
+      <SettingsList>
         <Show when={offersStudio()}>
           <StudioRow actions={actions} />
         </Show>
@@ -77,7 +77,7 @@ export const McpSection = (props: IntegrationsPlace) => {
             <ServerRow name={name} status={mcp()[name]} actions={actions} isSwitched={props.project() !== undefined} />
           )}
         </For>
-      </SettingsListV2>
+      </SettingsList>
       <Show
         when={props.store()?.mcp_error}
         fallback={
@@ -118,7 +118,7 @@ const ServerRow = (props: {
     </>
   )
   return (
-    <SettingsRowV2
+    <SettingsRow
       title={props.name === studioMcpName ? t("corvane.integrations.studio") : props.name}
       description={description}
     >
@@ -126,22 +126,22 @@ const ServerRow = (props: {
         when={props.actions.isSigningIn(props.name)}
         fallback={
           <Show when={props.isSwitched || status() === "needs_auth"}>
-            <ButtonV2
+            <Button
               size="small"
               disabled={props.actions.busy() || !props.status}
               onClick={() => void props.actions.toggle(props.name)}
             >
               {t(actionLabel(status()))}
-            </ButtonV2>
+            </Button>
           </Show>
         }
       >
-        <ButtonV2 size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>
+        <Button size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>
           {t("common.cancel")}
-        </ButtonV2>
+        </Button>
       </Show>
       <ServerMenu {...props} />
-    </SettingsRowV2>
+    </SettingsRow>
   )
 }
 
@@ -171,34 +171,34 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
   const canSignOut = () => props.status?.status === "connected" && remote()?.oauth !== false && !remote()?.headers
   return (
     <Show when={entry()}>
-      <MenuV2 placement="bottom-end" gutter={6}>
-        <MenuV2.Trigger
-          as={IconButtonV2}
+      <Menu placement="bottom-end" gutter={6}>
+        <Menu.Trigger
+          as={IconButton}
           variant="ghost-muted"
           size="small"
           aria-label={`${t("common.moreOptions")}: ${props.name}`}
           icon={<Icon name="outline-dots" />}
         />
-        <MenuV2.Portal>
-          <MenuV2.Content>
+        <Menu.Portal>
+          <Menu.Content>
             <Show when={remote()}>
               <Show when={props.name !== studioMcpName}>
-                <MenuV2.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
+                <Menu.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
                   {t("common.edit")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
               <Show when={canSignOut()}>
-                <MenuV2.Item disabled={props.actions.busy()} onSelect={() => void props.actions.signOut(props.name)}>
+                <Menu.Item disabled={props.actions.busy()} onSelect={() => void props.actions.signOut(props.name)}>
                   {t("corvane.account.signOut")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
             </Show>
-            <MenuV2.Item data-tone="danger" disabled={props.actions.busy()} onSelect={askRemoval}>
+            <Menu.Item data-tone="danger" disabled={props.actions.busy()} onSelect={askRemoval}>
               {t("common.delete")}
-            </MenuV2.Item>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+            </Menu.Item>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
     </Show>
   )
 }
@@ -225,14 +225,14 @@ const StudioRow = (props: { actions: McpActions }) => {
     else studio.refresh()
   }
   return (
-    <SettingsRowV2
+    <SettingsRow
       title={t("corvane.integrations.studio")}
       description={t(studio.loading() ? "common.loading" : studioLabel[state() ?? "unavailable"])}
     >
-      <ButtonV2 size="small" disabled={studio.loading() || (state() === "ready" && props.actions.busy())} onClick={act}>
+      <Button size="small" disabled={studio.loading() || (state() === "ready" && props.actions.busy())} onClick={act}>
         {t(state() === "ready" ? "corvane.integrations.connect" : "corvane.browser.refresh")}
-      </ButtonV2>
-    </SettingsRowV2>
+      </Button>
+    </SettingsRow>
   )
 }
 
@@ -260,9 +260,9 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
   return (
     // the browser's own messages would come in its language, and before ours
     <form data-slot="integrations-form" novalidate onInput={keep} onSubmit={submit}>
-      <FieldV2>
-        <FieldV2.Label>{t("corvane.integrations.name")}</FieldV2.Label>
-        <TextInputV2
+      <Field>
+        <Field.Label>{t("corvane.integrations.name")}</Field.Label>
+        <TextInput
           ref={name}
           name="name"
           value={typed?.name ?? edited ?? ""}
@@ -273,10 +273,10 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           spellcheck={false}
           autocomplete="off"
         />
-      </FieldV2>
-      <FieldV2>
-        <FieldV2.Label>{t("corvane.integrations.url")}</FieldV2.Label>
-        <TextInputV2
+      </Field>
+      <Field>
+        <Field.Label>{t("corvane.integrations.url")}</Field.Label>
+        <TextInput
           ref={url}
           name="url"
           value={typed?.url ?? (entry?.type === "remote" ? entry.url : "")}
@@ -287,12 +287,12 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           spellcheck={false}
           autocomplete="off"
         />
-      </FieldV2>
+      </Field>
       <Show when={props.actions.error()}>
         <p role="alert">{props.actions.error()}</p>
       </Show>
       <div data-slot="integrations-buttons">
-        <ButtonV2
+        <Button
           ref={cancel}
           type="button"
           size="small"
@@ -301,10 +301,10 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           onClick={() => props.actions.showForm(undefined)}
         >
           {t("common.cancel")}
-        </ButtonV2>
-        <ButtonV2 type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>
+        </Button>
+        <Button type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>
           {t("common.save")}
-        </ButtonV2>
+        </Button>
       </div>
     </form>
   )

@@ -6,7 +6,7 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { compareSessionTime } from "../../state/projects/projects.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { createGrowingList } from "../growing-list.ts"
 import { createOneAtATime } from "../one-at-a-time.ts"
@@ -14,7 +14,7 @@ import { SettingsNote, SettingsPage } from "../page.tsx"
 import "./archive.css"
 
 /** The archived sessions of the server that the home page has selected. Opening one leaves it in the archive. */
-export const SettingsArchiveV2 = () => {
+export const SettingsArchive = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const requestFailed = useRequestFailed()
@@ -81,20 +81,16 @@ export const SettingsArchiveV2 = () => {
             <div data-component="archive-confirmation">
               <p>{t("corvane.dialog.delete.confirm", { title: titleOf(session()) })}</p>
               <div class="settings-v2-buttons">
-                <ButtonV2
+                <Button
                   ref={(button: HTMLElement) => queueMicrotask(() => button.focus())}
                   disabled={busy()}
                   onClick={() => setSelectedID(undefined)}
                 >
                   {t("common.cancel")}
-                </ButtonV2>
-                <ButtonV2
-                  variant="danger"
-                  disabled={busy()}
-                  onClick={() => void run(() => takeOut(session(), "delete"))}
-                >
+                </Button>
+                <Button variant="danger" disabled={busy()} onClick={() => void run(() => takeOut(session(), "delete"))}>
                   {t("corvane.dialog.delete.action")}
-                </ButtonV2>
+                </Button>
               </div>
             </div>
           )}

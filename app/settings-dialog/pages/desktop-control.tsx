@@ -2,8 +2,8 @@ import { createSignal, For, Show } from "solid-js"
 import { desktopInputStore, readDesktopInput, type DesktopInputSettings } from "../../../contract/desktop-input.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { SelectV2 } from "../../ui/controls/select.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { Select } from "../../ui/controls/select.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { SettingsNote, SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
 import { MacDesktopPermissions } from "./mac-permissions.tsx"
@@ -14,7 +14,7 @@ const switches = [
 ] as const
 
 /** How the agent works in other programs' windows. Its tools read the store before each action. */
-export const SettingsDesktopControlV2 = () => {
+export const SettingsDesktopControl = () => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const store = platform.storage?.(desktopInputStore)
@@ -48,12 +48,12 @@ export const SettingsDesktopControlV2 = () => {
         {(access) => <MacDesktopPermissions access={access} />}
       </Show>
       <SettingsSection>
-        <SettingsListV2>
-          <SettingsRowV2
+        <SettingsList>
+          <SettingsRow
             title={t("corvane.settings.desktopExecutionMode.title")}
             description={t("corvane.settings.desktopExecutionMode.description")}
           >
-            <SelectV2<DesktopInputSettings["executionMode"]>
+            <Select<DesktopInputSettings["executionMode"]>
               appearance="inline"
               data-action="settings-desktop-execution-mode"
               aria-label={t("corvane.settings.desktopExecutionMode.title")}
@@ -63,7 +63,7 @@ export const SettingsDesktopControlV2 = () => {
               disabled={locked()}
               onSelect={(mode) => mode && void save("executionMode", mode)}
             />
-          </SettingsRowV2>
+          </SettingsRow>
           <For each={switches}>
             {({ key, stem, action }) => (
               <SettingsSwitchRow
@@ -76,7 +76,7 @@ export const SettingsDesktopControlV2 = () => {
               />
             )}
           </For>
-        </SettingsListV2>
+        </SettingsList>
         <SettingsNote>{t("corvane.settings.desktopControl.hint")}</SettingsNote>
       </SettingsSection>
     </SettingsPage>

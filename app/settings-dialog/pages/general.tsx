@@ -5,10 +5,10 @@ import { usePlatform } from "../../platform/platform.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { Select, type SelectProps } from "../../ui/controls/select.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
@@ -17,7 +17,7 @@ import { createShellOptions, createShellSettingsController, type ShellOption } f
 import { createSoundSettingsController, soundOptions } from "../general/sounds.ts"
 
 /** Every control takes effect at once. */
-export const SettingsGeneralV2 = () => {
+export const SettingsGeneral = () => {
   const { t } = useLanguage()
   const { general, notifications } = useSettings()
   const { fileTree } = useLayout()
@@ -117,7 +117,7 @@ const Section = (props: ParentProps<{ title?: TextKey }>) => {
   const { t } = useLanguage()
   return (
     <SettingsSection title={props.title && t(props.title)}>
-      <SettingsListV2>{props.children}</SettingsListV2>
+      <SettingsList>{props.children}</SettingsList>
     </SettingsSection>
   )
 }
@@ -125,9 +125,9 @@ const Section = (props: ParentProps<{ title?: TextKey }>) => {
 const Row = (props: ParentProps<{ stem: Stem }>) => {
   const { t } = useLanguage()
   return (
-    <SettingsRowV2 title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)}>
+    <SettingsRow title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)}>
       {props.children}
-    </SettingsRowV2>
+    </SettingsRow>
   )
 }
 
@@ -137,7 +137,7 @@ const Toggle = (props: { stem: Stem; action?: string; checked: boolean; onChange
 }
 
 type ChoiceProps<Option> = { stem: Stem; action: string } & Pick<
-  SelectV2Props<Option>,
+  SelectProps<Option>,
   "options" | "current" | "value" | "label" | "onSelect" | "onHighlight"
 >
 
@@ -145,7 +145,7 @@ const Choice = <Option,>(props: ChoiceProps<Option>) => {
   const { t } = useLanguage()
   return (
     <Row stem={props.stem}>
-      <SelectV2<Option>
+      <Select<Option>
         appearance="inline"
         gutter={6}
         data-action={props.action}
@@ -166,9 +166,9 @@ const LayoutRetirementNotice = (props: { onDismiss: () => void }) => {
   return (
     <Section>
       <Row stem="settings.general.row.newInterfaceNotice">
-        <ButtonV2 size="small" variant="ghost-muted" onClick={() => props.onDismiss()}>
+        <Button size="small" variant="ghost-muted" onClick={() => props.onDismiss()}>
           {t("settings.general.row.newInterfaceNotice.dismiss")}
-        </ButtonV2>
+        </Button>
       </Row>
     </Section>
   )
@@ -196,11 +196,11 @@ const TourSetting = () => {
     setTimeout(() => openCorvaneTour(0), tourDelay)
   }
   return (
-    <SettingsRowV2 title={t("corvane.tour.settingsTitle")} description={t("corvane.tour.settingsDescription")}>
-      <ButtonV2 size="small" variant="neutral" data-action="settings-start-tour" onClick={start}>
+    <SettingsRow title={t("corvane.tour.settingsTitle")} description={t("corvane.tour.settingsDescription")}>
+      <Button size="small" variant="neutral" data-action="settings-start-tour" onClick={start}>
         {t("corvane.tour.settingsAction")}
-      </ButtonV2>
-    </SettingsRowV2>
+      </Button>
+    </SettingsRow>
   )
 }
 

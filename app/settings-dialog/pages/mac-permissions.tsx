@@ -3,8 +3,8 @@ import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { MacDesktopAccess, MacDesktopDiagnosis } from "../../../contract/bridge.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { ExportLogsButton } from "../export-logs.tsx"
 
@@ -62,8 +62,8 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
   const capture = (word: string) => t(`${stem}.${captures.get(word) ?? "unknown"}`)
 
   return (
-    <SettingsListV2>
-      <SettingsRowV2
+    <SettingsList>
+      <SettingsRow
         title={t(`${stem}.control`)}
         description={t(`${stem}.controlStatus`, {
           app: access(status()?.application.accessibility),
@@ -71,34 +71,34 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
           input: access(status()?.helper?.postEvent),
         })}
       >
-        <ButtonV2 size="small" onClick={() => void openPane("accessibility")}>
+        <Button size="small" onClick={() => void openPane("accessibility")}>
           {t(`${stem}.openControl`)}
-        </ButtonV2>
-      </SettingsRowV2>
-      <SettingsRowV2
+        </Button>
+      </SettingsRow>
+      <SettingsRow
         title={t(`${stem}.screen`)}
         description={t(`${stem}.screenStatus`, {
           app: recording(status()?.application.screenRecording),
           helper: access(status()?.helper?.screenRecording),
         })}
       >
-        <ButtonV2 size="small" onClick={() => void openPane("screen")}>
+        <Button size="small" onClick={() => void openPane("screen")}>
           {t(`${stem}.openScreen`)}
-        </ButtonV2>
-      </SettingsRowV2>
-      <SettingsRowV2 title={t(`${stem}.check`)} description={t(`${stem}.diagnosticHint`)}>
+        </Button>
+      </SettingsRow>
+      <SettingsRow title={t(`${stem}.check`)} description={t(`${stem}.diagnosticHint`)}>
         <div class="settings-v2-buttons">
-          <ButtonV2 size="small" disabled={isChecking()} onClick={() => void diagnose()}>
+          <Button size="small" disabled={isChecking()} onClick={() => void diagnose()}>
             {t(`${stem}.${isChecking() ? "diagnosing" : "refresh"}`)}
-          </ButtonV2>
-          <ButtonV2 size="small" onClick={() => void platform.restart?.()}>
+          </Button>
+          <Button size="small" onClick={() => void platform.restart?.()}>
             {t(`${stem}.restart`)}
-          </ButtonV2>
+          </Button>
         </div>
-      </SettingsRowV2>
+      </SettingsRow>
       <Show when={result()}>
         {(found) => (
-          <SettingsRowV2
+          <SettingsRow
             title={t(`${stem}.diagnosticResult`)}
             description={t(`${stem}.diagnosticSummary`, {
               app: capture(found().applicationCapture),
@@ -107,9 +107,9 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
             })}
           >
             <ExportLogsButton />
-          </SettingsRowV2>
+          </SettingsRow>
         )}
       </Show>
-    </SettingsListV2>
+    </SettingsList>
   )
 }

@@ -9,7 +9,7 @@ import { persisted } from "../../storage/persisted.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { useFreshProviders } from "../fresh-providers.ts"
 import { createGrowingList } from "../growing-list.ts"
@@ -21,7 +21,7 @@ const popularity = (id: string) =>
   popularProviders.includes(id) ? popularProviders.indexOf(id) : popularProviders.length
 
 /** Which models the pickers offer. */
-export const SettingsModelsV2 = () => {
+export const SettingsModels = () => {
   const { t } = useLanguage()
   const models = useModels()
   useFreshProviders()
@@ -75,9 +75,9 @@ export const SettingsModelsV2 = () => {
               {groups().get(id)?.[0]?.provider.name}
             </button>
             <Show when={isOpen(id)}>
-              <SettingsListV2>
+              <SettingsList>
                 <ModelRows models={groups().get(id) ?? []} />
-              </SettingsListV2>
+              </SettingsList>
             </Show>
           </section>
         )}
@@ -98,7 +98,7 @@ const ModelRow = (props: { model: ListedModel }) => {
   return (
     <Show
       when={props.model.provider.id !== CORVANE_PROVIDER_ID}
-      fallback={<SettingsRowV2 title={props.model.name}>{t("corvane.models.native")}</SettingsRowV2>}
+      fallback={<SettingsRow title={props.model.name}>{t("corvane.models.native")}</SettingsRow>}
     >
       <SettingsSwitchRow
         title={props.model.name}

@@ -6,7 +6,7 @@ import { useFullAccess } from "../../composer/execution-controls.tsx"
 import { permissionLabel, permissionModes } from "../../composer/wiring/permission-mode.ts"
 import { usePermission } from "../../state/permissions/permission.ts"
 import { useGlobal } from "../../sync/global.ts"
-import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
+import { RadioGroup, RadioItem } from "../../ui/controls/radio-group.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import { SavedPermissions } from "./saved-permissions.tsx"
 
@@ -106,13 +106,13 @@ const PermissionChoices = (props: {
 }) => {
   const { t } = useLanguage()
   return (
-    <RadioGroupV2
+    <RadioGroup
       label={props.title}
       value={props.auto ? "auto" : "manual"}
       disabled={!props.enabled}
       onChange={(mode) => props.onChange(mode === "auto")}
     >
-      <For each={permissionModes}>{(mode) => <RadioItemV2 value={mode} label={t(permissionLabel(mode))} />}</For>
-    </RadioGroupV2>
+      <For each={permissionModes}>{(mode) => <RadioItem value={mode} label={t(permissionLabel(mode))} />}</For>
+    </RadioGroup>
   )
 }

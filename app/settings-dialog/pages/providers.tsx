@@ -13,11 +13,11 @@ import type { TextKey } from "../../i18n/texts.ts"
 import { popularProviders, useProviders } from "../../state/models/providers.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { CorvaneMark } from "../../ui/icons/corvane-mark.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
@@ -42,7 +42,7 @@ const PROVIDER_NOTES: Readonly<Record<string, TextKey>> = {
   vercel: "dialog.provider.vercel.note",
 }
 
-export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefined>; onBack: () => void }) => {
+export const SettingsProviders = (props: { directory: Accessor<string | undefined>; onBack: () => void }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const sdk = useServerSDK()
@@ -132,60 +132,60 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   }
 
   const Connect = (button: { onClick: () => void }) => (
-    <ButtonV2 size="small" variant="neutral" icon="plus" onClick={() => button.onClick()}>
+    <Button size="small" variant="neutral" icon="plus" onClick={() => button.onClick()}>
       {t("common.connect")}
-    </ButtonV2>
+    </Button>
   )
 
   return (
     <SettingsPage title={t("settings.providers.title")}>
       <Show when={own.provider()}>
         <SettingsSection label="Corvane AI">
-          <SettingsListV2>
+          <SettingsList>
             <Row
               icon={<CorvaneMark class="size-4" />}
               name="Corvane AI"
               description={own.message() ?? t("corvane.models.availableOnPlan")}
             >
               <Show when={own.needsSignIn()}>
-                <ButtonV2 size="small" variant="contrast" onClick={own.connect}>
+                <Button size="small" variant="contrast" onClick={own.connect}>
                   {own.signInLabel()}
-                </ButtonV2>
+                </Button>
               </Show>
             </Row>
-          </SettingsListV2>
+          </SettingsList>
         </SettingsSection>
       </Show>
       <SettingsSection component="connected-providers-section" title={t("settings.providers.section.connected")}>
-        <SettingsListV2>
+        <SettingsList>
           <For each={connected()} fallback={<SettingsNote>{t("settings.providers.connected.empty")}</SettingsNote>}>
             {(item) => (
               <Row icon={<ProviderIcon id={item.id} />} name={item.name} tag={t(type(item))} description={hint(item)}>
                 <Show when={canChange(item.id)}>
-                  <ButtonV2 size="small" variant="ghost-muted" onClick={() => showForm(item.id)}>
+                  <Button size="small" variant="ghost-muted" onClick={() => showForm(item.id)}>
                     {t("common.edit")}
-                  </ButtonV2>
+                  </Button>
                 </Show>
                 <Show when={wantsKey(item)}>
                   <Connect onClick={() => connect(item.id)} />
                 </Show>
                 <Show when={!hint(item)}>
-                  <ButtonV2
+                  <Button
                     size="small"
                     variant="ghost-muted"
                     disabled={busy()}
                     onClick={() => void run(() => disconnect(item))}
                   >
                     {t("common.disconnect")}
-                  </ButtonV2>
+                  </Button>
                 </Show>
               </Row>
             )}
           </For>
-        </SettingsListV2>
+        </SettingsList>
       </SettingsSection>
       <SettingsSection title={t("corvane.models.connect")}>
-        <SettingsListV2>
+        <SettingsList>
           <For each={offered()}>
             {({ id, name }) => (
               <Row
@@ -217,11 +217,11 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
             </div>
           </Show>
           <Row icon={<Icon name="magnifying-glass" />} name={t("corvane.providers.all")}>
-            <ButtonV2 size="small" variant="neutral" onClick={() => connect()}>
+            <Button size="small" variant="neutral" onClick={() => connect()}>
               {t("common.open")}
-            </ButtonV2>
+            </Button>
           </Row>
-        </SettingsListV2>
+        </SettingsList>
       </SettingsSection>
     </SettingsPage>
   )
@@ -230,7 +230,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
 const Row = (
   props: ParentProps<{ icon: JSX.Element; name: string; tag?: string; description?: string | undefined }>,
 ) => (
-  <SettingsRowV2
+  <SettingsRow
     title={
       <span data-component="provider-name">
         {props.icon}
@@ -243,5 +243,5 @@ const Row = (
     description={props.description}
   >
     {props.children}
-  </SettingsRowV2>
+  </SettingsRow>
 )

@@ -6,8 +6,8 @@ import type { EventStream, PageEvent } from "../../client/event.ts"
 import { grantText, toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { createOneAtATime } from "../one-at-a-time.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
@@ -54,22 +54,22 @@ export const SavedPermissions = (props: {
             when={items().length || props.takeDesktopBack}
             fallback={<SettingsNote>{t("corvane.permissions.savedEmpty")}</SettingsNote>}
           >
-            <SettingsListV2>
+            <SettingsList>
               <Show when={props.takeDesktopBack}>
                 {(takeBack) => (
-                  <SettingsRowV2
+                  <SettingsRow
                     title={t("settings.permissions.tool.desktop_control.title")}
                     description={t("corvane.permissions.session")}
                   >
-                    <ButtonV2 size="small" onClick={() => takeBack()()}>
+                    <Button size="small" onClick={() => takeBack()()}>
                       {t("corvane.permissions.takeBack")}
-                    </ButtonV2>
-                  </SettingsRowV2>
+                    </Button>
+                  </SettingsRow>
                 )}
               </Show>
               <For each={items()}>
                 {({ id, action, resource }) => (
-                  <SettingsRowV2
+                  <SettingsRow
                     title={toolLabel(t, action, "title") ?? action}
                     description={
                       resource === "*" ? (
@@ -83,13 +83,13 @@ export const SavedPermissions = (props: {
                       )
                     }
                   >
-                    <ButtonV2 size="small" disabled={busy()} onClick={() => void run(() => takeBack(id))}>
+                    <Button size="small" disabled={busy()} onClick={() => void run(() => takeBack(id))}>
                       {t("corvane.permissions.takeBack")}
-                    </ButtonV2>
-                  </SettingsRowV2>
+                    </Button>
+                  </SettingsRow>
                 )}
               </For>
-            </SettingsListV2>
+            </SettingsList>
           </Show>
         </SettingsSection>
       )}

@@ -1,7 +1,7 @@
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import { createKeybindSettingsController } from "../shortcuts/controller.ts"
 import { GROUPS } from "../shortcuts/entries.ts"
@@ -24,19 +24,19 @@ export const SettingsKeybinds = () => {
       title={t("settings.shortcuts.title")}
       search={{ value: filter(), placeholder: t("settings.shortcuts.search.placeholder"), onInput: setFilter }}
       actions={
-        <ButtonV2 size="small" variant="ghost" disabled={!hasOverrides()} onClick={reset}>
+        <Button size="small" variant="ghost" disabled={!hasOverrides()} onClick={reset}>
           {t("settings.shortcuts.reset.button")}
-        </ButtonV2>
+        </Button>
       }
     >
       <For each={GROUPS.filter((group) => idsOf(group).length)}>
         {(group) => (
           <SettingsSection component="settings-short-rows" title={t(`settings.shortcuts.group.${group}`)}>
-            <SettingsListV2>
+            <SettingsList>
               <For each={idsOf(group)}>
                 {(id) => (
-                  <SettingsRowV2 title={shown().get(id)?.title}>
-                    <ButtonV2
+                  <SettingsRow title={shown().get(id)?.title}>
+                    <Button
                       size="small"
                       variant={variantOf(id)}
                       data-keybind-id={id}
@@ -44,11 +44,11 @@ export const SettingsKeybinds = () => {
                       onClick={() => toggle(id)}
                     >
                       <bdi>{keysOf(id)}</bdi>
-                    </ButtonV2>
-                  </SettingsRowV2>
+                    </Button>
+                  </SettingsRow>
                 )}
               </For>
-            </SettingsListV2>
+            </SettingsList>
           </SettingsSection>
         )}
       </For>

@@ -1,18 +1,18 @@
 import { createEffect, on, onCleanup, Show, splitProps, untrack } from "solid-js"
 import type { AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { FieldV2 } from "../../ui/controls/field.tsx"
-import { TextInputV2, type TextInputV2Props } from "../../ui/controls/text-field.tsx"
-import { DividerV2 } from "../../ui/layout/divider.tsx"
+import { Button } from "../../ui/controls/button.tsx"
+import { Field } from "../../ui/controls/field.tsx"
+import { TextInput, type TextInputProps } from "../../ui/controls/text-field.tsx"
+import { Divider } from "../../ui/layout/divider.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import { useServerManagementController } from "./management.ts"
 import "./dialog.css"
 
 /** Adds a server by its address, or edits one. */
-export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
+export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const form = useServerManagementController()
@@ -34,12 +34,12 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
   // the fields have lost the focus while they were disabled
   createEffect(on(form.formBusy, (busy, before) => before && !busy && form.formError() && address.focus()))
 
-  const Field = (field: TextInputV2Props & { label: string; error?: string; onText: (text: string) => void }) => {
+  const TextField = (field: TextInputProps & { label: string; error?: string; onText: (text: string) => void }) => {
     const [own, input] = splitProps(field, ["label", "error", "onText"])
     return (
-      <FieldV2 invalid={Boolean(own.error)}>
-        <FieldV2.Label>{own.label}</FieldV2.Label>
-        <TextInputV2
+      <Field invalid={Boolean(own.error)}>
+        <Field.Label>{own.label}</Field.Label>
+        <TextInput
           {...input}
           appearance="large"
           autocomplete="off"
@@ -53,20 +53,20 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
           }}
         />
         <Show when={own.error}>
-          <FieldV2.Suffix role="alert">{own.error}</FieldV2.Suffix>
+          <Field.Suffix role="alert">{own.error}</Field.Suffix>
         </Show>
-      </FieldV2>
+      </Field>
     )
   }
 
   return (
-    <DialogV2 fit class="server-dialog">
+    <Dialog fit class="server-dialog">
       <DialogHeader hideClose>
         <DialogTitle>{t(isAdding ? "dialog.server.add.title" : "dialog.server.edit.title")}</DialogTitle>
       </DialogHeader>
-      <DividerV2 />
+      <Divider />
       <DialogBody>
-        <Field
+        <TextField
           ref={address}
           autofocus
           label={t("dialog.server.add.url")}
@@ -75,20 +75,20 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
           error={form.formError()}
           onText={form.handleFormChange()}
         />
-        <Field
+        <TextField
           label={t("dialog.server.add.name")}
           placeholder={t("dialog.server.add.namePlaceholder")}
           value={form.formName()}
           onText={form.handleFormNameChange()}
         />
         <div data-slot="server-credentials">
-          <Field
+          <TextField
             label={t("dialog.server.add.username")}
             placeholder={t("dialog.server.add.usernamePlaceholder")}
             value={form.formUsername()}
             onText={form.handleFormUsernameChange()}
           />
-          <Field
+          <TextField
             type="password"
             label={t("dialog.server.add.password")}
             placeholder={t("dialog.server.add.passwordPlaceholder")}
@@ -98,13 +98,13 @@ export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServ
         </div>
       </DialogBody>
       <DialogFooter>
-        <ButtonV2 ref={cancel} variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
+        <Button ref={cancel} variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
           {t("common.cancel")}
-        </ButtonV2>
-        <ButtonV2 variant="contrast" disabled={form.formBusy()} onClick={() => void form.submitForm()}>
+        </Button>
+        <Button variant="contrast" disabled={form.formBusy()} onClick={() => void form.submitForm()}>
           {t(form.formBusy() ? "dialog.server.add.checking" : isAdding ? "dialog.server.add.button" : "common.save")}
-        </ButtonV2>
+        </Button>
       </DialogFooter>
-    </DialogV2>
+    </Dialog>
   )
 }

@@ -4,10 +4,10 @@ import { ServerConnection, type ServerKey } from "../../client/connection.ts"
 import type { ServerHealth } from "../../client/health.ts"
 import type { AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { Menu } from "../../ui/overlays/menu.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import type { Language, ServerManagement } from "./management.ts"
 import "./row.css"
@@ -50,38 +50,38 @@ export const serverMenuActions = (controller: ServerManagement, key: ServerKey):
 
 /** The entries that every server has, after those of its kind. */
 export const ServerMenu = (props: ParentProps<MenuProps & { gutter: number; permanent?: boolean }>) => (
-  <MenuV2
+  <Menu
     {...(props.open !== undefined && { open: props.open })}
     onOpenChange={(open) => props.onOpenChange?.(open)}
     placement="bottom-end"
     gutter={props.gutter}
   >
-    <MenuV2.Trigger
-      as={IconButtonV2}
+    <Menu.Trigger
+      as={IconButton}
       variant="ghost-muted"
       size="small"
       data-action="server-menu"
       aria-label={props.labels.more}
       icon={<Icon name="outline-dots" />}
     />
-    <MenuV2.Portal>
-      <MenuV2.Content>
-        <MenuV2.Group>
-          <MenuV2.GroupLabel>{props.labels.server}</MenuV2.GroupLabel>
+    <Menu.Portal>
+      <Menu.Content>
+        <Menu.Group>
+          <Menu.GroupLabel>{props.labels.server}</Menu.GroupLabel>
           {props.children}
           <Show when={props.canDefault}>
-            <MenuV2.Item onSelect={() => (props.isDefault ? props.onRemoveDefault() : props.onSetDefault())}>
+            <Menu.Item onSelect={() => (props.isDefault ? props.onRemoveDefault() : props.onSetDefault())}>
               {props.isDefault ? props.labels.defaultRemove : props.labels.default}
-            </MenuV2.Item>
+            </Menu.Item>
           </Show>
-          <MenuV2.Separator />
-          <MenuV2.Item data-tone="danger" disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
+          <Menu.Separator />
+          <Menu.Item data-tone="danger" disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
             {props.labels.delete}
-          </MenuV2.Item>
-        </MenuV2.Group>
-      </MenuV2.Content>
-    </MenuV2.Portal>
-  </MenuV2>
+          </Menu.Item>
+        </Menu.Group>
+      </Menu.Content>
+    </Menu.Portal>
+  </Menu>
 )
 
 interface Editable {
@@ -91,12 +91,12 @@ interface Editable {
 
 export const ServerRowMenuView = (props: MenuProps & Editable) => (
   <ServerMenu {...props} gutter={6} permanent={ServerConnection.builtin(props.server)}>
-    <MenuV2.Item
+    <Menu.Item
       disabled={props.server.type !== "http"}
       onSelect={() => props.server.type === "http" && props.onEdit(props.server)}
     >
       {props.labels.edit}
-    </MenuV2.Item>
+    </Menu.Item>
   </ServerMenu>
 )
 
@@ -123,7 +123,7 @@ interface RowProps extends ParentProps {
 export const ServerSettingsRow = (props: RowProps) => {
   const { t } = useLanguage()
   return (
-    <SettingsRowV2
+    <SettingsRow
       title={
         <span data-slot="server-name">
           <ServerHealthIndicator health={props.controller.status()[props.serverKey]} />
@@ -139,6 +139,6 @@ export const ServerSettingsRow = (props: RowProps) => {
         </Show>
         {props.children}
       </div>
-    </SettingsRowV2>
+    </SettingsRow>
   )
 }

@@ -13,7 +13,7 @@ import type {
 import { emptyModel, emptyTokens } from "../records.ts"
 
 type Data = Record<string, unknown>
-type UserV2 = Extract<SessionMessageV2, { type: "user" }>
+type User = Extract<SessionMessageV2, { type: "user" }>
 
 /** Messages in the order of the history, which begins with the oldest. */
 export const normalizeSessionMessages = (
@@ -89,7 +89,7 @@ const textPart = (sessionID: string, messageID: string, place: number, text: str
 
 const spot = ({ text, start, end }: Mention) => ({ value: text, start, end })
 
-const userParts = (sessionID: string, { id: messageID, text, files = [], agents = [] }: UserV2): Part[] => [
+const userParts = (sessionID: string, { id: messageID, text, files = [], agents = [] }: User): Part[] => [
   textPart(sessionID, messageID, 0, text),
   ...files.map(({ mime, name, source, data, mention }, index): Part => {
     const url = source.type === "uri" ? source.uri : `data:${mime};base64,${data}`

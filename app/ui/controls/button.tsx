@@ -7,13 +7,13 @@ type BaseProps = Omit<ComponentProps<"button">, "class" | "classList"> & ClassPr
 
 type ButtonSize = "small" | "normal" | "large"
 
-export type ButtonProps = BaseProps & {
+export type FirstButtonProps = BaseProps & {
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
   icon?: FirstIconName | undefined
 }
 
-export const Button = (props: ButtonProps) => {
+export const FirstButton = (props: FirstButtonProps) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
     <button
@@ -31,14 +31,14 @@ export const Button = (props: ButtonProps) => {
   )
 }
 
-type IconButtonProps = BaseProps & {
+type FirstIconButtonProps = BaseProps & {
   icon: FirstIconName
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
   iconSize?: IconSize | undefined
 }
 
-export const IconButton = (props: IconButtonProps) => {
+export const FirstIconButton = (props: FirstIconButtonProps) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "iconSize", "class", "classList"])
   return (
     <button
@@ -55,7 +55,7 @@ export const IconButton = (props: IconButtonProps) => {
   )
 }
 
-export type ButtonV2Variant =
+export type ButtonVariant =
   | "neutral"
   | "ghost"
   | "ghost-muted"
@@ -65,13 +65,13 @@ export type ButtonV2Variant =
   | "warning"
   | "loading"
 
-type ButtonV2Props = BaseProps & {
-  variant?: ButtonV2Variant | undefined
+type ButtonProps = BaseProps & {
+  variant?: ButtonVariant | undefined
   size?: ButtonSize | undefined
   icon?: SecondIconName | undefined
 }
 
-export const ButtonV2 = (props: ButtonV2Props) => {
+export const Button = (props: ButtonProps) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
     <button
@@ -90,11 +90,11 @@ export const ButtonV2 = (props: ButtonV2Props) => {
 }
 
 /** A link that looks like a button. */
-export const ButtonLinkV2 = (props: Omit<ComponentProps<"a">, "class" | "classList">) => (
+export const ButtonLink = (props: Omit<ComponentProps<"a">, "class" | "classList">) => (
   <a {...props} data-component="button-v2" data-size="normal" data-variant="neutral" />
 )
 
-type IconButtonV2Props = BaseProps & {
+type IconButtonProps = BaseProps & {
   /** The button's only content, usually an `Icon`. */
   icon: JSX.Element
   variant?: "neutral" | "ghost" | "ghost-muted" | "contrast" | undefined
@@ -103,7 +103,7 @@ type IconButtonV2Props = BaseProps & {
   state?: string | undefined
 }
 
-export const IconButtonV2 = (props: IconButtonV2Props) => {
+export const IconButton = (props: IconButtonProps) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "state", "class", "classList"])
   return (
     <button

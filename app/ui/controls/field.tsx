@@ -10,7 +10,7 @@ import {
   type ComponentProps,
 } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { TooltipV2 } from "../overlays/tooltip.tsx"
+import { Tooltip } from "../overlays/tooltip.tsx"
 import "./field.css"
 
 interface FieldContext {
@@ -112,7 +112,7 @@ const Label = (
     <label {...rest} id={field.labelId} for={field.controlId} data-slot="field-v2-label" classList={classesOf(own)}>
       <span data-slot="field-v2-label-text">{own.children}</span>
       <Show when={own.tooltip}>
-        <TooltipV2 value={own.tooltip}>
+        <Tooltip value={own.tooltip}>
           <button
             type="button"
             data-slot="field-v2-label-info"
@@ -121,7 +121,7 @@ const Label = (
           >
             <FieldLabelInfoIcon />
           </button>
-        </TooltipV2>
+        </Tooltip>
       </Show>
     </label>
   )
@@ -149,4 +149,4 @@ const Control = (props: BlockProps) => {
 }
 
 /** A text control with its label and what describes it; assistive technology hears them together. */
-export const FieldV2 = Object.assign(Root, { Label, Prefix, Suffix, Control })
+export const Field = Object.assign(Root, { Label, Prefix, Suffix, Control })

@@ -4,7 +4,7 @@ import { For, Show, splitProps, type ComponentProps, type JSX, type ParentProps 
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./radio-group.css"
 
-type RadioGroupProps<Option> = Omit<
+type FirstRadioGroupProps<Option> = Omit<
   ComponentProps<typeof Primitive<"div">>,
   "value" | "defaultValue" | "onChange" | "onSelect" | "children" | keyof ClassProps
 > &
@@ -22,7 +22,7 @@ type RadioGroupProps<Option> = Omit<
   }
 
 /** A few options side by side, one of them chosen. */
-export const RadioGroup = <Option,>(props: RadioGroupProps<Option>) => {
+export const FirstRadioGroup = <Option,>(props: FirstRadioGroupProps<Option>) => {
   const [own, rest] = splitProps(props, [
     "options",
     "current",
@@ -75,11 +75,11 @@ interface Labelled extends ClassProps {
   hideLabel?: boolean | undefined
 }
 
-type RadioGroupV2Props = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
+type RadioGroupProps = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
   Labelled &
   ParentProps
 
-export const RadioGroupV2 = (props: RadioGroupV2Props) => {
+export const RadioGroup = (props: RadioGroupProps) => {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children", "class", "classList"])
   return (
     <RadioPrimitive {...rest} data-component="radio-v2" classList={classesOf(own)}>
@@ -101,9 +101,9 @@ export const RadioGroupV2 = (props: RadioGroupV2Props) => {
   )
 }
 
-type RadioItemV2Props = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> & Labelled
+type RadioItemProps = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> & Labelled
 
-export const RadioItemV2 = (props: RadioItemV2Props) => {
+export const RadioItem = (props: RadioItemProps) => {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "class", "classList"])
   return (
     <RadioPrimitive.Item {...rest} data-slot="radio-v2-item" classList={classesOf(own)}>

@@ -3,7 +3,7 @@ import { callHandler } from "../call-handler.ts"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./segmented-control.css"
 
-interface SegmentedControl {
+interface Segments {
   value: () => string | null
   disabled: () => boolean
   select: (value: string) => void
@@ -11,7 +11,7 @@ interface SegmentedControl {
   focusNext: (from: HTMLElement, direction: 1 | -1) => void
 }
 
-const Context = createContext<SegmentedControl>()
+const Context = createContext<Segments>()
 
 const itemsAround = (element: Element): HTMLButtonElement[] => [
   ...(element
@@ -19,7 +19,7 @@ const itemsAround = (element: Element): HTMLButtonElement[] => [
     ?.querySelectorAll<HTMLButtonElement>("button[data-slot=segmented-control-v2-item]:not(:disabled)") ?? []),
 ]
 
-export interface SegmentedControlV2Props
+export interface SegmentedControlProps
   extends Omit<ComponentProps<"div">, "onChange" | "ref" | "class" | "classList">, ClassProps {
   /** Controls the selection, also with nothing in it. */
   value?: string | null | undefined
@@ -30,7 +30,7 @@ export interface SegmentedControlV2Props
   ref?: ((element: HTMLDivElement) => void) | { value?: HTMLDivElement } | undefined
 }
 
-export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
+export const SegmentedControl = (props: SegmentedControlProps) => {
   const [own, rest] = splitProps(props, [
     "value",
     "defaultValue",
@@ -49,7 +49,7 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
     if (!controlled()) setInternal(next)
     own.onChange?.(next)
   }
-  const control: SegmentedControl = {
+  const control: Segments = {
     value,
     disabled: () => own.disabled ?? false,
     select: change,
@@ -80,16 +80,16 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
   )
 }
 
-interface SegmentedControlItemV2Props
+interface SegmentedControlItemProps
   extends Omit<ComponentProps<"button">, "value" | "class" | "classList" | "children">, ClassProps {
   value: string
   children?: JSX.Element
 }
 
-export const SegmentedControlItemV2 = (props: SegmentedControlItemV2Props) => {
+export const SegmentedControlItem = (props: SegmentedControlItemProps) => {
   const [own, rest] = splitProps(props, ["value", "disabled", "onClick", "onKeyDown", "class", "classList", "children"])
   const control = useContext(Context)
-  if (!control) throw new Error("SegmentedControlItemV2 must be used inside SegmentedControlV2")
+  if (!control) throw new Error("SegmentedControlItem must be used inside SegmentedControl")
   const pressed = () => control.value() === own.value
   const disabled = () => own.disabled || control.disabled()
 

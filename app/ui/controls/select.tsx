@@ -1,6 +1,6 @@
 import { Select as Primitive } from "@kobalte/core/select"
 import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
-import { Button, type ButtonProps } from "./button.tsx"
+import { FirstButton, type FirstButtonProps } from "./button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { Icon, FirstIcon } from "../icons/icon.tsx"
 import { aboveDialogs, OpenThing } from "../overlays/layers.ts"
@@ -113,7 +113,7 @@ type RootProps<Option> = Omit<
   keyof CommonProps<Option> | "onSelect" | "onChange"
 >
 
-export type SelectV2Props<Option> = RootProps<Option> &
+export type SelectProps<Option> = RootProps<Option> &
   CommonProps<Option> & {
     onSelect?: ((option: Option | null) => void) | undefined
     appearance?: "base" | "inline" | "large" | undefined
@@ -123,7 +123,7 @@ export type SelectV2Props<Option> = RootProps<Option> &
   }
 
 /** One choice from a list that looks like a menu. */
-export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
+export const Select = <Option,>(props: SelectProps<Option>) => {
   const [own, look, rest] = splitProps(props, common, ["appearance", "invalid", "numeric", "disabled", "triggerRef"])
   const inline = () => look.appearance === "inline"
   const choice = createChoice<Option>(own, (option) => {
@@ -196,17 +196,17 @@ export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
   )
 }
 
-export type SelectProps<Option> = RootProps<Option> &
+export type FirstSelectProps<Option> = RootProps<Option> &
   CommonProps<Option> &
-  Pick<ButtonProps, "size" | "variant"> & {
+  Pick<FirstButtonProps, "size" | "variant"> & {
     onSelect?: ((option: Option | undefined) => void) | undefined
     /** "settings" for a row of settings. */
     triggerVariant?: "settings" | undefined
     triggerStyle?: JSX.CSSProperties | undefined
-    triggerProps?: Omit<ButtonProps, "variant" | "size"> | undefined
+    triggerProps?: Omit<FirstButtonProps, "variant" | "size"> | undefined
   }
 
-export const Select = <Option,>(props: SelectProps<Option>) => {
+export const FirstSelect = <Option,>(props: FirstSelectProps<Option>) => {
   const [own, look, rest] = splitProps(props, common, [
     "size",
     "variant",
@@ -247,7 +247,7 @@ export const Select = <Option,>(props: SelectProps<Option>) => {
     >
       <Primitive.Trigger
         {...look.triggerProps}
-        as={Button}
+        as={FirstButton}
         aria-label={rest["aria-label"]}
         data-slot="select-select-trigger"
         size={look.size}

@@ -11,7 +11,7 @@ import {
   untrack,
   type JSX,
 } from "solid-js"
-import { IconButton } from "../controls/button.tsx"
+import { FirstIconButton } from "../controls/button.tsx"
 import { useFilteredList, type FilteredListOptions } from "./filtered-list.ts"
 import { useI18n } from "../i18n.tsx"
 import { normalizeKey } from "../key-name.ts"
@@ -319,7 +319,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
                 />
               </div>
               <Show when={internalFilter()}>
-                <IconButton
+                <FirstIconButton
                   icon="circle-x"
                   variant="ghost"
                   size="small"

@@ -89,14 +89,14 @@ const Trigger = (props: TabsTriggerProps) => {
   )
 }
 
-export const Tabs = Object.assign(root("tabs"), {
+export const FirstTabs = Object.assign(root("tabs"), {
   List: part(Primitive.List, { "data-slot": "tabs-list" }),
   Trigger,
   Content: part(Primitive.Content, { "data-slot": "tabs-content" }),
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>,
 })
 
-const TriggerV2 = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => {
+const SecondTrigger = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => {
   const [own, rest] = splitProps(props, ["children", "subtext", "onMiddleClick", "class", "classList"])
   return (
     <div
@@ -147,9 +147,9 @@ const CloseButton = (props: CloseButtonProps) => {
   )
 }
 
-export const TabsV2 = Object.assign(root("tabs-v2"), {
+export const Tabs = Object.assign(root("tabs-v2"), {
   List: part(Primitive.List, { "data-slot": "tabs-v2-list" }),
-  Trigger: TriggerV2,
+  Trigger: SecondTrigger,
   CloseButton,
   Content: part(Primitive.Content, { "data-slot": "tabs-v2-content" }),
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-v2-section-title">{props.children}</div>,

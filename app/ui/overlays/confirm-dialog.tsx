@@ -1,7 +1,7 @@
 import type { JSX, ParentProps } from "solid-js"
-import { ButtonV2 } from "../controls/button.tsx"
+import { Button } from "../controls/button.tsx"
 import { useDialog } from "./dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog-v2.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "./dialog.tsx"
 import { useTypedText } from "./layers.ts"
 import "./confirm-dialog.css"
 
@@ -35,26 +35,26 @@ export const ConfirmDialog = (props: ConfirmDialogProps) => {
     if (!props.incomplete && !props.busy) props.onConfirm()
   }
   return (
-    <DialogV2 fit>
+    <Dialog fit>
       <form data-component="confirm-dialog" onSubmit={submit}>
         <DialogHeader>
           <DialogTitle>{props.title}</DialogTitle>
         </DialogHeader>
         <DialogBody>{props.children}</DialogBody>
         <DialogFooter>
-          <ButtonV2 ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
+          <Button ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
             {props.cancelLabel}
-          </ButtonV2>
-          <ButtonV2
+          </Button>
+          <Button
             type="submit"
             variant={props.variant ?? "contrast"}
             class={props.confirmClass}
             disabled={props.incomplete || props.busy}
           >
             {props.confirmLabel}
-          </ButtonV2>
+          </Button>
         </DialogFooter>
       </form>
-    </DialogV2>
+    </Dialog>
   )
 }

@@ -10,7 +10,7 @@ import {
   type ParentProps,
   type ValidComponent,
 } from "solid-js"
-import { IconButton } from "../controls/button.tsx"
+import { FirstIconButton } from "../controls/button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { useI18n } from "../i18n.tsx"
 import { aboveDialogs, useOpenThing } from "./layers.ts"
@@ -111,7 +111,7 @@ export const Popover = (props: PopoverProps) => {
           <div data-slot="popover-header">
             <Primitive.Title data-slot="popover-title">{title()}</Primitive.Title>
             <Primitive.CloseButton
-              as={IconButton}
+              as={FirstIconButton}
               data-slot="popover-close-button"
               icon="close"
               variant="ghost"

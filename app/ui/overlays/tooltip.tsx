@@ -144,5 +144,5 @@ const tooltip = (component: "tooltip" | "tooltip-v2") => (props: TooltipProps) =
 )
 
 /** Says in a few words what its children do, once the pointer rests on them. */
-export const Tooltip = tooltip("tooltip")
-export const TooltipV2 = tooltip("tooltip-v2")
+export const FirstTooltip = tooltip("tooltip")
+export const Tooltip = tooltip("tooltip-v2")

@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { createCopy } from "../../ui/clipboard.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
-import { Dialog } from "../../ui/overlays/dialog.tsx"
+import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { CorvaneProducts } from "../products.tsx"
@@ -17,7 +17,7 @@ export const DialogCorvaneAccount = () => {
   const { t } = useLanguage()
   const pages = usePelkPages()
   return (
-    <Dialog fit class="corvane-account-dialog" title={t("corvane.account.title")}>
+    <FirstDialog fit class="corvane-account-dialog" title={t("corvane.account.title")}>
       <Account />
       <CorvaneAccountActivity />
       <Show when={pages()}>
@@ -26,7 +26,7 @@ export const DialogCorvaneAccount = () => {
           <CorvaneProducts profile />
         </section>
       </Show>
-    </Dialog>
+    </FirstDialog>
   )
 }
 
@@ -68,19 +68,19 @@ const Account = () => {
           </p>
         </div>
         <Show when={account.needsSignIn()}>
-          <ButtonV2 size="small" variant="contrast" onClick={() => account.connect()}>
+          <Button size="small" variant="contrast" onClick={() => account.connect()}>
             {account.signInLabel()}
-          </ButtonV2>
+          </Button>
         </Show>
         <Show when={account.canSignOut()}>
-          <ButtonV2
+          <Button
             size="small"
             variant="ghost-muted"
             disabled={account.signingOut()}
             onClick={() => void account.signOut()}
           >
             {t("corvane.account.signOut")}
-          </ButtonV2>
+          </Button>
         </Show>
         <Show when={signedIn()}>
           <CorvaneAccountCredits credits={profile} />

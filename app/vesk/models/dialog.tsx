@@ -10,11 +10,11 @@ import { useSettingsDialog } from "../../shell/command.ts"
 import type { Local } from "../../state/models/local.ts"
 import type { StudioModel } from "../../state/models/choice.ts"
 import { useSDK } from "../../sync/contexts.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { DialogHeader, DialogTitleGroup, Dialog } from "../../ui/overlays/dialog.tsx"
 import { Chips } from "../chips.tsx"
 import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
 import { codeFilters, filterOf, providerFilter, studioFilters, type Filter } from "./filters.ts"
@@ -120,7 +120,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   ] as const
 
   return (
-    <DialogV2 class="corvane-models">
+    <Dialog class="corvane-models">
       <DialogHeader>
         <DialogTitleGroup title={t("corvane.models.title")} description={description()} />
       </DialogHeader>
@@ -189,20 +189,20 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         </List>
       </Show>
       <div class="corvane-models-footer">
-        <ButtonV2 variant="ghost" icon="plus" onClick={openProviders}>
+        <Button variant="ghost" icon="plus" onClick={openProviders}>
           {t("corvane.models.connect")}
-        </ButtonV2>
-        <ButtonV2 variant="ghost" onClick={openModels}>
+        </Button>
+        <Button variant="ghost" onClick={openModels}>
           {t("dialog.model.manage")}
-        </ButtonV2>
+        </Button>
         <Show when={pelk.offersSignIn()}>
-          <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
+          <Button variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
             {pelk.signInLabel()}
             <FirstIcon name="arrow-right" />
-          </ButtonV2>
+          </Button>
         </Show>
       </div>
-    </DialogV2>
+    </Dialog>
   )
 }
 
@@ -243,14 +243,14 @@ const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp>; connect: (
         </Show>
         <Show when={props.studio.errorMessage()}>{(error) => <small role="alert">{error()}</small>}</Show>
       </div>
-      <ButtonV2
+      <Button
         variant="contrast"
         class="corvane-models-mcp-cta"
         disabled={waiting() && !props.studio.isSigningIn()}
         onClick={() => void (props.studio.isSigningIn() ? props.studio.giveUp() : props.connect())}
       >
         {action()}
-      </ButtonV2>
+      </Button>
     </div>
   )
 }
@@ -260,14 +260,14 @@ const StudioGuard = (props: { active: boolean; onToggle: (active: boolean) => vo
   return (
     <div class="corvane-models-studio-guard">
       <p>{t(props.active ? "corvane.studioChip.hintOn" : "corvane.studioChip.hintOff")}</p>
-      <ButtonV2
+      <Button
         size="small"
         class="corvane-models-studio-toggle"
         aria-pressed={props.active}
         onClick={() => props.onToggle(!props.active)}
       >
         {`${t("corvane.studioChip.label")}: ${t(props.active ? "corvane.studioChip.on" : "corvane.studioChip.off")}`}
-      </ButtonV2>
+      </Button>
     </div>
   )
 }

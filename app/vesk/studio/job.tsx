@@ -6,9 +6,9 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { createLatestAnswer, failureText } from "../../navigation/studio/service.ts"
 import { kindOf } from "../../navigation/studio/work.ts"
-import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
-import { FieldV2 } from "../../ui/controls/field.tsx"
-import { TextareaV2 } from "../../ui/controls/text-field.tsx"
+import { ButtonLink, Button } from "../../ui/controls/button.tsx"
+import { Field } from "../../ui/controls/field.tsx"
+import { Textarea } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -64,7 +64,7 @@ const Awaited = (props: ParentProps<{ loading: boolean; onRetry: () => void }>) 
     <div class="corvane-studio-awaited">
       <p role="status">{props.children}</p>
       <Show when={!props.loading}>
-        <ButtonV2 onClick={() => props.onRetry()}>{t("corvane.browser.refresh")}</ButtonV2>
+        <Button onClick={() => props.onRetry()}>{t("corvane.browser.refresh")}</Button>
       </Show>
     </div>
   )
@@ -176,36 +176,36 @@ const Result = (props: { job: StudioJob }) => {
         </Show>
         <div class="corvane-studio-actions">
           <Show when={isEditable()}>
-            <ButtonV2
+            <Button
               variant={followUp().trim() ? "neutral" : "contrast"}
               onClick={() => studio.continueWork(props.job, asset())}
             >
               {t("corvane.studio.editImage")}
-            </ButtonV2>
+            </Button>
           </Show>
           <Show when={props.job.state === "failed"}>
-            <ButtonV2 variant="contrast" onClick={() => studio.repeat(props.job)}>
+            <Button variant="contrast" onClick={() => studio.repeat(props.job)}>
               {t("corvane.studio.repeat")}
-            </ButtonV2>
+            </Button>
           </Show>
           <Show when={props.job.prompt && props.job.state === "done"}>
-            <ButtonV2 onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</ButtonV2>
+            <Button onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</Button>
           </Show>
           <Show when={hasImage()}>
-            <ButtonV2 disabled={busy()} onClick={() => void sendImage("describe")}>
+            <Button disabled={busy()} onClick={() => void sendImage("describe")}>
               {t("corvane.studio.describe")}
-            </ButtonV2>
+            </Button>
           </Show>
           <Show when={preview()}>
-            <ButtonLinkV2 href={preview()} download={asset()?.name} onClick={tellOfDownload}>
+            <ButtonLink href={preview()} download={asset()?.name} onClick={tellOfDownload}>
               <FirstIcon name="download" size="small" />
               {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
-            </ButtonLinkV2>
+            </ButtonLink>
           </Show>
           <Show when={hasImage() && studio.link(id)}>
-            <ButtonV2 disabled={busy()} onClick={() => void sendImage("return")}>
+            <Button disabled={busy()} onClick={() => void sendImage("return")}>
               {t("corvane.studio.return")}
-            </ButtonV2>
+            </Button>
           </Show>
         </div>
         <Show when={error()}>
@@ -238,33 +238,33 @@ const ChangeForm = (props: { text: string; onChange: (text: string) => void; onS
   }
   return (
     <form class="corvane-studio-followup" onSubmit={submit}>
-      <FieldV2>
-        <FieldV2.Label>{t("corvane.studio.changes")}</FieldV2.Label>
-        <TextareaV2
+      <Field>
+        <Field.Label>{t("corvane.studio.changes")}</Field.Label>
+        <Textarea
           rows={2}
           maxLength={MAX_BRIEF}
           placeholder={t("corvane.studio.editPlaceholder")}
           value={props.text}
           onInput={(event) => props.onChange(event.currentTarget.value)}
         />
-      </FieldV2>
+      </Field>
       <div class="corvane-studio-actions">
         <For each={presets.map((id) => t(`corvane.studio.edit.${id}`))}>
           {(line) => (
-            <ButtonV2
+            <Button
               variant="outline"
               size="small"
               disabled={props.text.split("\n").includes(line) || withLine(line).length > MAX_BRIEF}
               onClick={() => props.onChange(withLine(line))}
             >
               {line}
-            </ButtonV2>
+            </Button>
           )}
         </For>
       </div>
-      <ButtonV2 type="submit" variant={changes() ? "contrast" : "neutral"} disabled={!changes()}>
+      <Button type="submit" variant={changes() ? "contrast" : "neutral"} disabled={!changes()}>
         {t("corvane.studio.prepareEdit")}
-      </ButtonV2>
+      </Button>
     </form>
   )
 }

@@ -5,7 +5,7 @@ import { creditHealthState, type CreditHealth } from "../../session-layout/conte
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useProviders } from "../../state/models/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { Popover } from "../../ui/overlays/popover.tsx"
 import type { CreditSummary, ModelSpending } from "../credit-summary.ts"
@@ -106,9 +106,9 @@ const NoBalance = (props: { credits: Credits }) => {
     <div class="corvane-chat-credit-status">
       <p role="status">{t(props.credits.state.loading ? "common.loading" : "corvane.account.creditsUnavailable")}</p>
       <Show when={!props.credits.state.loading}>
-        <ButtonV2 size="small" variant="outline" onClick={props.credits.retry}>
+        <Button size="small" variant="outline" onClick={props.credits.retry}>
           {t("corvane.chat.retryCredits")}
-        </ButtonV2>
+        </Button>
       </Show>
     </div>
   )
@@ -261,9 +261,9 @@ const Footer = (props: { credits: Credits }) => {
     <div class="corvane-chat-credit-footer">
       <div class="corvane-chat-credit-status">
         <p role="status">{status()}</p>
-        <ButtonV2 size="small" variant="ghost" disabled={props.credits.state.loading} onClick={props.credits.retry}>
+        <Button size="small" variant="ghost" disabled={props.credits.state.loading} onClick={props.credits.retry}>
           {t(props.credits.state.stale ? "corvane.chat.retryCredits" : "corvane.chat.refreshCredits")}
-        </ButtonV2>
+        </Button>
       </div>
       <Show when={pages()?.topUp}>
         {(url) => (

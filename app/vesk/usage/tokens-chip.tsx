@@ -7,8 +7,8 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import { createIsDesktop } from "../../session-layout/sizing.ts"
 import { formatCompactCount } from "../../session-layout/token-figures.ts"
 import { useLayout } from "../../state/layout/layout.ts"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
-import { ProgressCircle } from "../../ui/status/progress.tsx"
+import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { FirstProgressCircle } from "../../ui/status/progress.tsx"
 import { useChatTokens } from "./chat-tokens.ts"
 import "./chips.css"
 
@@ -40,7 +40,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
       (percent) => ` (${percent}%)`,
     )
   return (
-    <TooltipV2
+    <Tooltip
       placement="top"
       gutter={8}
       value={
@@ -62,7 +62,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
       >
         <span class="sr-only">{t("corvane.chat.tokensSummary")}</span>
         <span class="corvane-token-chip-ring" aria-hidden="true">
-          <ProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
+          <FirstProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
         </span>
         <bdi class="corvane-token-chip-text" dir="ltr">
           {label()}
@@ -71,6 +71,6 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
           <span class="corvane-token-chip-pct">{usage()}%</span>
         </Show>
       </Dynamic>
-    </TooltipV2>
+    </Tooltip>
   )
 }

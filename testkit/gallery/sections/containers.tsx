@@ -2,9 +2,9 @@ import { For } from "solid-js"
 import { Accordion, StickyAccordionHeader } from "../../../app/ui/layout/accordion.tsx"
 import { Card, CardDescription } from "../../../app/ui/layout/card.tsx"
 import { Collapsible } from "../../../app/ui/layout/collapsible.tsx"
-import { DividerV2 } from "../../../app/ui/layout/divider.tsx"
+import { Divider } from "../../../app/ui/layout/divider.tsx"
 import { FirstIcon } from "../../../app/ui/icons/icon.tsx"
-import { Tabs, TabsV2 } from "../../../app/ui/layout/tabs.tsx"
+import { FirstTabs, Tabs } from "../../../app/ui/layout/tabs.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -46,41 +46,45 @@ export default function Containers() {
     <>
       <For each={["normal", "pill"]}>
         {(variant) => (
-          <TabsV2 variant={variant}>
-            <TabsV2.List>
+          <Tabs variant={variant}>
+            <Tabs.List>
               <For each={panels}>
                 {(panel) => (
-                  <TabsV2.Trigger value={panel} subtext={panel === "changes" ? "3" : undefined}>
+                  <Tabs.Trigger value={panel} subtext={panel === "changes" ? "3" : undefined}>
                     {say(panel)}
-                  </TabsV2.Trigger>
+                  </Tabs.Trigger>
                 )}
               </For>
-            </TabsV2.List>
-          </TabsV2>
+            </Tabs.List>
+          </Tabs>
         )}
       </For>
-      <TabsV2 variant="settings" orientation="vertical" class="settings-v2" data-slot="gallery-settings">
-        <TabsV2.List>
-          <TabsV2.SectionTitle>{say("app")}</TabsV2.SectionTitle>
-          <TabsV2.Trigger value="general">
+      <Tabs variant="settings" orientation="vertical" class="settings-v2" data-slot="gallery-settings">
+        <Tabs.List>
+          <Tabs.SectionTitle>{say("app")}</Tabs.SectionTitle>
+          <Tabs.Trigger value="general">
             <FirstIcon name="sliders" />
             {say("general")}
-          </TabsV2.Trigger>
-          <TabsV2.SectionTitle>{say("server")}</TabsV2.SectionTitle>
-          <TabsV2.Trigger value="models">
+          </Tabs.Trigger>
+          <Tabs.SectionTitle>{say("server")}</Tabs.SectionTitle>
+          <Tabs.Trigger value="models">
             <FirstIcon name="models" />
             {say("models")}
-          </TabsV2.Trigger>
-        </TabsV2.List>
-        <TabsV2.Content value="general">{say("text")}</TabsV2.Content>
-        <TabsV2.Content value="models">{say("models")}</TabsV2.Content>
-      </TabsV2>
-      <Tabs variant="alt">
-        <Tabs.List>
-          <For each={panels.slice(0, 3)}>{(panel) => <Tabs.Trigger value={panel}>{say(panel)}</Tabs.Trigger>}</For>
+          </Tabs.Trigger>
         </Tabs.List>
-        <For each={panels.slice(0, 3)}>{(panel) => <Tabs.Content value={panel}>{say("text")}</Tabs.Content>}</For>
+        <Tabs.Content value="general">{say("text")}</Tabs.Content>
+        <Tabs.Content value="models">{say("models")}</Tabs.Content>
       </Tabs>
+      <FirstTabs variant="alt">
+        <FirstTabs.List>
+          <For each={panels.slice(0, 3)}>
+            {(panel) => <FirstTabs.Trigger value={panel}>{say(panel)}</FirstTabs.Trigger>}
+          </For>
+        </FirstTabs.List>
+        <For each={panels.slice(0, 3)}>
+          {(panel) => <FirstTabs.Content value={panel}>{say("text")}</FirstTabs.Content>}
+        </For>
+      </FirstTabs>
       <Accordion collapsible defaultValue={["changes"]} data-test="accordion">
         <For each={["changes", "preview"] as const}>
           {(item) => (
@@ -93,7 +97,7 @@ export default function Containers() {
           )}
         </For>
       </Accordion>
-      <DividerV2 />
+      <Divider />
       <Collapsible defaultOpen>
         <Collapsible.Trigger>
           {say("terminal")}

@@ -1,15 +1,9 @@
-import { Button, ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { FirstButton, Button } from "../../../app/ui/controls/button.tsx"
 import { useDialog } from "../../../app/ui/overlays/dialog-stack.tsx"
-import { Dialog } from "../../../app/ui/overlays/dialog.tsx"
-import {
-  DialogBody,
-  DialogFooter,
-  DialogHeader,
-  DialogTitleGroup,
-  DialogV2,
-} from "../../../app/ui/overlays/dialog-v2.tsx"
-import { SelectV2 } from "../../../app/ui/controls/select.tsx"
-import { TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
+import { FirstDialog } from "../../../app/ui/overlays/first-dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../../../app/ui/overlays/dialog.tsx"
+import { Select } from "../../../app/ui/controls/select.tsx"
+import { TextInput } from "../../../app/ui/controls/text-field.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -47,53 +41,53 @@ const say = samples({
 export const order = 60
 export const title = () => say("title")
 
-const More = () => <Dialog title={say("more")}>{say("list")}</Dialog>
+const More = () => <FirstDialog title={say("more")}>{say("list")}</FirstDialog>
 
 const Question = () => {
   const dialog = useDialog()
   return (
-    <Dialog title={say("question")} description={say("warning")}>
+    <FirstDialog title={say("question")} description={say("warning")}>
       <label data-slot="gallery-note">
         {say("note")}
         <input name="note" />
       </label>
       <div data-slot="gallery-footer">
-        <Button variant="ghost" onClick={() => void dialog.push(() => <More />)} data-test="more">
+        <FirstButton variant="ghost" onClick={() => void dialog.push(() => <More />)} data-test="more">
           {say("more")}
-        </Button>
-        <ButtonV2 variant="ghost" onClick={() => dialog.close()}>
+        </FirstButton>
+        <Button variant="ghost" onClick={() => dialog.close()}>
           {say("cancel")}
-        </ButtonV2>
-        <ButtonV2 variant="danger" onClick={() => dialog.close()}>
+        </Button>
+        <Button variant="danger" onClick={() => dialog.close()}>
           {say("delete")}
-        </ButtonV2>
+        </Button>
       </div>
-    </Dialog>
+    </FirstDialog>
   )
 }
 
 const Project = () => {
   const dialog = useDialog()
   return (
-    <DialogV2>
+    <Dialog>
       <DialogHeader>
         <DialogTitleGroup title={say("project")} description={say("projectHint")} />
       </DialogHeader>
       <DialogBody>
         <div data-slot="gallery-note">
-          <TextInputV2 name="project" autofocus aria-label={say("project")} />
-          <SelectV2 options={["bash", "fish", "zsh"]} current="zsh" aria-label={say("shell")} />
+          <TextInput name="project" autofocus aria-label={say("project")} />
+          <Select options={["bash", "fish", "zsh"]} current="zsh" aria-label={say("shell")} />
         </div>
       </DialogBody>
       <DialogFooter>
-        <ButtonV2 variant="ghost" onClick={() => dialog.close()}>
+        <Button variant="ghost" onClick={() => dialog.close()}>
           {say("cancel")}
-        </ButtonV2>
-        <ButtonV2 variant="contrast" onClick={() => dialog.close()}>
+        </Button>
+        <Button variant="contrast" onClick={() => dialog.close()}>
           {say("save")}
-        </ButtonV2>
+        </Button>
       </DialogFooter>
-    </DialogV2>
+    </Dialog>
   )
 }
 
@@ -101,19 +95,19 @@ export default function Dialogs() {
   const dialog = useDialog()
   return (
     <div data-slot="row">
-      <ButtonV2 onClick={() => void dialog.show(() => <Question />)} data-test="dialog">
+      <Button onClick={() => void dialog.show(() => <Question />)} data-test="dialog">
         {say("open")}
-      </ButtonV2>
-      <ButtonV2 onClick={() => void dialog.show(() => <Project />)} data-test="project-dialog">
+      </Button>
+      <Button onClick={() => void dialog.show(() => <Project />)} data-test="project-dialog">
         {say("project")}
-      </ButtonV2>
-      <ButtonV2
+      </Button>
+      <Button
         variant="ghost"
         onClick={() => void dialog.show(() => <More />, undefined, { dimBackground: false })}
         data-test="light-dialog"
       >
         {say("light")}
-      </ButtonV2>
+      </Button>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
 import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
-import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { Button } from "../../../app/ui/controls/button.tsx"
 import { TextReveal } from "../../../app/ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../../app/ui/status/text-shimmer.tsx"
 import { TextStrikethrough } from "../../../app/ui/status/text-strikethrough.tsx"
@@ -36,15 +36,15 @@ export default function Motion() {
   onCleanup(stop)
   return (
     <div data-slot="row">
-      <ButtonV2 size="small" onClick={() => setDone((before) => !before)} data-test="next">
+      <Button size="small" onClick={() => setDone((before) => !before)} data-test="next">
         {say("next")}
-      </ButtonV2>
-      <ButtonV2 size="small" onClick={count} data-test="count">
+      </Button>
+      <Button size="small" onClick={count} data-test="count">
         {say("count")}
-      </ButtonV2>
-      <ButtonV2 size="small" onClick={() => setHidden((before) => !before)} data-test="hide">
+      </Button>
+      <Button size="small" onClick={() => setHidden((before) => !before)} data-test="hide">
         {say("hide")}
-      </ButtonV2>
+      </Button>
       <TextReveal text={say(done() ? "writing" : "reading")} travel={4} />
       <TextStrikethrough text={say("task")} active={done()} />
       <TextShimmer text={say("thinking")} active={!done()} />

@@ -1,4 +1,4 @@
-import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { Button } from "../../../app/ui/controls/button.tsx"
 import { showToast } from "../../../app/ui/overlays/toast.tsx"
 import { samples } from "../language.ts"
 
@@ -29,7 +29,7 @@ export const title = () => say("title")
 export default function Toasts() {
   return (
     <div data-slot="row">
-      <ButtonV2
+      <Button
         data-test="toast-success"
         onClick={() =>
           showToast({
@@ -45,8 +45,8 @@ export default function Toasts() {
         }
       >
         {say("published")}
-      </ButtonV2>
-      <ButtonV2
+      </Button>
+      <Button
         data-test="toast-error"
         onClick={() =>
           showToast({
@@ -59,10 +59,10 @@ export default function Toasts() {
         }
       >
         {say("lost")}
-      </ButtonV2>
-      <ButtonV2 data-test="toast-text" onClick={() => showToast(say("copied"))}>
+      </Button>
+      <Button data-test="toast-text" onClick={() => showToast(say("copied"))}>
         {say("copied")}
-      </ButtonV2>
+      </Button>
     </div>
   )
 }

@@ -17,21 +17,21 @@ import { toast, Toaster, type ToasterProps } from "solid-sonner"
 import { callHandler } from "../call-handler.ts"
 import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
-import "./toast-v2.css"
+import "./second-toast.css"
 
-interface ToastV2Action {
+interface SecondToastAction {
   label: string
   /** "dismiss" for a button that only closes the toast. */
   onClick: (() => void) | "dismiss"
   variant?: "primary" | "secondary"
 }
 
-interface ToastV2Options {
+interface SecondToastOptions {
   title?: JSX.Element
   description?: JSX.Element
   variant?: string | undefined
   icon?: JSX.Element
-  actions?: readonly ToastV2Action[] | undefined
+  actions?: readonly SecondToastAction[] | undefined
   duration?: number | undefined
   persistent?: boolean | undefined
 }
@@ -39,7 +39,7 @@ interface ToastV2Options {
 interface Entry {
   id: number
   key: string
-  options: ToastV2Options
+  options: SecondToastOptions
   actions: JSX.Element
   /** How often it was shown while it was there already. */
   repeats: number
@@ -61,7 +61,7 @@ const identity = (_: string, value: unknown) => {
   return { element: elementNumbers.get(value) }
 }
 
-const keyOf = ({ title, description, variant, duration, persistent }: ToastV2Options) =>
+const keyOf = ({ title, description, variant, duration, persistent }: SecondToastOptions) =>
   JSON.stringify({ title, description, variant, duration, persistent }, identity)
 
 const forget = (entry: Entry | undefined) => {
@@ -70,7 +70,7 @@ const forget = (entry: Entry | undefined) => {
   if (byId.get(entry.id) === entry) byId.delete(entry.id)
 }
 
-export const toasterV2 = {
+export const secondToaster = {
   /** A toast with a content of its own. */
   show(
     render: (props: { toastId: number }) => JSX.Element,
@@ -109,7 +109,7 @@ const actionRow = (entry: Entry): JSX.Element => {
   if (!actions.length) return undefined
   const run = ({ onClick }: (typeof actions)[number]) => {
     if (typeof onClick === "function") onClick()
-    toasterV2.dismiss(entry.id)
+    secondToaster.dismiss(entry.id)
   }
   return (
     <div data-slot="toast-v2-actions">
@@ -134,7 +134,7 @@ const actionRow = (entry: Entry): JSX.Element => {
 const usualTime = 5000
 
 /** In ms: long enough to be read, and to decide where there is something to press. */
-const timeFor = ({ title, description, actions }: ToastV2Options): number => {
+const timeFor = ({ title, description, actions }: SecondToastOptions): number => {
   const reading = 70 * [title, description].map((text) => (typeof text === "string" ? text : "")).join("").length
   return Math.max(actions?.length ? 12_000 : usualTime, reading)
 }
@@ -172,7 +172,7 @@ const pulse = (id: number) => {
   })
 }
 
-export const showToastV2 = (given: ToastV2Options | string): number => {
+export const showSecondToast = (given: SecondToastOptions | string): number => {
   const options = typeof given === "string" ? { description: given } : given
   const key = keyOf(options)
   // two with a button may mean two things: each session that was archived can be brought back
@@ -186,7 +186,7 @@ export const showToastV2 = (given: ToastV2Options | string): number => {
       pulse(found.id)
       return found.id
     }
-    if (shown.some((each) => each.id === found.id)) toasterV2.dismiss(found.id)
+    if (shown.some((each) => each.id === found.id)) secondToaster.dismiss(found.id)
     forget(found)
   }
   const entry: Entry = { id: --lastId, key, options, actions: undefined, repeats: 0, dispose: () => {} }
@@ -215,7 +215,7 @@ const keepHiddenOut = (region: HTMLElement) => {
   return () => observer.disconnect()
 }
 
-export const ToastV2Region = (props: ToasterProps) => {
+export const SecondToastRegion = (props: ToasterProps) => {
   const text = useI18n()
   const [own, rest] = splitProps(props, ["class", "style", "toastOptions"])
   const rightToLeft = () => getReadingDirection(text.locale()) === "rtl"
@@ -266,13 +266,13 @@ const ShownToast = createContext<{ toastId: number }>()
 
 const part = (slot: string) => (props: JSX.HTMLAttributes<HTMLDivElement>) => <div {...props} data-slot={slot} />
 
-export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
+export const SecondToastCloseButton = (props: ComponentProps<"button">) => {
   const text = useI18n()
   const shown = useContext(ShownToast)
   const [own, rest] = splitProps(props, ["onClick", "children"])
   const dismiss: JSX.EventHandler<HTMLButtonElement, MouseEvent> = (event) => {
     callHandler(own.onClick, event)
-    if (!event.defaultPrevented && shown) toasterV2.dismiss(shown.toastId)
+    if (!event.defaultPrevented && shown) secondToaster.dismiss(shown.toastId)
   }
   return (
     <button type="button" aria-label={text.t("ui.common.dismiss")} {...rest} data-close-button="" onClick={dismiss}>
@@ -282,20 +282,20 @@ export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
 }
 
 /**
- * The root of a toast with a content of its own (`toasterV2.show`), and its parts.
+ * The root of a toast with a content of its own (`secondToaster.show`), and its parts.
  * Offered to others; nothing here calls it.
  */
-export const ToastV2 = Object.assign(
+export const SecondToast = Object.assign(
   (props: ParentProps<{ toastId: number }>) => (
     <ShownToast.Provider value={props}>{props.children}</ShownToast.Provider>
   ),
   {
-    Region: ToastV2Region,
+    Region: SecondToastRegion,
     Icon: part("toast-v2-icon"),
     Content: part("toast-v2-content"),
     Title: part("toast-v2-title"),
     Description: part("toast-v2-description"),
     Actions: part("toast-v2-actions"),
-    CloseButton: ToastV2CloseButton,
+    CloseButton: SecondToastCloseButton,
   },
 )

@@ -9,10 +9,10 @@ import {
   type JSX,
   type ParentProps,
 } from "solid-js"
-import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { settings } from "../settings.ts"
-import "./frame.css"
+import "./dock.css"
 
 export const DockShell = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="shell" />
 export const DockTray = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="tray" />
@@ -89,7 +89,7 @@ export const DockPrompt = (
 
 /** Leaves the focus where it is. */
 export const FoldButton = (props: { collapsed: boolean; label: string; disabled?: boolean; onToggle: () => void }) => (
-  <IconButtonV2
+  <IconButton
     icon={<FirstIcon name="chevron-down" />}
     variant="ghost-muted"
     class="dock-fold-button"

@@ -1,0 +1,140 @@
+// A remark and its editor in the first generation's frame, which can also be a button that opens it.
+import { children, Show, type JSX, type ParentProps } from "solid-js"
+import { FirstButton } from "../../ui/controls/button.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
+import { installLineCommentStyles } from "./styles.ts"
+
+export interface AnchorProps {
+  id?: string | undefined
+  /** Where a frame that isn't inline floats. Without it that frame is invisible. */
+  top?: number | undefined
+  inline?: boolean | undefined
+  hideButton?: boolean | undefined
+  open?: boolean | undefined
+  variant?: "default" | "editor" | "add" | undefined
+  icon?: "comment" | "plus" | undefined
+  buttonLabel?: string | undefined
+  onMouseEnter?: (() => void) | undefined
+  onClick?: ((event: MouseEvent & { currentTarget: HTMLElement }) => void) | undefined
+  onPopoverFocusOut?: ((event: FocusEvent) => void) | undefined
+  class?: string | undefined
+  popoverClass?: string | undefined
+}
+
+export interface CommentProps {
+  comment: string
+  /** The label of the range. */
+  selection: string
+  actions?: JSX.Element
+}
+
+export const LineCommentAnchor = (props: ParentProps<AnchorProps>) => {
+  installLineCommentStyles()
+  const isBody = () => props.inline && props.hideButton
+  const place = (): JSX.CSSProperties | undefined => {
+    if (props.inline) return undefined
+    return props.top === undefined ? { top: 0, opacity: 0, "pointer-events": "none" } : { top: `${props.top}px` }
+  }
+  return (
+    <div
+      data-component="line-comment"
+      data-prevent-autofocus
+      data-variant={props.variant ?? "default"}
+      data-comment-id={props.id}
+      data-open={props.open ? "" : undefined}
+      data-inline={props.inline ? "" : undefined}
+      class={props.class}
+      style={place()}
+      on:mousedown={(event) => event.stopPropagation()}
+    >
+      <Show when={!isBody()}>
+        <button
+          type="button"
+          data-slot="line-comment-button"
+          aria-label={props.buttonLabel}
+          aria-expanded={Boolean(props.open)}
+          onMouseEnter={() => props.onMouseEnter?.()}
+          onClick={(event) => props.onClick?.(event)}
+        >
+          <FirstIcon name={props.icon === "plus" ? "plus-small" : "comment"} size="small" />
+        </button>
+      </Show>
+      <Show when={isBody() || props.open}>
+        <div
+          data-slot="line-comment-popover"
+          data-inline-body={isBody() ? "" : undefined}
+          class={props.popoverClass}
+          onMouseEnter={() => isBody() && props.onMouseEnter?.()}
+          onClick={(event) => isBody() && props.onClick?.(event)}
+          onFocusOut={(event) => props.onPopoverFocusOut?.(event)}
+        >
+          {props.children}
+        </div>
+      </Show>
+    </div>
+  )
+}
+
+export const FirstLineComment = (props: AnchorProps & CommentProps) => {
+  const { t } = useI18n()
+  const actions = children(() => props.actions)
+  return (
+    <LineCommentAnchor {...props} variant="default" hideButton={props.inline}>
+      <div data-slot="line-comment-content">
+        <div data-slot="line-comment-head">
+          <div data-slot="line-comment-text" translate="no">
+            {props.comment}
+          </div>
+          <Show when={actions()}>
+            <div data-slot="line-comment-tools">{actions()}</div>
+          </Show>
+        </div>
+        <div data-slot="line-comment-label">
+          {t("ui.lineComment.label.prefix") + props.selection + t("ui.lineComment.label.suffix")}
+        </div>
+      </div>
+    </LineCommentAnchor>
+  )
+}
+
+export const FirstLineCommentEditor = (props: AnchorProps & EditorProps) => {
+  const { t } = useI18n()
+  const keepFocus = (event: MouseEvent) => event.preventDefault()
+  return (
+    <LineCommentAnchor
+      {...props}
+      variant="editor"
+      open
+      hideButton={props.inline}
+      onClick={({ currentTarget }) => currentTarget.querySelector("textarea")?.focus()}
+    >
+      <div data-slot="line-comment-editor">
+        <CommentField
+          editor={props}
+          slot="line-comment"
+          label={t("ui.lineComment.placeholder")}
+          placeholder={t("ui.lineComment.placeholder")}
+        />
+        <div data-slot="line-comment-actions">
+          <div data-slot="line-comment-editor-label">
+            {t("ui.lineComment.editorLabel.prefix") + props.selection + t("ui.lineComment.editorLabel.suffix")}
+          </div>
+          <FirstButton variant="ghost" size="small" on:mousedown={keepFocus} {...cancelProps(props)}>
+            {props.cancelLabel ?? t("ui.common.cancel")}
+          </FirstButton>
+          <FirstButton
+            variant="primary"
+            size="small"
+            disabled={!props.value.trim()}
+            on:mousedown={keepFocus}
+            onClick={() => submit(props)}
+          >
+            {props.submitLabel ?? t("ui.lineComment.submit")}
+          </FirstButton>
+        </div>
+      </div>
+    </LineCommentAnchor>
+  )
+}

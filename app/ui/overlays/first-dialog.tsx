@@ -1,0 +1,73 @@
+import { Dialog as Primitive } from "@kobalte/core/dialog"
+import { createMemo, Show, type JSX, type ParentProps } from "solid-js"
+import { FirstIconButton } from "../controls/button.tsx"
+import { classesOf, type ClassProps } from "../class-list.ts"
+import { useI18n } from "../i18n.tsx"
+import { dialogContent } from "./layers.ts"
+import "./first-dialog.css"
+
+interface FirstDialogProps extends ParentProps, ClassProps {
+  title?: JSX.Element
+  description?: JSX.Element
+  /** Stands in the header instead of the close button. */
+  action?: JSX.Element
+  size?: "normal" | "large" | "x-large" | undefined
+  fit?: boolean | undefined
+  transition?: boolean | undefined
+}
+
+/** The frame of a dialog: what `useDialog` shows renders one. */
+export const FirstDialog = (props: FirstDialogProps) => {
+  const text = useI18n()
+  // each look at such a property makes what it holds anew
+  const title = createMemo(() => props.title)
+  const action = createMemo(() => props.action)
+  const hasHeader = () => Boolean(title()) || Boolean(action())
+  return (
+    <div
+      data-component="dialog"
+      data-size={props.size ?? "normal"}
+      data-fit={props.fit ? "" : undefined}
+      data-transition={props.transition ? "" : undefined}
+    >
+      <div data-slot="dialog-container">
+        <Primitive.Content
+          {...dialogContent}
+          data-slot="dialog-content"
+          data-no-header={hasHeader() ? undefined : ""}
+          classList={classesOf(props)}
+        >
+          <Show when={hasHeader()}>
+            <div data-slot="dialog-header">
+              <Show when={title()}>
+                <Primitive.Title data-slot="dialog-title">{title()}</Primitive.Title>
+              </Show>
+              <Show
+                when={action()}
+                fallback={
+                  <Primitive.CloseButton
+                    as={FirstIconButton}
+                    data-slot="dialog-close-button"
+                    icon="close"
+                    variant="ghost"
+                    aria-label={text.t("ui.common.close")}
+                  />
+                }
+              >
+                {action()}
+              </Show>
+            </div>
+          </Show>
+          <Show when={props.description}>
+            {(description) => (
+              <Primitive.Description data-slot="dialog-description" style={{ "margin-left": "-4px" }}>
+                {description()}
+              </Primitive.Description>
+            )}
+          </Show>
+          <div data-slot="dialog-body">{props.children}</div>
+        </Primitive.Content>
+      </div>
+    </div>
+  )
+}
