@@ -1,10 +1,10 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
 import type { Effect, Exit } from "effect"
-import { withAmbient } from "./runtime/project/instance-bridge.ts"
 import { observabilityNode } from "./runtime/log.ts"
 import { compile } from "./runtime/node.ts"
 import type { Node, Replacements } from "./runtime/node.ts"
+import { withAmbient } from "./runtime/project/instance-bridge.ts"
 import { application, bindings } from "./services.ts"
 
 /** Shared by everything that is built in this process: what two compositions need exists once. */

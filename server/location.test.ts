@@ -1,12 +1,12 @@
+import { tmpdir } from "node:os"
 import { it } from "@effect/vitest"
 import { Effect, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
-import { tmpdir } from "node:os"
 import { expect } from "vitest"
-import { Location } from "./runtime/project/instance.ts"
-import type { LocationRef } from "./runtime/project/instance.ts"
 import { buildLocationServiceMap, LocationServiceMap } from "./location.ts"
 import { makeGlobalNode } from "./runtime/node.ts"
+import { Location } from "./runtime/project/instance.ts"
+import type { LocationRef } from "./runtime/project/instance.ts"
 import { ProjectV2, projectV2Node } from "./runtime/project/project-identity.ts"
 
 it.effect("a location that could not be built is built again", () => {

@@ -1,10 +1,10 @@
 // The services of the second generation: one set for each directory, with or without a workspace.
 import { Context, Effect, Layer, LayerMap, RcMap } from "effect"
-import { Location, locationNode } from "./runtime/project/instance.ts"
-import type { LocationRef } from "./runtime/project/instance.ts"
-import { whenInstanceGoes } from "./runtime/project/instance-state.ts"
 import { compile, hoist, makeLocationNode } from "./runtime/node.ts"
 import type { Node, Replacements } from "./runtime/node.ts"
+import { whenInstanceGoes } from "./runtime/project/instance-state.ts"
+import { Location, locationNode } from "./runtime/project/instance.ts"
+import type { LocationRef } from "./runtime/project/instance.ts"
 import { ProjectV2, projectV2Node } from "./runtime/project/project-identity.ts"
 import { locationIdle } from "./runtime/settings.ts"
 import { bindings, locationGroup } from "./services.ts"

@@ -2,8 +2,8 @@
 import { networkInterfaces } from "node:os"
 import { parseArgs } from "node:util"
 import { Flag } from "./runtime/flag.ts"
-import { programName } from "./runtime/program-name.ts"
 import { keepHeapSmall } from "./runtime/heap.ts"
+import { programName } from "./runtime/program-name.ts"
 import { useSystemNetwork } from "./runtime/system/network.ts"
 
 const usage = `${programName} serve [OPTION …]    runs until Ctrl+C

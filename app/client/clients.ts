@@ -1,4 +1,5 @@
 // The clients for servers of either generation. The page calls them through its one API: no other room has them.
+import type { Agent } from "../../contract/agent.ts"
 import {
   createClient,
   failureMessage,
@@ -8,13 +9,11 @@ import {
   type ClientOptions,
   type Fields as RequestFields,
 } from "../../contract/client.ts"
-import type { Agent } from "../../contract/agent.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { ListResult } from "../../contract/provider.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
 import { routes, secondRoutes, type Route } from "../../contract/routes.ts"
-import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
   AgentV2,
@@ -26,6 +25,7 @@ import type {
   PermissionRequestV2,
   ProviderV2,
 } from "./records.ts"
+import { settings } from "./settings.ts"
 
 interface ApiOptions {
   readonly baseUrl: string

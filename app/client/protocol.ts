@@ -1,10 +1,10 @@
 // Which generation a server is of, and one API over both.
 import type { Session } from "../../contract/session.ts"
-import { settings } from "./settings.ts"
 import type { PageApi } from "./api.ts"
 import { createApiForServer, type Api } from "./clients.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
 import type { SessionV2 } from "./records.ts"
+import { settings } from "./settings.ts"
 import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
 import { createV1Api, isFound, referenceOf, type CompatibleInput, type Protocol } from "./v1-api.ts"
 

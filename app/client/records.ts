@@ -1,6 +1,6 @@
 // What a second-generation server sends differently from the records in contract/.
-import type { RecordLocation } from "../../contract/history-v2.ts"
 import type { AgentV2Info } from "../../contract/history-v2-schemas.ts"
+import type { RecordLocation } from "../../contract/history-v2.ts"
 import type { Attempt, IntegrationMethod as Method } from "../../contract/integration.ts"
 import type { PermissionV2Request } from "../../contract/session-v2.ts"
 

@@ -3,8 +3,8 @@ import { batch } from "solid-js"
 import { produce, type SetStoreFunction, type Store } from "solid-js/store"
 import { pathKey } from "../../contract/path-key.ts"
 import { isRecord } from "../../contract/record.ts"
-import { settings } from "./settings.ts"
 import { ServerScope } from "../storage/keys.ts"
+import { settings } from "./settings.ts"
 
 export interface ProjectEntry {
   worktree: string

@@ -1,11 +1,11 @@
 import { batch, onCleanup, onMount } from "solid-js"
-import { settings } from "./settings.ts"
 import { createApiForServer, createSdkForServer } from "./clients.ts"
 import { isLocalHost, type ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
-import type { Protocol } from "./v1-api.ts"
+import { settings } from "./settings.ts"
 import { coalesceServerEvents, enqueueServerEvent, queuedEvent, type QueuedEvent } from "./stream-queue.ts"
+import type { Protocol } from "./v1-api.ts"
 
 interface StreamInput {
   readonly connection: ServerConnection

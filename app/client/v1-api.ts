@@ -1,8 +1,8 @@
 // The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
-import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import { Identifier } from "../../contract/new-identifier.ts"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { statusOf, type PageApi, type PromptInput } from "./api.ts"
 import { createSdkForServer, type Admitted, type Api } from "./clients.ts"
 import type { Endpoint } from "./connection.ts"

@@ -1,8 +1,8 @@
 import { normalizePromptHistoryEntry, promptHistoryOf } from "../composer/history.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { isImagePart, promptContent } from "../state/prompt/state.ts"
 import { useDraftPrompts } from "../state/prompt/prompt.ts"
+import { isImagePart, promptContent } from "../state/prompt/state.ts"
 import { tabKey, type Tab } from "../state/tabs/list.ts"
 import { useTabs } from "../state/tabs/tabs.ts"
 

@@ -7,8 +7,8 @@ import { halfTypedComments, keepInHistory } from "../composer/wiring/comments.ts
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { closeBrowserOfSession } from "../state/layout/browser-pages.ts"
-import { createCommentSession } from "../state/prompt/comments.ts"
 import { removeDeletedSession } from "../state/layout/store.ts"
+import { createCommentSession } from "../state/prompt/comments.ts"
 import { createPromptSession } from "../state/prompt/session.ts"
 import { useGlobal } from "../sync/global.ts"
 

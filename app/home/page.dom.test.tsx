@@ -1,7 +1,7 @@
 import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
-import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useServer } from "../client/server.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { useTabs } from "../state/tabs/tabs.ts"

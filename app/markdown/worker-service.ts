@@ -1,5 +1,5 @@
-import { visibleCode } from "../ui/visible-text.ts"
 import type { Tokens } from "marked"
+import { visibleCode } from "../ui/visible-text.ts"
 import type { createHighlighter } from "./highlighter.ts"
 import { createLatestWorkerQueue } from "./latest-queue.ts"
 import { createMarkdownParser, escapeHtml, language } from "./parser.ts"

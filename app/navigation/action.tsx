@@ -1,7 +1,7 @@
 import type { ParentProps } from "solid-js"
 import { IconButton } from "../ui/controls/button.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
+import { Tooltip } from "../ui/overlays/tooltip.tsx"
 
 interface SidebarActionProps extends ParentProps {
   icon: ProductIconName

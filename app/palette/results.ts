@@ -1,7 +1,7 @@
 // What a palette lists for its text, which row is active, and what Enter takes.
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
-import { SESSION_SEARCH_LIMIT } from "./settings.ts"
 import { isNamed, uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries.ts"
+import { SESSION_SEARCH_LIMIT } from "./settings.ts"
 
 export interface PaletteModel {
   /** What is known without the server: it is shown at once. */

@@ -1,8 +1,8 @@
 // The state of the session on screen, for every view that shows a part of it. Belongs below `SDKProvider`.
 import { useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
-import { sessionStateKey } from "../state/layout/record.ts"
 import { useLayout } from "../state/layout/layout.ts"
+import { sessionStateKey } from "../state/layout/record.ts"
 import { useSDK } from "../sync/contexts.ts"
 
 /** The keys name the route's server, which needn't be the active one. */

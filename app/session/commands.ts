@@ -1,12 +1,12 @@
 // The commands of the session page. The terminal and the side panel register their own.
 import { createComponent, type JSX } from "solid-js"
 import { inCategory } from "../composer/commands.ts"
+import { useFullAccess } from "../composer/execution-controls.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption, type CommandSource } from "../settings/command.tsx"
 import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/models/local.ts"
-import { useFullAccess } from "../composer/execution-controls.tsx"
 import { usePermission } from "../state/permissions/permission.ts"
 import { usePrompt } from "../state/prompt/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
@@ -14,12 +14,12 @@ import { formatServerError } from "../sync/error-text.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionExport } from "./export.ts"
-import { useSessionFork } from "./rewind/fork.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { useSessionRemoval } from "./removal.ts"
+import { useSessionFork } from "./rewind/fork.ts"
 import type { Revert } from "./rewind/revert.ts"
-import type { SessionReview } from "./side-panel/review.tsx"
 import type { SessionScroll } from "./scrolling/scroll.ts"
+import type { SessionReview } from "./side-panel/review.tsx"
 
 type Described =
   | `session.${"undo" | "redo" | "compact" | "fork" | "export"}`

@@ -3,10 +3,10 @@ import { createSignal, Show, startTransition, Suspense } from "solid-js"
 import { afterEach, expect, it, vi } from "vitest"
 import { LanguageProvider } from "../i18n/language.tsx"
 import { createPlatform, PlatformProvider } from "../platform/platform.ts"
+import { ThemeProvider } from "../theme/theme.tsx"
 import { DialogProvider, useDialog, type Dialogs } from "../ui/overlays/dialog-stack.tsx"
 import { CommandProvider, commandPaletteOptions, useCommand, type CommandOption, type Commands } from "./command.tsx"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
-import { ThemeProvider } from "../theme/theme.tsx"
 
 let commands: Commands
 let settings: Settings

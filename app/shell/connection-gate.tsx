@@ -3,11 +3,11 @@ import { batch, createResource, createSignal, For, onCleanup, onMount, Show, unt
 import { ServerConnection, serverName, type ServerKey } from "../client/connection.ts"
 import { useCheckServerHealth } from "../client/health.ts"
 import { useServer } from "../client/server.ts"
-import { useLanguage } from "../i18n/language.tsx"
 import { settings as client } from "../client/settings.ts"
-import { settings } from "./settings.ts"
+import { useLanguage } from "../i18n/language.tsx"
 import { Button } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
+import { settings } from "./settings.ts"
 import { LoadingSplash } from "./wordmark.tsx"
 import "./alone.css"
 

@@ -1,9 +1,9 @@
-import { home } from "../../testkit/setup/home.ts"
 import { openApp } from "../../testkit/drivers/app.ts"
 import { editor, write } from "../../testkit/drivers/screens/composer.ts"
 import { homeButton, homeTitle, newSession, sessionRow } from "../../testkit/drivers/screens/home.ts"
 import { conversation, histories, text } from "../../testkit/fixtures/history.ts"
 import { storeBeside } from "../../testkit/fixtures/store-beside.ts"
+import { home } from "../../testkit/setup/home.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
 const names = (count: number, name: string) => Array.from({ length: count }, (_, index) => `${name} ${index}`)

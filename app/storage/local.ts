@@ -1,7 +1,7 @@
 import { mergeStored } from "../../contract/merge.ts"
 import { LOCAL_PREFIX } from "../../contract/storage-names.ts"
-import { settings } from "./settings.ts"
 import { savingFailed } from "./saving.ts"
+import { settings } from "./settings.ts"
 
 // Where there is no desktop shell, the web view's local storage keeps the page's records.
 

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
-import { fakeShell } from "../../testkit/fakes/bridge.ts"
 import { launchBrowser, servePage } from "../../testkit/drivers/serve-page.ts"
+import { fakeShell } from "../../testkit/fakes/bridge.ts"
 
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!.toFixed(1)
 

@@ -7,7 +7,6 @@ import type { Project } from "../../contract/project.ts"
 import type { QueryOptions } from "../client/query-client.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import type { Language } from "../i18n/language.tsx"
-import { settings } from "./settings.ts"
 import { dismissToast, showToast } from "../ui/overlays/toast.tsx"
 import type { Child } from "./directory/child-stores.ts"
 import { faultText, formatServerError } from "./error-text.ts"
@@ -16,6 +15,7 @@ import { afterPaint } from "./paint.ts"
 import { load, loadCommands, type QueryOptionsApi } from "./queries.ts"
 import { isTransientError, retry } from "./retry.ts"
 import type { ServerStore } from "./server-store.ts"
+import { settings } from "./settings.ts"
 
 /** Asks the server again, unless somebody has within the last `staleTime` milliseconds. */
 export const ask = <Data>(cache: QueryClient, options: QueryOptions<Data>, staleTime = 0): Promise<Data> =>

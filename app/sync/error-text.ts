@@ -1,6 +1,6 @@
 // What the user reads when a request has failed.
-import { defaultTitleOf } from "../../contract/default-title.ts"
 import type { ConfigFault } from "../../contract/config.ts"
+import { defaultTitleOf } from "../../contract/default-title.ts"
 import type { ModelProblem } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
 import { strategyFaults } from "../../contract/strategy.ts"

@@ -1,7 +1,7 @@
 import { createEffect, untrack } from "solid-js"
 import { expect, test, vi } from "vitest"
-import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useServer, type Servers } from "../client/server.ts"
 import type { PageStorage } from "../platform/platform.ts"
 import { useGlobal, type ListedProject } from "./global.ts"

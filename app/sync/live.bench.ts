@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright"
-import { git } from "../../testkit/fixtures/repository.ts"
 import { launchBrowser, openOwnPage } from "../../testkit/drivers/serve-page.ts"
 import { startServerProcess } from "../../testkit/drivers/server-process.ts"
+import { git } from "../../testkit/fixtures/repository.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "live-bench-"))
 const server = await startServerProcess()

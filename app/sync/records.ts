@@ -1,10 +1,10 @@
 // One form of every record, whatever generation the server is of. Records that have it already pass unchanged.
 import type { Agent } from "../../contract/agent.ts"
 import type { FileDiff } from "../../contract/file-diff.ts"
+import { globalProjectID } from "../../contract/global-project.ts"
 import type { Message, UserMessage } from "../../contract/message.ts"
 import type { Modality, ProviderModel } from "../../contract/model.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
-import { globalProjectID } from "../../contract/global-project.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ProviderInfo, ListResult } from "../../contract/provider.ts"
 import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2 } from "../client/records.ts"

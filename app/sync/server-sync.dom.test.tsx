@@ -2,12 +2,12 @@ import { createEffect, createResource, createSignal, For, Show, startTransition,
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { Operation } from "../../contract/routes.ts"
 import type { Session } from "../../contract/session.ts"
-import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useServer, type Servers } from "../client/server.ts"
-import { settings } from "./settings.ts"
 import { useServerSync, useSync } from "./contexts.ts"
 import type { ServerSync } from "./server-sync.ts"
+import { settings } from "./settings.ts"
 
 const { ASK_AGAIN_MS, BOOT_GRACE_MS, RETRY_DELAY_MS } = settings
 beforeEach(() => {

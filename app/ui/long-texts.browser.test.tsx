@@ -3,9 +3,9 @@ import { page } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
 import { SessionFileList } from "../file-tree/file-list.tsx"
 import { Select } from "./controls/select.tsx"
-import { SettingsList, SettingsRow } from "./layout/settings-list.tsx"
 import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "./controls/split-button.tsx"
 import { ScrollView } from "./layout/scroll-view.tsx"
+import { SettingsList, SettingsRow } from "./layout/settings-list.tsx"
 
 beforeEach(() => page.viewport(700, 400))
 

@@ -1,10 +1,10 @@
 import { Show, useContext } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { CorvaneNavigation } from "../navigation/navigation-context.ts"
+import { usePelkPages } from "../platform/pelk-pages.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { FirstIcon } from "../ui/icons/icon.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
-import { usePelkPages } from "../platform/pelk-pages.ts"
 import "./products.css"
 
 /** The maker's other products. In the account dialog (`profile`) both are pages outside; elsewhere the studio is ours. */

@@ -1,6 +1,6 @@
 import { Schema } from "effect"
-import { ConfigInvalidError, ConfigJsonError, UpgradeFailed, UpgradeRefused } from "../errors.ts"
 import { Config } from "../config.ts"
+import { ConfigInvalidError, ConfigJsonError, UpgradeFailed, UpgradeRefused } from "../errors.ts"
 import { GlobalEventSchema } from "../events.ts"
 import { done, type Descriptions } from "../operation.ts"
 

@@ -1,7 +1,7 @@
 import { Schema } from "effect"
-import { VcsApplyError } from "../errors.ts"
 import { Agent } from "../agent.ts"
 import { NonNegativeInt } from "../config.ts"
+import { VcsApplyError } from "../errors.ts"
 import { Event } from "../events.ts"
 import { FileDiff, FileStatus } from "../file-diff.ts"
 import { done, located, LocationInfo, text, type Descriptions } from "../operation.ts"

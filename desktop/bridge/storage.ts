@@ -1,5 +1,5 @@
-import { mergeStored } from "../../contract/merge.ts"
 import type { BridgeCalls } from "../../contract/bridge.ts"
+import { mergeStored } from "../../contract/merge.ts"
 import type { Application } from "../main/running.ts"
 import { createSecrets } from "../main/secrets.ts"
 import { isPageStore } from "../main/stores.ts"

@@ -1,7 +1,7 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import type { Application } from "../main/running.ts"
 import { setForcedFocus } from "../main/forced-focus.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
+import type { Application } from "../main/running.ts"
 import { runInteractiveUpdateCheck } from "../main/updates/desktop-updater.ts"
 import type { Handlers } from "./handler.ts"
 

@@ -7,10 +7,10 @@ import { pathToFileURL } from "node:url"
 import { build } from "../../contract/build.ts"
 import { parseDesktopTarget } from "../../contract/desktop-target.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
-import { probeMacDesktop } from "./mac-probe.ts"
 import { windowStore } from "../../contract/storage-names.ts"
-import { parseCommand, serializeError, type RunningServer, type SidecarCommand, type SidecarEvent } from "./messages.ts"
 import { parentPort } from "../platform/parent-port.ts"
+import { probeMacDesktop } from "./mac-probe.ts"
+import { parseCommand, serializeError, type RunningServer, type SidecarCommand, type SidecarEvent } from "./messages.ts"
 
 if (!parentPort) throw new Error("Sidecar parent port unavailable")
 const port = parentPort

@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { draftStorage } from "../../contract/storage-names.ts"
 import { fakePlatform, type FakeWindow } from "../../testkit/fakes/platform.ts"
-import { settings } from "../settings.ts"
 import type { MessageOptions } from "../platform/types.ts"
+import { settings } from "../settings.ts"
 import { startApplication } from "./application.ts"
 
 let folder: string

@@ -3,10 +3,10 @@ import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import { windowCalls } from "../bridge/window.ts"
-import type { Application } from "./running.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
 import { createMayEndWork } from "./ongoing-work.ts"
 import { createPreviews } from "./preview/previews.ts"
+import type { Application } from "./running.ts"
 
 const make = async () => {
   const fake = fakePlatform()

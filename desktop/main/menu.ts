@@ -1,7 +1,7 @@
 import { DESKTOP_MENU, type DesktopMenuItem, type MenuCommand } from "../../contract/desktop-menu.ts"
 import type { AppWindow, MenuItem } from "../platform/types.ts"
-import type { Application } from "./running.ts"
 import { isUpdateEligible } from "./launch.ts"
+import type { Application } from "./running.ts"
 
 interface Operations {
   checkForUpdates(): unknown

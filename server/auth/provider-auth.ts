@@ -1,17 +1,17 @@
 // Signs the user in to a provider in the ways that the plug-ins offer.
 import { Context, Effect, Layer, Schema } from "effect"
+import { Auth as Stored } from "../../contract/auth.ts"
 import type {
   ProviderAuthAuthorization,
   ProviderAuthMethod,
   ProviderAuthMethods,
 } from "../../contract/provider-auth.ts"
-import { Auth as Stored } from "../../contract/auth.ts"
 import { maySpeakFor } from "../plugin/gate.ts"
 import type { AuthHook, SignInMethod, SignInResult } from "../plugin/hooks.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { PelkAuthError } from "./pelk/auth-error.ts"
 import { Auth, authNode } from "./store/auth.ts"
 import type { AuthError } from "./store/auth.ts"

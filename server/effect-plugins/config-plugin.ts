@@ -1,7 +1,7 @@
 // The effect plug-ins that the user has named, or put into a folder of the configuration. Each costs only itself.
-import { Cause, Deferred, Effect, Fiber } from "effect"
 import { dirname, isAbsolute, resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
+import { Cause, Deferred, Effect, Fiber } from "effect"
 import { isRecord } from "../../contract/record.ts"
 import { importFresh } from "../plugin/fresh-import.ts"
 import { moduleOf } from "../plugin/loader.ts"

@@ -1,8 +1,8 @@
-import { startServer } from "../../testkit/drivers/server.ts"
 import { afterAll, expect, test } from "vitest"
 import { routes } from "../../contract/routes.ts"
 import { described } from "../../testkit/drivers/described.ts"
 import { pageSmoke } from "../../testkit/drivers/page-smoke.ts"
+import { startServer } from "../../testkit/drivers/server.ts"
 
 const server = await startServer()
 afterAll(server.stop)

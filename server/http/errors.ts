@@ -1,6 +1,6 @@
 // From a failure of a handler or a service to the answer that the client gets.
-import { Cause, Data, Effect } from "effect"
 import { randomUUID } from "node:crypto"
+import { Cause, Data, Effect } from "effect"
 import * as Errors from "../../contract/errors.ts"
 import type { ErrorAnswer, ErrorClass, RequestPart } from "../../contract/errors.ts"
 import { errorMessage } from "../runtime/error.ts"

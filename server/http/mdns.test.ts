@@ -1,6 +1,6 @@
-import { Effect, Logger, Scope } from "effect"
 import { createSocket } from "node:dgram"
 import { once } from "node:events"
+import { Effect, Logger, Scope } from "effect"
 import { expect, onTestFinished, test } from "vitest"
 import { setupMdns } from "./mdns.ts"
 

@@ -1,5 +1,5 @@
-import { Effect, Scope } from "effect"
 import type { EventEmitter } from "node:events"
+import { Effect, Scope } from "effect"
 import type { ListenOptions } from "./security.ts"
 
 /** Tells the local network about the listener, until the scope closes or the result runs. */

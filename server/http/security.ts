@@ -1,6 +1,6 @@
 // Who may speak to the server: credentials, and without a password the names and pages that a browser may come from.
-import { Context } from "effect"
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto"
+import { Context } from "effect"
 import { pageOrigins } from "../../contract/origins.ts"
 
 export interface ListenOptions {

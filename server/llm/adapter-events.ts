@@ -1,10 +1,10 @@
 // Turns what an adapter streams into our own events.
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { isRecord } from "../../contract/record.ts"
-import { LLMEvent } from "./event.ts"
-import type { FinishReason, Usage } from "./event.ts"
 import { explained } from "../runtime/system/disk-trouble.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
+import { LLMEvent } from "./event.ts"
+import type { FinishReason, Usage } from "./event.ts"
 
 interface BridgeState {
   /** Number of the current step. */

@@ -1,5 +1,5 @@
-import { Context, Effect, Layer, Option, Schema } from "effect"
 import { fileURLToPath, pathToFileURL } from "node:url"
+import { Context, Effect, Layer, Option, Schema } from "effect"
 import { FileWatcherUpdated } from "../../contract/file-watcher.ts"
 import { LspUpdated } from "../../contract/lsp.ts"
 import type { LspStatus } from "../../contract/lsp.ts"

@@ -3,10 +3,8 @@ import { stat } from "node:fs/promises"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import type { PluginOrigin, PluginSpec } from "../../contract/config.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { importedSince, importFresh } from "./fresh-import.ts"
 import { mainModule } from "../runtime/packages/package-file.ts"
 import type { PackageFile } from "../runtime/packages/package-file.ts"
-import { pluginTimeout } from "./settings.ts"
 import {
   checkPluginCompatibility,
   packageOf,
@@ -16,6 +14,8 @@ import {
   specifierOf,
 } from "../runtime/packages/specifier.ts"
 import type { PluginKind, PluginSource } from "../runtime/packages/specifier.ts"
+import { importedSince, importFresh } from "./fresh-import.ts"
+import { pluginTimeout } from "./settings.ts"
 
 export interface Plan {
   readonly spec: string

@@ -2,9 +2,9 @@
 import { Effect, Layer } from "effect"
 import { MessageRemoved, MessageUpdated, PartRemoved, PartUpdated } from "../../contract/message.ts"
 import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { Event, eventNode } from "../runtime/store/event.ts"
-import { makeGlobalNode } from "../runtime/node.ts"
 import { toRow } from "./rows.ts"
 
 /** Why an event that came too late was not stored: its session or message is gone. */

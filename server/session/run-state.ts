@@ -2,15 +2,15 @@ import { Context, Effect, Layer, Schema } from "effect"
 import type { Deferred, Scope } from "effect"
 import type { SessionID, WorkspaceID } from "../../contract/identifier.ts"
 import type { WithParts } from "../../contract/message.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
-import { makeInstanceState } from "../runtime/project/instance-state.ts"
-import { makeGlobalNode } from "../runtime/node.ts"
+import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 import { makeRunner } from "./runner.ts"
 import type { Runner, RunnerBusy } from "./runner.ts"
 import { settings } from "./settings.ts"
 import { SessionStatus, sessionStatusNode } from "./status.ts"
-import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 
 /** A session at work refuses what would change its messages under the agent's hands. */
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {

@@ -1,8 +1,8 @@
 import "../../testkit/setup/home.ts"
 import { Effect } from "effect"
+import { inInstance } from "../../testkit/drivers/instance.ts"
 import { conversation, histories } from "../../testkit/fixtures/history.ts"
 import { store } from "../../testkit/fixtures/store-history.ts"
-import { inInstance } from "../../testkit/drivers/instance.ts"
 
 const { AppRuntime } = await import("../app.ts")
 const { Session } = await import("./session.ts")

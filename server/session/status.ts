@@ -2,9 +2,9 @@ import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import { SessionIdle, SessionStatusChanged } from "../../contract/session.ts"
 import type { SessionStatus as Status } from "../../contract/session.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
-import { requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 
 /** What each session is doing. */
 export class SessionStatus extends Context.Service<

@@ -1,13 +1,13 @@
 import { Array, Context, Effect, Layer } from "effect"
+import type { EventLocation } from "../../contract/event.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import type { Part, ToolPart, WithParts } from "../../contract/message.ts"
 import { TodoUpdated } from "../../contract/todo.ts"
 import type { Todo } from "../../contract/todo.ts"
-import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode, makeLocationNode } from "../runtime/node.ts"
 import { Location, locationNode } from "../runtime/project/instance.ts"
-import type { EventLocation } from "../../contract/event.ts"
+import { Database, databaseNode } from "../runtime/store/database.ts"
+import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 
 interface Todos {
   readonly update: (input: {

@@ -1,4 +1,3 @@
-import { home } from "../../testkit/setup/home.ts"
 import { spawn } from "node:child_process"
 import { randomBytes } from "node:crypto"
 import { once } from "node:events"
@@ -11,6 +10,7 @@ import { Effect } from "effect"
 import sharp from "sharp"
 import { commands, median, now, startBuiltServer, timesBetween } from "../../testkit/drivers/built-server.ts"
 import type { Script } from "../../testkit/fakes/model-server.ts"
+import { home } from "../../testkit/setup/home.ts"
 
 const { configuration } = await import("../../testkit/fakes/model-server.ts")
 const { createSession, prompt, withModel, withTestTools } = await import("../../testkit/drivers/turns.ts")

@@ -1,5 +1,5 @@
-import { Context, Layer } from "effect"
 import { randomBytes } from "node:crypto"
+import { Context, Layer } from "effect"
 import type { PtyConnectToken } from "../../contract/pty.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import type { LocationRef } from "../runtime/project/instance.ts"

@@ -6,13 +6,13 @@ import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
+import type { ToolResult } from "../llm/input.ts"
 import type { Permission } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import type { FileAccess } from "./file-access.ts"
-import type { Truncate } from "./output/truncate.ts"
-import type { ToolResult } from "../llm/input.ts"
 import { fitted } from "./fitted-arguments.ts"
 import { fromSchema } from "./json-schema.ts"
+import type { Truncate } from "./output/truncate.ts"
 
 /** A file that goes to the model together with the output. */
 export type Attachment = Omit<FilePart, "id" | "sessionID" | "messageID">

@@ -4,11 +4,11 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { bridgeMembers, type Bridge } from "../../contract/bridge.ts"
 import { codec } from "../../desktop/platform/in-page/codec.ts"
+import { allEnded } from "../drivers/running.ts"
+import { startApp, type RunningApp } from "../drivers/start-app.ts"
 import { checkBridge } from "../fakes/bridge-contract.ts"
 import { buildBridge } from "../fakes/bridge.ts"
 import { outsideAnswers } from "../fakes/outside.ts"
-import { startApp, type RunningApp } from "../drivers/start-app.ts"
-import { allEnded } from "../drivers/running.ts"
 
 const { encode, decode } = codec(
   (bytes) => Buffer.from(bytes).toString("base64"),

@@ -10,10 +10,10 @@ import {
   isNativeTranslationBundle,
   type Locale,
 } from "../../contract/native-texts.ts"
-import { fakeShell } from "../fakes/bridge.ts"
 import { startBuiltGallery, type RunningGallery } from "../commands/gallery-server.ts"
 import { assertTexts } from "../drivers/texts.ts"
 import { comesTrue } from "../drivers/until.ts"
+import { fakeShell } from "../fakes/bridge.ts"
 
 /** Names in the gallery's samples. */
 const sampleNames = [

@@ -17,14 +17,14 @@ import {
   type QueuedEvent,
 } from "../../app/client/stream-queue.ts"
 import { createEventStream } from "../../app/client/stream.ts"
-import { settings } from "../../app/sync/settings.ts"
 import { createServerSession, type SessionCache } from "../../app/sync/conversation/session-cache.ts"
+import { settings } from "../../app/sync/settings.ts"
 import type { Message, Part } from "../../contract/message.ts"
-import { FakeServer } from "../fakes/fake-server.ts"
-import { configuration, startModelServer } from "../fakes/model-server.ts"
 import type { Recording } from "../commands/record.ts"
 import { openPageApi } from "../drivers/page-api.ts"
 import { startServerProcess } from "../drivers/server-process.ts"
+import { FakeServer } from "../fakes/fake-server.ts"
+import { configuration, startModelServer } from "../fakes/model-server.ts"
 
 export const readRecording = (name: string): Recording =>
   JSON.parse(readFileSync(new URL(`../fixtures/recordings/${name}.json`, import.meta.url), "utf8"))

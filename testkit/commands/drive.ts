@@ -1,10 +1,10 @@
 // One operation of the real application, or a scene of several, in a process of its own. JSON lines on standard output:
 // {"event": …} for each published event, {"result": …}, or {"error": …} and exit code 1.
-import { parse, type ParseError } from "jsonc-parser"
-import { Cause, Context, Effect, Exit, Stream } from "effect"
-import { parseArgs } from "node:util"
 import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
+import { parseArgs } from "node:util"
+import { Cause, Context, Effect, Exit, Stream } from "effect"
+import { parse, type ParseError } from "jsonc-parser"
 
 const usage = `npm run -s testkit -- drive Service.operation [JSON …] [--dir DIRECTORY] [--home HOME]
 npm run -s testkit -- drive testkit/scenes/NAME.ts [argument …] [--dir DIRECTORY] [--home HOME]

@@ -1,8 +1,8 @@
 // One tool in a real instance. JSON lines on standard output: {"ask": …} for each permission that it asks for, {"progress": …},
 // and {"result": …}, or {"error": …} and exit code 1. Ctrl-C stops the call.
-import { Cause, Effect, Exit, ManagedRuntime } from "effect"
 import { resolve } from "node:path"
 import { parseArgs } from "node:util"
+import { Cause, Effect, Exit, ManagedRuntime } from "effect"
 
 const usage = `npm run -s testkit -- tool NAME JSON --dir DIRECTORY [--answer once|always|reject] [--home HOME]`
 

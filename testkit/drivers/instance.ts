@@ -1,7 +1,7 @@
-import { Effect } from "effect"
 import { tmpdir } from "node:os"
-import { Database } from "../../server/runtime/store/database.ts"
+import { Effect } from "effect"
 import { CurrentInstance } from "../../server/runtime/project/instance.ts"
+import { Database } from "../../server/runtime/store/database.ts"
 
 /** Runs the task in an instance of a project that exists only in the database. */
 export const inInstance =

@@ -1,9 +1,9 @@
 // The whole agent server in a test's own process, over HTTP as its clients see it. Import this before any other code of
 // the server: the home, whose files are thrown away at the end, has to be there first.
 import { randomUUID } from "node:crypto"
-import { home } from "../setup/home.ts"
 import { createClient } from "../../contract/client.ts"
 import type { ClientOptions } from "../../contract/client.ts"
+import { home } from "../setup/home.ts"
 
 const { Server } = await import("../../server/http/listen.ts")
 

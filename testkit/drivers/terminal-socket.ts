@@ -1,6 +1,6 @@
-import { WebSocket } from "@effect/platform-node/NodeWS"
 import type { IncomingMessage } from "node:http"
 import { text } from "node:stream/consumers"
+import { WebSocket } from "@effect/platform-node/NodeWS"
 
 /** The server did not take the socket. */
 export class Refused extends Error {

@@ -20,8 +20,8 @@ import {
   METADATA_PATH,
   pelkClient,
 } from "../../server/auth/pelk/protocol.ts"
-import { createMcpStub } from "./mcp-stub.ts"
 import { fakeStudio } from "./fake-studio.ts"
+import { createMcpStub } from "./mcp-stub.ts"
 import { type Answer, respond } from "./model-server.ts"
 import { studioTools } from "./studio-stub.ts"
 

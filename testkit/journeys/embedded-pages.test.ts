@@ -10,8 +10,8 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { copyWithPicture, dropFiles } from "../drivers/screens/composer.ts"
 import { userData } from "../drivers/start-app.ts"
 import { until } from "../drivers/until.ts"
-import { outsideAnswers } from "../fakes/outside.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
+import { outsideAnswers } from "../fakes/outside.ts"
 
 /** The bridge as the window's page has it. */
 const bridgeOf = (page: Page) =>

@@ -6,8 +6,8 @@ import { tourSteps } from "../../app/frame/tour/steps.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, send, slash, stopButton, write, written } from "../drivers/screens/composer.ts"
 import { foldingDock } from "../drivers/screens/docks.ts"
-import { makeProject, openProjects } from "../drivers/screens/projects.ts"
 import { homeButton, newSession } from "../drivers/screens/home.ts"
+import { makeProject, openProjects } from "../drivers/screens/projects.ts"
 import { rowsOf, section } from "../drivers/screens/sidebar.ts"
 import {
   plusButton,

@@ -1,12 +1,12 @@
 // npm run -s testkit -- drive testkit/scenes/bash-turn.ts [CASE]: a model that runs command lines for which the user is asked.
-import { Effect, Fiber, Stream } from "effect"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
+import { Effect, Fiber, Stream } from "effect"
 import type { PermissionReplyBody } from "../../contract/permission.ts"
 import { Permission } from "../../server/session/asking/permission.ts"
 import { Session } from "../../server/session/session.ts"
-import type { Answer } from "../fakes/model-server.ts"
 import { createSession, prompt, withModel } from "../drivers/turns.ts"
+import type { Answer } from "../fakes/model-server.ts"
 
 const say = (text: string): Answer => ({ steps: [{ text }] })
 const call = (name: string, input: object): Answer => ({ steps: [{ call: name, input }] })

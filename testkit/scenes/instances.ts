@@ -1,11 +1,11 @@
 // Many loads of one folder boot it once, and loading and disposing it again and again leaves nothing behind.
-import { Effect, Logger } from "effect"
 import { deepEqual, equal } from "node:assert/strict"
-import { GlobalBus } from "../../server/runtime/store/bus.ts"
-import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { Effect, Logger } from "effect"
 import { Vcs } from "../../server/runtime/git/vcs.ts"
-import { makeRepository } from "../fixtures/repository.ts"
+import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { GlobalBus } from "../../server/runtime/store/bus.ts"
 import { openThings } from "../drivers/running.ts"
+import { makeRepository } from "../fixtures/repository.ts"
 
 export default (times = "50") =>
   Effect.gen(function* () {

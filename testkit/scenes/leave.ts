@@ -1,9 +1,9 @@
 // npm run -s testkit -- drive testkit/scenes/leave.ts [TIMES]: a client sends a change of the configuration and hangs up 10 ms
 // later. Every change arrives whole.
-import { Effect } from "effect"
 import { deepEqual } from "node:assert/strict"
 import { connect } from "node:net"
 import { setTimeout } from "node:timers/promises"
+import { Effect } from "effect"
 import { Server } from "../../server/http/listen.ts"
 
 export default (times = "100") =>

@@ -1,10 +1,10 @@
 // Uncommitted changes travel from one clone to another, whatever the user has configured.
-import { Effect } from "effect"
 import { deepEqual } from "node:assert/strict"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { Effect } from "effect"
 import { Vcs } from "../../server/runtime/git/vcs.ts"
+import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
 import { git, makeRepository, trickyNames, writeFiles } from "../fixtures/repository.ts"
 
 const files = (directory: string) => {

@@ -4,11 +4,11 @@
 //
 // Run it twice at the same time, and the fake's log shows one refresh. With "hold" it only takes the credentials'
 // lock, says so, and keeps it until it is killed.
-import { create } from "../../server/auth/store/credential-file.ts"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
 import { client } from "../../server/auth/pelk/client.ts"
 import { env } from "../../server/auth/pelk/protocol.ts"
-import { Effect } from "effect"
-import { setTimeout as sleep } from "node:timers/promises"
+import { create } from "../../server/auth/store/credential-file.ts"
 
 export default (what = "20") =>
   Effect.promise(async () => {

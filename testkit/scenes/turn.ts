@@ -1,9 +1,9 @@
 // npm run -s testkit -- drive testkit/scenes/turn.ts [CASE]: whole turns of the agent, with a scripted model. One line a case.
 // "killed" only by name, twice with one --home: the first process waits in a tool call to be killed with -9.
-import { Effect, Fiber, Stream } from "effect"
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
+import { Effect, Fiber, Stream } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import type { Part, WithParts } from "../../contract/message.ts"
 import { Permission } from "../../server/session/asking/permission.ts"
@@ -11,8 +11,8 @@ import { SessionPrompt } from "../../server/session/loop/prompt.ts"
 import { Session } from "../../server/session/session.ts"
 import { SessionStatus } from "../../server/session/status.ts"
 import { recordEvents } from "../drivers/events.ts"
-import type { Answer, ModelServer, Script } from "../fakes/model-server.ts"
 import { createSession, prompt, readScript, withModel, withTestTools } from "../drivers/turns.ts"
+import type { Answer, ModelServer, Script } from "../fakes/model-server.ts"
 
 const say = (text: string): Answer => ({ steps: [{ text }] })
 const call = (name: string, input: object): Answer => ({ steps: [{ text: "One moment." }, { call: name, input }] })

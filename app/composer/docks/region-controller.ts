@@ -1,8 +1,8 @@
 // What the foot of a session's page shows, and when its plan may open with a glide.
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import { getSessionHandoff, setSessionHandoff } from "../../session-layout/handoff.ts"
-import type { Prompt } from "../../state/prompt/state.ts"
 import type { usePrompt } from "../../state/prompt/prompt.ts"
+import type { Prompt } from "../../state/prompt/state.ts"
 import { useSpring } from "../../ui/status/spring.ts"
 import { settings } from "../settings.ts"
 import type { FollowupDockProps } from "./followup.tsx"

@@ -2,6 +2,7 @@
 import { batch, createComputed, createEffect, createSignal, on, untrack } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { normalizeKey } from "../../settings/keybind.ts"
+import { mentionParts, mentionStart, textPart } from "../../state/prompt/parts.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
@@ -29,7 +30,6 @@ import {
   type InteractionState,
   type Suggestion,
 } from "./machine.ts"
-import { mentionParts, mentionStart, textPart } from "../../state/prompt/parts.ts"
 import { createPromptInputStore, type PromptSource } from "./store.ts"
 import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
 

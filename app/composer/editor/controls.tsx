@@ -1,5 +1,6 @@
 // The buttons and menus of the editor's toolbar.
 import { For, Show, type JSX, type ParentProps } from "solid-js"
+import type { PromptMode } from "../../state/prompt/state.ts"
 import { Button, FirstIconButton, IconButton } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
@@ -9,7 +10,6 @@ import { Tooltip } from "../../ui/overlays/tooltip.tsx"
 import { Keybind } from "../../ui/status/keybind.tsx"
 import { createMenuActions } from "../menu-search.ts"
 import type { PromptSelectControl, PromptSelectOption } from "./controller.ts"
-import type { PromptMode } from "../../state/prompt/state.ts"
 
 type Keys = ReadonlyArray<string> | undefined
 

@@ -4,8 +4,8 @@
 // one, and writing adds one to a text that ends in a break.
 //
 // A long text stands in several blocks, for the browser lays out a whole block at each key.
-import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt/state.ts"
 import { replaceRange, textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt/parts.ts"
+import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt/state.ts"
 import { settings } from "../settings.ts"
 
 /** A node that stands for characters: a text, a line break or a mention. */

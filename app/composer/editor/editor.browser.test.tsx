@@ -4,6 +4,7 @@ import { createStore } from "solid-js/store"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { cdp, userEvent } from "vitest/browser"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
+import { textPart, withOffsets } from "../../state/prompt/parts.ts"
 import {
   createPromptStateValue,
   promptContent,
@@ -17,7 +18,6 @@ import { selectedRange, selectRange, setCursorPosition } from "./caret.ts"
 import { createEditorController, type EditorController } from "./controller.ts"
 import { PromptInput } from "./editor.tsx"
 import type { Suggestion } from "./machine.ts"
-import { textPart, withOffsets } from "../../state/prompt/parts.ts"
 
 afterEach(cleanup)
 

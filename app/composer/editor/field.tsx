@@ -1,10 +1,10 @@
 import { createEffect, createSignal, untrack } from "solid-js"
+import { textPart, type WrittenPart } from "../../state/prompt/parts.ts"
 import { promptContent } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { promptInputCursor, revealCaret, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
 import { editedAtBlockEdge, isSameDocument, parsePromptInputEditor, renderPromptInputEditor } from "./document.ts"
-import { textPart, type WrittenPart } from "../../state/prompt/parts.ts"
 
 interface FieldProps {
   controller: EditorController

@@ -1,7 +1,7 @@
+import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt/parts.ts"
 import { promptContent, promptLength } from "../../state/prompt/state.ts"
 import { revealCaret, selectedRange, selectRange } from "./caret.ts"
 import { isSameDocument, markupOf, offsetAt, parsePromptInputEditor } from "./document.ts"
-import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt/parts.ts"
 import type { PromptInputStore } from "./store.ts"
 
 interface CharacterRange {

@@ -1,6 +1,16 @@
 // The editor's way of writing into a prompt. It holds nothing of its own.
 import { batch } from "solid-js"
 import {
+  insertMention,
+  insertText,
+  mentionStart,
+  replaceRange,
+  textPart,
+  withOffsets,
+  writtenParts,
+  type Mention,
+} from "../../state/prompt/parts.ts"
+import {
   clonePrompt,
   DEFAULT_PROMPT,
   promptLength,
@@ -11,16 +21,6 @@ import {
   type PromptModel,
   type PromptStateValue,
 } from "../../state/prompt/state.ts"
-import {
-  insertMention,
-  insertText,
-  mentionStart,
-  replaceRange,
-  textPart,
-  withOffsets,
-  writtenParts,
-  type Mention,
-} from "../../state/prompt/parts.ts"
 
 type Pair = PromptStateValue["store"]
 /** A function is asked anew each time: the editor follows the prompt of whatever tab is shown. */

@@ -3,13 +3,13 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart } from "../../../contract/message.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import { encodeFilePath } from "../../state/files/paths.ts"
 import {
   createCommentMetadata,
   formatCommentNote,
   formatRemovedLines,
   parseCommentMentions,
 } from "../../state/prompt/comment-note.ts"
-import { encodeFilePath } from "../../state/files/paths.ts"
 import type {
   AgentPart,
   ContextItem,

@@ -3,17 +3,17 @@ import { batch } from "solid-js"
 import type { PartID } from "../../../contract/identifier.ts"
 import type { Part, UserMessage } from "../../../contract/message.ts"
 import { hasWorkflowAgent } from "../../../contract/prompt.ts"
-import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import { createPathHelpers } from "../../state/files/paths.ts"
+import type { StudioChoice } from "../../state/models/choice.ts"
+import type { Local } from "../../state/models/local.ts"
 import {
   parseCommentNote,
   readCommentMetadata,
   selectionFromFileUrl,
   type CommentMetadata,
 } from "../../state/prompt/comment-note.ts"
-import type { Local } from "../../state/models/local.ts"
-import type { StudioChoice } from "../../state/models/choice.ts"
-import { createPathHelpers } from "../../state/files/paths.ts"
 import type { ContextItem, PromptStateValue } from "../../state/prompt/state.ts"
 import type { PromptDraft } from "./draft.ts"
 import { filesOfRemark } from "./request-parts.ts"

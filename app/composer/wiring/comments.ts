@@ -1,13 +1,13 @@
 // The line comments of a prompt: how they go into the history and come back, and how one is opened.
 import { batch } from "solid-js"
 import { uuid } from "../../../contract/encode.ts"
-import { linesFromSelection, selectionFromLines } from "../../state/prompt/comment-note.ts"
-import { showComment, type CommentSession, type useComments } from "../../state/prompt/comments.ts"
-import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { FileContext } from "../../state/files/file.ts"
 import type { Layout } from "../../state/layout/layout.ts"
+import { linesFromSelection, selectionFromLines } from "../../state/prompt/comment-note.ts"
+import { showComment, type CommentSession, type useComments } from "../../state/prompt/comments.ts"
 import { isCommentItem, type ContextItem, type PromptStateValue } from "../../state/prompt/state.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
+import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { ComposerControls } from "../controls.ts"
 import type { HistoryComment, PromptHistory } from "../history.ts"
 

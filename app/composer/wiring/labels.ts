@@ -1,7 +1,7 @@
 import { initDescription, reviewDescription } from "../../../contract/built-in-commands.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
-import { builtInSkillTitle } from "../../vesk/skills/sections.ts"
 import type { PromptMode } from "../../state/prompt/state.ts"
+import { builtInSkillTitle } from "../../vesk/skills/sections.ts"
 
 type Translate = Language["t"]
 

@@ -1,5 +1,5 @@
-import { textMatcher } from "../../../contract/text-match.ts"
 import { createMemo, createSignal, For, onMount, Show, type Accessor } from "solid-js"
+import { textMatcher } from "../../../contract/text-match.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { useProviders } from "../../state/models/providers.ts"

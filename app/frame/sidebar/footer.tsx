@@ -3,6 +3,7 @@ import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { isReadable, SidebarTool } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useReportProblem } from "../../report/open.tsx"
 import { CorvaneUpdateStatus } from "../../shell/updater-status.tsx"
@@ -10,7 +11,6 @@ import { openCorvaneTour } from "../../state/tour.ts"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
-import { usePelkPages } from "../../platform/pelk-pages.ts"
 
 export const SidebarFooter = (props: { compact: boolean }) => {
   const { t } = useLanguage()

@@ -1,9 +1,9 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup } from "solid-js"
-import { useGlobal } from "../../sync/global.ts"
-import { usePageCover } from "../../ui/page-cover.tsx"
 import { currentRoute, tabHref, type Tab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
+import { useGlobal } from "../../sync/global.ts"
+import { usePageCover } from "../../ui/page-cover.tsx"
 import { applyPath, backPath, forwardPath, type HistoryStep, type TitlebarHistory } from "./history.ts"
 
 /** None where the address can't be read. */

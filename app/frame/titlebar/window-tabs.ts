@@ -9,10 +9,10 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { draftChoice } from "../../state/models/local.ts"
 import type { PromptSession } from "../../state/prompt/session.ts"
 import type { DraftTab, Tab } from "../../state/tabs/list.ts"
+import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../../state/tabs/removed.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { useCloseTab } from "../close-tab.ts"
-import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../../state/tabs/removed.ts"
 
 type Place = Omit<DraftTab, "type" | "draftID">
 

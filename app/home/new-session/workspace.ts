@@ -1,7 +1,7 @@
 // Where a new session runs. A worktree value is "main" (the draft's directory), "create" (a new worktree), or a path.
 import { createMemo, createSignal } from "solid-js"
-import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { workspaceBarEnabled } from "../../state/settings.ts"
+import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 
 export const resolveNewSessionWorktree = (
   enabled: boolean,

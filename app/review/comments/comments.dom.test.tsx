@@ -3,8 +3,8 @@ import { createSignal, For } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import type { UnfinishedNote } from "../../state/prompt/comments.ts"
 import { createFirstLineCommentController, createLineCommentController } from "./controller.tsx"
-import { LineCommentEditor } from "./line-comment.tsx"
 import { FirstLineComment } from "./first-line-comment.tsx"
+import { LineCommentEditor } from "./line-comment.tsx"
 import { createLineCommentSlots } from "./state.ts"
 
 const createKept = () => {

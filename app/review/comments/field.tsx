@@ -1,8 +1,8 @@
 // The text of a remark, with its keys and the paths that it offers after an at sign.
 import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
-import { commentMention } from "../../state/prompt/comment-note.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { commentMention } from "../../state/prompt/comment-note.ts"
 import { normalizeKey } from "../../ui/key-name.ts"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"

@@ -1,9 +1,9 @@
 // Turns a change into the diff that the widget draws. This loads the widget: import it where a diff is first shown.
 import { parseDiffFromFile, processFile, trimPatchContext, type FileDiffMetadata } from "@pierre/diffs"
 import { checksum } from "../../../contract/encode.ts"
+import { visibleCode } from "../../ui/visible-text.ts"
 import { CONTEXT_LINES, diffCacheLimit } from "../settings.ts"
 import { completePatchContents, hunksOf, patchInput, withoutFarEnd } from "./patch.ts"
-import { visibleCode } from "../../ui/visible-text.ts"
 import type { FileDiff } from "./record.ts"
 
 interface DiffView extends Pick<FileDiff, "file" | "additions" | "deletions" | "status"> {

@@ -1,7 +1,7 @@
 // The changed files beside the diff of one of them.
-import { textMatcher } from "../../../contract/text-match.ts"
 import { createElementSize } from "@solid-primitives/resize-observer"
 import { createEffect, createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
+import { textMatcher } from "../../../contract/text-match.ts"
 import { applyFileListKeyDown, SessionFileList } from "../../file-tree/file-list.tsx"
 import { FileTree } from "../../file-tree/file-tree.tsx"
 import { normalizeFileTreePath as normalizePath } from "../../file-tree/tree-model.ts"
@@ -17,7 +17,6 @@ import type { FileDiff } from "../diff/record.ts"
 import { COMPACT_DIFF_WIDTH } from "../settings.ts"
 import { prepareDiffs } from "../viewer/lazy-file.tsx"
 import { SessionReviewFilePreview, type FocusRequest } from "./file-preview.tsx"
-import { SessionReview } from "./session-review.tsx"
 import type { ReviewPanelState } from "./panel-state.ts"
 import { reviewDiffKinds } from "./paths.ts"
 import {
@@ -28,6 +27,7 @@ import {
   type DiffLoader,
   type ReviewCommentProps,
 } from "./reviewed-file.ts"
+import { SessionReview } from "./session-review.tsx"
 import { SessionReviewSidebar, SidebarNotice, sidebarOf } from "./sidebar.tsx"
 
 interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest {

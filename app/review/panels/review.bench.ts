@@ -1,9 +1,9 @@
-import { home } from "../../../testkit/setup/home.ts"
 import { openApp } from "../../../testkit/drivers/app.ts"
 import { changesToggle, openSession, storeSession } from "../../../testkit/drivers/screens/session.ts"
 import { chooseChanges, reviewedFile } from "../../../testkit/drivers/screens/side-panel.ts"
 import { codeLine } from "../../../testkit/fixtures/long-diff.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { home } from "../../../testkit/setup/home.ts"
 
 const files = (end: string) =>
   Object.fromEntries(

@@ -3,9 +3,9 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
-import type { SessionForkChoice } from "./fork.ts"
 import type { SessionPageState } from "../page-state.ts"
 import { useWholeHistory } from "../timeline/model.ts"
+import type { SessionForkChoice } from "./fork.ts"
 import "./fork-dialog.css"
 
 /** Chooses the message from which a new session goes on. `onFork` says whether that has worked, and tells why not. */

@@ -4,13 +4,14 @@ import type { MessageID } from "../../../contract/identifier.ts"
 import type { UserMessage } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../../contract/prompt.ts"
 import type { SessionRevert } from "../../../contract/session.ts"
-import { keepInHistory } from "../../composer/wiring/comments.ts"
 import { usePromptHistory } from "../../composer/history.ts"
 import { showRequestFailure } from "../../composer/send/failure.ts"
 import { choose, chosen, sentWith } from "../../composer/send/sent-with.ts"
+import { keepInHistory } from "../../composer/wiring/comments.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useComments } from "../../state/prompt/comments.ts"
 import { useLocal } from "../../state/models/local.ts"
+import { useComments } from "../../state/prompt/comments.ts"
+import { usePrompt } from "../../state/prompt/prompt.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
@@ -21,16 +22,15 @@ import {
   type Prompt,
   type PromptStateValue,
 } from "../../state/prompt/state.ts"
-import { usePrompt } from "../../state/prompt/prompt.ts"
-import { showToast } from "../../ui/overlays/toast.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { useConfirmFiles } from "./confirm-files.tsx"
-import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
 import type { Followups } from "../followups/followups.ts"
 import type { SessionPageState } from "../page-state.ts"
-import { returnNotes } from "./returned-notes.ts"
 import type { SessionReview } from "../side-panel/review.tsx"
 import { inputOf, isToolPart, textOf } from "../timeline/rows/tool-call.ts"
+import { useConfirmFiles } from "./confirm-files.tsx"
+import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
+import { returnNotes } from "./returned-notes.ts"
 
 export const createRevert = ({
   page,

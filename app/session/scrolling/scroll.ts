@@ -7,14 +7,14 @@ import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { compareMessages } from "../../sync/ordered.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import type { SessionPageState } from "../page-state.ts"
+import { BOTTOM_THRESHOLD, DOUBLE_CLICK_MS, HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "../settings.ts"
+import type { TimelineVirtualizer } from "../timeline/virtualizer.ts"
 import { createScrollGestures } from "./gestures.ts"
-import { createHeldLine } from "./held-line.ts"
 import { useSessionHashScroll } from "./hash-scroll.ts"
+import { createHeldLine } from "./held-line.ts"
 import { createHistoryLoader } from "./history.ts"
 import { useKeyRouting } from "./keys.ts"
 import { END, placeAfter, type Happening } from "./place.ts"
-import { BOTTOM_THRESHOLD, DOUBLE_CLICK_MS, HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "../settings.ts"
-import type { TimelineVirtualizer } from "../timeline/virtualizer.ts"
 
 /** The timeline that is on screen. */
 interface TimelineList extends Pick<TimelineVirtualizer, "toEnd" | "reveal" | "turnAt"> {

@@ -18,8 +18,8 @@ import {
   reviewGitDirectory,
 } from "../../review/panels/paths.ts"
 import { reviewDiffNeedsLoad } from "../../review/panels/reviewed-file.ts"
-import type { ReviewMode } from "../../state/layout/record.ts"
 import { useLayout } from "../../state/layout/layout.ts"
+import type { ReviewMode } from "../../state/layout/record.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { diffs as validDiffs } from "../../sync/records.ts"
 import type { SessionPageState } from "../page-state.ts"

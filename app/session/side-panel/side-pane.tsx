@@ -1,9 +1,9 @@
 // The column beside the session: the side panel above the terminals. In a narrow window only they, under the session.
 import { createEffect, on, Show, Suspense, untrack } from "solid-js"
 import type { SessionPageState } from "../page-state.ts"
-import type { SessionReview } from "./review.tsx"
-import { SessionSidePanel } from "./panel.tsx"
 import { TerminalPanel } from "../terminal/panel.tsx"
+import { SessionSidePanel } from "./panel.tsx"
+import type { SessionReview } from "./review.tsx"
 
 export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
   const { panel, focusInput } = untrack(() => props.page)

@@ -17,9 +17,9 @@ import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
 import { FirstTabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
-import type { SessionReview } from "./review.tsx"
 import type { PanelActions } from "./actions.tsx"
 import { useWaitingText } from "./kept-text.ts"
+import type { SessionReview } from "./review.tsx"
 
 export const reviewTabID = "session-side-panel-review-tab"
 

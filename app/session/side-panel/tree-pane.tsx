@@ -10,8 +10,8 @@ import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { FirstTabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
-import type { SessionReview } from "./review.tsx"
 import type { PanelActions } from "./actions.tsx"
+import type { SessionReview } from "./review.tsx"
 
 /** The changed files, or all of the project, at the panel's far side. */
 export const TreePane = (props: {

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest"
 import { openPageApi } from "../../../testkit/drivers/page-api.ts"
-import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { cellsOf, openWidget } from "../../../testkit/drivers/screens/terminal-widget.ts"
+import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { createTerminalAddress, terminalWebSocketURL } from "../../client/terminal-address.ts"
 import { connectTerminal, createSizeReporter, type ConnectionEnd } from "./connection.ts"
 

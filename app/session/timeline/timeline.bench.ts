@@ -1,10 +1,10 @@
-import { home } from "../../../testkit/setup/home.ts"
 import { openApp } from "../../../testkit/drivers/app.ts"
 import { send, stopButton } from "../../../testkit/drivers/screens/composer.ts"
 import { homeButton, sessionRow } from "../../../testkit/drivers/screens/home.ts"
 import { openSession, rows, storeSession, timeline } from "../../../testkit/drivers/screens/session.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import { histories, text } from "../../../testkit/fixtures/history.ts"
+import { home } from "../../../testkit/setup/home.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
 const app = await openApp(home, { config: { compaction: { auto: false } } })

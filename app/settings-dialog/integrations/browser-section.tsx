@@ -7,8 +7,8 @@ import { Button } from "../../ui/controls/button.tsx"
 import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
-import type { IntegrationsPlace } from "./place.ts"
 import { keepFresh } from "./keep-fresh.ts"
+import type { IntegrationsPlace } from "./place.ts"
 
 const browsers = [
   { name: "Chrome", target: "chrome" },

@@ -11,10 +11,10 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import { SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
-import { tourDelay } from "../settings.ts"
 import { createShellOptions, createShellSettingsController, type ShellOption } from "../general/shell.ts"
 import { createSoundSettingsController, soundOptions } from "../general/sounds.ts"
+import { SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
+import { tourDelay } from "../settings.ts"
 
 /** Every control takes effect at once. */
 export const SettingsGeneral = () => {

@@ -1,5 +1,5 @@
-import { createSignal, Show } from "solid-js"
 import { fireEvent, screen, within } from "@solidjs/testing-library"
+import { createSignal, Show } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
 import { renderWithServer } from "../../../testkit/drivers/render-with-server.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"

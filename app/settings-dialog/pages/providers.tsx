@@ -1,12 +1,12 @@
 import { createResource, For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
 import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { isCompatible } from "../../dialogs/connect/custom-provider.ts"
 import {
   DialogConnectProvider,
   DialogCustomProvider,
   useProviderConnectController,
 } from "../../dialogs/connect/dialog.tsx"
-import { isCompatible } from "../../dialogs/connect/custom-provider.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"

@@ -1,8 +1,8 @@
 import { For, Show } from "solid-js"
-import changelog from "../CHANGELOG.md?raw"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
+import changelog from "../CHANGELOG.md?raw"
 import { SettingsPage, SettingsSection } from "../page.tsx"
 import { releaseHistory } from "../releases.ts"
 

@@ -17,7 +17,6 @@ import { useTabs } from "../../state/tabs/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
-
 import { DialogRemoveServer } from "./remove-dialog.tsx"
 
 export type Language = Pick<ReturnType<typeof useLanguage>, "t">

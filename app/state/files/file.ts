@@ -13,7 +13,10 @@ import { useSDK, useSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { useLayout } from "../layout/layout.ts"
+import { sessionStateKey } from "../layout/record.ts"
 import type { SelectedLineRange } from "../prompt/comments.ts"
+import { FILE_CHANGES_MS } from "../settings.ts"
 import {
   approxBytes,
   evictContentLru,
@@ -22,13 +25,10 @@ import {
   touchFileContent,
   type FileContent,
 } from "./budget.ts"
+import { createPathHelpers, type PathHelpers } from "./paths.ts"
+import { createSharedReads } from "./shared-reads.ts"
 import { createFileTreeStore, type FileTreeStore } from "./tree.ts"
 import { createFileViewCache } from "./view.ts"
-import { sessionStateKey } from "../layout/record.ts"
-import { useLayout } from "../layout/layout.ts"
-import { createPathHelpers, type PathHelpers } from "./paths.ts"
-import { FILE_CHANGES_MS } from "../settings.ts"
-import { createSharedReads } from "./shared-reads.ts"
 
 export interface FileState {
   /** Relative to the directory. */

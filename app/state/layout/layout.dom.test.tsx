@@ -5,11 +5,11 @@ import { useInApplication } from "../../../testkit/drivers/render-application.ts
 import { useServer } from "../../client/server.ts"
 import type { Platform } from "../../platform/platform.ts"
 import { Persist, ServerScope } from "../../storage/keys.ts"
-import { migrateLayout, sessionStateKey } from "./record.ts"
-import { useLayout } from "./layout.ts"
 import { promptStore } from "../prompt/state.ts"
 import { MAX_SESSION_KEYS } from "../settings.ts"
 import { useTabs } from "../tabs/tabs.ts"
+import { useLayout } from "./layout.ts"
+import { migrateLayout, sessionStateKey } from "./record.ts"
 
 /** The shell's stores, by file and key. */
 const stored = new Map<string, string>()

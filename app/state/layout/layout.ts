@@ -6,13 +6,13 @@ import { usePlatform } from "../../platform/platform.ts"
 import { Persist, SessionStateKey, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
-import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./record.ts"
-import { createLayoutStore, type LayoutStore, type OpenSessions } from "./store.ts"
 import { createProjectList } from "../projects/list.ts"
 import { createServerRoute } from "../servers/route.ts"
-import { createSessionTabSet, createSessionView } from "./session-view.ts"
 import { PENDING_MESSAGE_TTL_MS } from "../settings.ts"
 import { useTabs } from "../tabs/tabs.ts"
+import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./record.ts"
+import { createSessionTabSet, createSessionView } from "./session-view.ts"
+import { createLayoutStore, type LayoutStore, type OpenSessions } from "./store.ts"
 
 /** A fixed key, or one that follows the route. */
 type SessionKey = string | Accessor<string>

@@ -8,14 +8,14 @@ import {
   type ServerScope,
 } from "../../storage/keys.ts"
 import { createPathHelpers, normalizeTab } from "../files/paths.ts"
-import type { ScrollPositions } from "./scroll-memory.ts"
-import type { SessionTabList } from "./session-tabs.ts"
 import {
   DEFAULT_FILE_TREE_WIDTH,
   DEFAULT_SESSION_WIDTH,
   DEFAULT_SIDEBAR_WIDTH,
   DEFAULT_TERMINAL_HEIGHT,
 } from "../settings.ts"
+import type { ScrollPositions } from "./scroll-memory.ts"
+import type { SessionTabList } from "./session-tabs.ts"
 
 export type ReviewDiffStyle = "unified" | "split"
 export type ReviewMode = "git" | "branch" | "turn"

@@ -3,7 +3,6 @@ import { batch, untrack, type Accessor } from "solid-js"
 import type { Platform } from "../../platform/platform.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
 import { normalizeSessionTab, normalizeSessionTabs, type ReviewMode, type SessionViewRecord } from "./record.ts"
-import type { LayoutStore } from "./store.ts"
 import type { ScrollPosition } from "./scroll-memory.ts"
 import {
   closeSessionTab,
@@ -13,6 +12,7 @@ import {
   type SessionTabList,
   type SessionTabState,
 } from "./session-tabs.ts"
+import type { LayoutStore } from "./store.ts"
 
 const reviewModes: ReadonlyArray<ReviewMode> = ["git", "branch", "turn"]
 const noPaths: ReadonlyArray<string> = []

@@ -2,17 +2,17 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { batch, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
-import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { isPromptEmpty } from "../../../contract/empty-prompt.ts"
 import { base64Encode } from "../../../contract/encode.ts"
+import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { Persist, ServerScope, SessionRouteKey, SessionStateKey } from "../../storage/keys.ts"
 import { persisted, removePersisted } from "../../storage/persisted.ts"
 import { merge } from "../../storage/record.ts"
+import { promptStore, type PromptState } from "../prompt/state.ts"
+import { MAX_SESSION_KEYS } from "../settings.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
 import { defaultLayout, migrateLayout, readSessionStateKey, type SessionViewRecord } from "./record.ts"
-import { promptStore, type PromptState } from "../prompt/state.ts"
 import { createScrollPersistence, pruneSessionKeys } from "./scroll-memory.ts"
-import { MAX_SESSION_KEYS } from "../settings.ts"
 
 export interface OpenSessions {
   /** Nothing is dropped before it is known which sessions have a tab. */

@@ -6,6 +6,8 @@ import { Persist, ScopedKey } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
+import { useDraftPrompts } from "../prompt/prompt.ts"
+import type { PromptSession } from "../prompt/session.ts"
 import {
   hasCustomAgent,
   migrateSelections,
@@ -20,8 +22,6 @@ import {
   type StudioModel,
 } from "./choice.ts"
 import { createModelSelection } from "./selection.ts"
-import type { PromptSession } from "../prompt/session.ts"
-import { useDraftPrompts } from "../prompt/prompt.ts"
 
 /** A draft may begin with the model of the chat beside which it was opened. */
 export const draftChoice = (prompt: Pick<PromptSession, "model" | "choice"> | undefined): ModelSelection => {

@@ -5,9 +5,9 @@ import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
+import { RECENT_LIMIT } from "../settings.ts"
 import { hasReleaseDate, latestModels, modelKey, modelText, pushRecent, type ModelRef } from "./choice.ts"
 import { useProviders } from "./providers.ts"
-import { RECENT_LIMIT } from "../settings.ts"
 
 interface ModelPreferences {
   /** What the user said about single models. */

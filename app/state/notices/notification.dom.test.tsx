@@ -5,9 +5,9 @@ import type { Session } from "../../../contract/session.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
-import { useNotification } from "./notification.ts"
 import { createServerRoute } from "../servers/route.ts"
 import { sessionHref } from "../tabs/list.ts"
+import { useNotification } from "./notification.ts"
 
 afterEach(() => {
   cleanup()

@@ -17,13 +17,13 @@ import { createSimpleContext } from "../../ui/context.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { dismissToast, showToast } from "../../ui/overlays/toast.tsx"
 import { usePageCover } from "../../ui/page-cover.tsx"
-import { createNotificationList, type Notification, type NotificationList } from "./list.ts"
 import { usePermission } from "../permissions/permission.ts"
 import { corvaneProjectName, projectForDirectory } from "../projects/projects.ts"
 import { createServerRoute, type ServerRoute } from "../servers/route.ts"
 import { createServerStates } from "../servers/states.ts"
-import { playSoundById } from "./sounds.ts"
 import { sessionHref } from "../tabs/list.ts"
+import { createNotificationList, type Notification, type NotificationList } from "./list.ts"
+import { playSoundById } from "./sounds.ts"
 
 /** Lives as long as the calling owner. Belongs below `PermissionProvider`. */
 export const createServerNotificationState = (

@@ -7,6 +7,10 @@ import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import type { ServerContext } from "../../sync/global.ts"
 import { createSimpleContext, createFacade } from "../../ui/context.tsx"
+import { createServerRoute } from "../servers/route.ts"
+import { createServerStates } from "../servers/states.ts"
+import { MAX_RESPONDED, RESPONDED_TTL_MS } from "../settings.ts"
+import { useTabs } from "../tabs/tabs.ts"
 import {
   acceptKey,
   autoRespondsPermission,
@@ -20,10 +24,6 @@ import {
   type GrantRecord,
   type ParentOf,
 } from "./auto-accept.ts"
-import { createServerRoute } from "../servers/route.ts"
-import { createServerStates } from "../servers/states.ts"
-import { MAX_RESPONDED, RESPONDED_TTL_MS } from "../settings.ts"
-import { useTabs } from "../tabs/tabs.ts"
 
 type Request = Pick<PermissionRequest, "id" | "sessionID" | "permission">
 type Waiting = PermissionRequest | QuestionRequest

@@ -8,9 +8,9 @@ import { persisted } from "../../storage/persisted.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { createSimpleContext, createFacade } from "../../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
-import type { Excerpt } from "./state.ts"
 import { createScopedCache } from "../scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "../settings.ts"
+import type { Excerpt } from "./state.ts"
 
 export type { SelectedLineRange }
 export interface LineComment {

@@ -7,12 +7,12 @@ import { usePlatform } from "../../platform/platform.ts"
 import type { ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSDK } from "../../sync/contexts.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
-import { createPromptSession, type PromptScope, type PromptSession } from "./session.ts"
-import type { Prompt, PromptStart } from "./state.ts"
 import { createScopedCache } from "../scoped-cache.ts"
 import { MAX_PROMPT_SESSIONS } from "../settings.ts"
 import { requireServerKey, type Tab } from "../tabs/list.ts"
 import { useTabs, type Tabs } from "../tabs/tabs.ts"
+import { createPromptSession, type PromptScope, type PromptSession } from "./session.ts"
+import type { Prompt, PromptStart } from "./state.ts"
 
 /** The prompt of a tab. It lives as long as the tab, whoever asks for it first. */
 export const createTabPromptState = (

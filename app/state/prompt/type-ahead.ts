@@ -3,8 +3,8 @@ import { IS_MAC, normalizeKey } from "../../settings/keybind.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
-import type { PromptStateValue } from "./state.ts"
 import { FOCUS_FRAMES } from "../settings.ts"
+import type { PromptStateValue } from "./state.ts"
 
 /** The text without what a Backspace takes away at its end: with Ctrl or Alt a word, with Cmd the line. */
 export const withoutLast = (

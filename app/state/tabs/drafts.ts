@@ -5,13 +5,13 @@ import { uuid } from "../../../contract/encode.ts"
 import type { Platform } from "../../platform/platform.ts"
 import { draftPersistedKeys, Persist, type ServerScope } from "../../storage/keys.ts"
 import { removePersisted } from "../../storage/persisted.ts"
-import type { OpenTabs } from "./open.ts"
 import { createPromptSession, type PromptSession } from "../prompt/session.ts"
 import type { PromptModel, PromptStart, SkillSelection } from "../prompt/state.ts"
+import { typeAhead } from "../prompt/type-ahead.ts"
 import { DOUBLE_CLICK_MS } from "../settings.ts"
 import { tabHref, tabKey, type DraftTab, type Tab } from "./list.ts"
 import type { TabMemory } from "./memory.ts"
-import { typeAhead } from "../prompt/type-ahead.ts"
+import type { OpenTabs } from "./open.ts"
 
 type DraftFields = Omit<DraftTab, "type" | "draftID">
 

@@ -1,6 +1,6 @@
 import { join } from "node:path"
-import { fakeShell } from "../../../testkit/fakes/bridge.ts"
 import { prepareDrafts } from "../../../testkit/checks/drafts.ts"
+import { fakeShell } from "../../../testkit/fakes/bridge.ts"
 import { draftTab, leaveOpen, writtenPrompt } from "../../../testkit/fixtures/prompts.ts"
 
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!.toFixed(1)

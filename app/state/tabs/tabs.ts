@@ -7,12 +7,13 @@ import { usePlatform } from "../../platform/platform.ts"
 import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { createSimpleContext } from "../../ui/context.tsx"
-import { createClosedTabs } from "./closed.ts"
-import { createDrafts } from "./drafts.ts"
-import { createOpenTabs } from "./open.ts"
 import type { PromptSession } from "../prompt/session.ts"
 import { promptContent } from "../prompt/state.ts"
+import { beginWith, endTypeAhead, typeAhead } from "../prompt/type-ahead.ts"
+import { useWslServers } from "../servers/wsl.ts"
 import { DRAFT_TITLE_LENGTH, MAX_PROMPT_SESSIONS } from "../settings.ts"
+import { createClosedTabs } from "./closed.ts"
+import { createDrafts } from "./drafts.ts"
 import {
   legacySessionHref,
   legacySessionServer,
@@ -29,8 +30,7 @@ import {
   type Tab,
 } from "./list.ts"
 import { createTabMemory } from "./memory.ts"
-import { beginWith, endTypeAhead, typeAhead } from "../prompt/type-ahead.ts"
-import { useWslServers } from "../servers/wsl.ts"
+import { createOpenTabs } from "./open.ts"
 
 /** What the tabs need to know of the window around them. */
 interface TabsWindow {

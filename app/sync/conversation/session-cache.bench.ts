@@ -1,7 +1,7 @@
-import { openBenchPage } from "../../../testkit/drivers/bench-page.ts"
-import { conversation, histories } from "../../../testkit/fixtures/history.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { Session } from "../../../contract/session.ts"
+import { openBenchPage } from "../../../testkit/drivers/bench-page.ts"
+import { conversation, histories } from "../../../testkit/fixtures/history.ts"
 
 const page = await openBenchPage()
 const { memory } = page.server

@@ -7,12 +7,12 @@ import type { VcsInfo } from "../../../contract/operations/instance.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import { createQueryView } from "../../client/query-client.ts"
-import { settings } from "../settings.ts"
 import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
-import type { DirectoryStore, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
 import { emptyPaths, emptyProviders, type QueryOptionsApi } from "../queries.ts"
 import type { PageProviderList } from "../records.ts"
+import { settings } from "../settings.ts"
+import type { DirectoryStore, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
 
 interface ChildStoresInput {
   readonly sessionOf: (id: string) => Session | undefined

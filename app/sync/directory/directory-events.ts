@@ -3,8 +3,8 @@ import { batch } from "solid-js"
 import type { Project } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { PageEvent } from "../../client/event.ts"
-import type { Child } from "./child-stores.ts"
 import { Binary, idOf } from "../ordered.ts"
+import type { Child } from "./child-stores.ts"
 import { trimSessions } from "./trim.ts"
 
 interface DirectoryEventInput {

@@ -5,8 +5,8 @@ import type { Paths, VcsInfo } from "../../../contract/operations/instance.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { ModelReference } from "../../client/records.ts"
-import type { AgentEntry, PageProviderList } from "../records.ts"
 import type { SessionData } from "../conversation/session-data.ts"
+import type { AgentEntry, PageProviderList } from "../records.ts"
 
 /** Without its conversations: these are kept once for the whole server. */
 export interface DirectoryStore {

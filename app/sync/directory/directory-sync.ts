@@ -4,10 +4,10 @@ import type { SetStoreFunction } from "solid-js/store"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Project } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
-import type { DirectoryData, DirectoryStore, SetDirectoryStore } from "./directory-store.ts"
+import type { SessionCache } from "../conversation/session-cache.ts"
 import { Binary, idOf } from "../ordered.ts"
 import type { ServerStore } from "../server-store.ts"
-import type { SessionCache } from "../conversation/session-cache.ts"
+import type { DirectoryData, DirectoryStore, SetDirectoryStore } from "./directory-store.ts"
 
 export interface DirectorySync {
   /** The conversations in it are those of the whole server. */

@@ -1,8 +1,8 @@
 // How much of the past the page keeps: sessions in a directory's list, and conversations in memory.
 import { unwrap } from "solid-js/store"
 import type { Session } from "../../../contract/session.ts"
-import { settings } from "../settings.ts"
 import { byID, cmp } from "../ordered.ts"
+import { settings } from "../settings.ts"
 
 export const sessionUpdatedAt = ({ time }: Session): number => time.updated || time.created
 

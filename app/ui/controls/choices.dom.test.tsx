@@ -1,12 +1,12 @@
 import { fireEvent } from "@solidjs/testing-library"
 import { expect, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
-import { Card } from "../layout/card.tsx"
-import { FirstProgressCircle } from "../status/progress.tsx"
 import { ProjectAvatar } from "../icons/project-avatar.tsx"
+import { Card } from "../layout/card.tsx"
+import { FirstTabs, Tabs } from "../layout/tabs.tsx"
+import { FirstProgressCircle } from "../status/progress.tsx"
 import { FirstRadioGroup } from "./radio-group.tsx"
 import { SegmentedControlItem, SegmentedControl, type SegmentedControlProps } from "./segmented-control.tsx"
-import { FirstTabs, Tabs } from "../layout/tabs.tsx"
 
 const segmented = (props: SegmentedControlProps) => {
   const { container } = mountKit(() => (

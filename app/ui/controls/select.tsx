@@ -1,9 +1,9 @@
 import { Select as Primitive } from "@kobalte/core/select"
 import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
-import { FirstButton, type FirstButtonProps } from "./button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { Icon, FirstIcon } from "../icons/icon.tsx"
 import { aboveDialogs, OpenThing } from "../overlays/layers.ts"
+import { FirstButton, type FirstButtonProps } from "./button.tsx"
 import "../overlays/menu.css"
 import "./select.css"
 

@@ -1,11 +1,11 @@
 import { TextField as Primitive } from "@kobalte/core/text-field"
 import { createMemo, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
-import { FirstIconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { createCopy } from "../clipboard.ts"
 import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
 import { FirstTooltip } from "../overlays/tooltip.tsx"
+import { FirstIconButton } from "./button.tsx"
 import "./text-field.css"
 
 type InputProps = Omit<ComponentProps<"input">, "class" | "classList" | "value" | "onChange" | "onKeyDown" | "children">

@@ -12,11 +12,11 @@ import {
   type JSX,
 } from "solid-js"
 import { FirstIconButton } from "../controls/button.tsx"
-import { useFilteredList, type FilteredListOptions } from "./filtered-list.ts"
-import { useI18n } from "../i18n.tsx"
-import { normalizeKey } from "../key-name.ts"
-import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
 import { TextField } from "../controls/text-field.tsx"
+import { useI18n } from "../i18n.tsx"
+import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
+import { normalizeKey } from "../key-name.ts"
+import { useFilteredList, type FilteredListOptions } from "./filtered-list.ts"
 import "./list.css"
 
 interface ListSearch {

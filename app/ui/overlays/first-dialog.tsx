@@ -1,7 +1,7 @@
 import { Dialog as Primitive } from "@kobalte/core/dialog"
 import { createMemo, Show, type JSX, type ParentProps } from "solid-js"
-import { FirstIconButton } from "../controls/button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
+import { FirstIconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { dialogContent } from "./layers.ts"
 import "./first-dialog.css"

@@ -12,9 +12,9 @@ import {
 } from "solid-js"
 import type { ClassProps } from "../class-list.ts"
 import { Icon } from "../icons/icon.tsx"
+import { part } from "../part.tsx"
 import { adopt, createNeed } from "./late.ts"
 import { aboveDialogs, openedFrom, OpenThing } from "./layers.ts"
-import { part } from "../part.tsx"
 import "./menu.css"
 
 interface ContentProps extends ParentProps {

@@ -10,8 +10,8 @@ import {
   type ParentProps,
   type ValidComponent,
 } from "solid-js"
-import { FirstIconButton } from "../controls/button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
+import { FirstIconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { aboveDialogs, useOpenThing } from "./layers.ts"
 import "./menu.css"

@@ -1,8 +1,8 @@
 import { fireEvent } from "@solidjs/testing-library"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
-import { setSecondToast, showToast, ToastRegion } from "./toast.tsx"
 import { secondToaster, SecondToast } from "./second-toast.tsx"
+import { setSecondToast, showToast, ToastRegion } from "./toast.tsx"
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "requestAnimationFrame", "cancelAnimationFrame"] })

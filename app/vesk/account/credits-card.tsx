@@ -1,8 +1,8 @@
 import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import type { CreditsState } from "../credits.ts"
-import { usePelkPages } from "../../platform/pelk-pages.ts"
 
 export const CorvaneAccountCredits = (props: { credits: { state: CreditsState } }) => {
   const { t, plural, intl } = useLanguage()

@@ -7,10 +7,10 @@ import { useServer } from "../../client/server.ts"
 import "../../home/new-session/page.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
-import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
-import { cacheDelete } from "../../storage/local.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
+import { cacheDelete } from "../../storage/local.ts"
+import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import "./page.tsx" // or the first test waits for it
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))

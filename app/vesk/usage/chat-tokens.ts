@@ -1,9 +1,9 @@
 import { createMemo, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { countedMessages, getSessionContext } from "../../session-layout/context-figures.ts"
+import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 import { useProviders } from "../../state/models/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 
 /** A session's token figures. They read only the messages' counts, so words that stream in change nothing. */
 export const useChatTokens = (sessionID: Accessor<string | undefined>) => {

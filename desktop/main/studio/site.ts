@@ -1,7 +1,7 @@
 // Where the studio is.
 import { pelkEnvironment, studioMcpUrl, studioPageUrl } from "../../../contract/pelk.ts"
-import { record, texts } from "./fields.ts"
 import { settings } from "../../settings.ts"
+import { record, texts } from "./fields.ts"
 
 /** Keeps the login, which the view and the calls share. */
 export const studioPartition = "studio"

@@ -1,8 +1,8 @@
 // Getting tokens, keeping them fresh, and sending them.
 import { setTimeout as sleep } from "node:timers/promises"
-import { parseRecord } from "../../../contract/record.ts"
 import type { OAuth } from "../../../contract/auth.ts"
 import { build } from "../../../contract/build.ts"
+import { parseRecord } from "../../../contract/record.ts"
 import { patientFetch } from "../../runtime/system/timeout-fetch.ts"
 import { create } from "../store/credential-file.ts"
 import { settings } from "./settings.ts"

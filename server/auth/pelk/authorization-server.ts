@@ -1,7 +1,7 @@
 // What the client asks of the maker's authorization server: where it is, tokens for a code, new tokens for old ones.
-import { parseJson } from "../../../contract/record.ts"
-import { isReservedAddress } from "../../../contract/pelk.ts"
 import type { OAuth } from "../../../contract/auth.ts"
+import { isReservedAddress } from "../../../contract/pelk.ts"
+import { parseJson } from "../../../contract/record.ts"
 import { cancelled, explain, MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { adoptMirror, fetchWithMirror, mirrorHop, originOf, REDIRECTS, transportUrl } from "./mirror.ts"
 import { type Fetch, networkFetch, userAgent } from "./network.ts"

@@ -1,8 +1,8 @@
 // Makes the maker's service a provider of models.
 import { type ProviderModel, ProviderID } from "../../../contract/model.ts"
+import type { Options } from "../../llm/transform/merge.ts"
 import { markBuiltin } from "../../plugin/gate.ts"
 import type { AuthHook, Hooks, PluginFunction } from "../../plugin/hooks.ts"
-import type { Options } from "../../llm/transform/merge.ts"
 import { credentialOf, type Tokens } from "./authorization-server.ts"
 import { client, modelsListed, nextLogin, tell } from "./client.ts"
 import { describeFailure, listingName, loadListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"

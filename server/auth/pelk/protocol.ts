@@ -1,7 +1,7 @@
 // What the maker's service and its client agree on: names, limits, and how to read what the service says.
 import { createHash, randomBytes } from "node:crypto"
-import { isRecord, parseJson } from "../../../contract/record.ts"
 import { type PelkEnvironment, pelkEnvironment } from "../../../contract/pelk.ts"
+import { isRecord, parseJson } from "../../../contract/record.ts"
 
 export { pelkClient } from "../../../contract/pelk.ts"
 

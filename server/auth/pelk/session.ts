@@ -1,7 +1,7 @@
 import type { OAuth } from "../../../contract/auth.ts"
 import { MESSAGES, PelkAuthError } from "./auth-error.ts"
-import { env, EXPIRY_SKEW_MS } from "./protocol.ts"
 import { credentialOf, refresh, revoke, type Tokens } from "./authorization-server.ts"
+import { env, EXPIRY_SKEW_MS } from "./protocol.ts"
 
 /** The place of one provider's sign-in in the credential file. */
 export interface CredentialStore {

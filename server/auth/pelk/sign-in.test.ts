@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
-import { callbackPage } from "./callback-page.ts"
 import { describeOAuthError, discover, refresh, refused } from "./authorization-server.ts"
+import { callbackPage } from "./callback-page.ts"
 import { makeLogins } from "./logins.ts"
 import { startBrowserLogin, startDeviceLogin, verificationUrl } from "./sign-in.ts"
 

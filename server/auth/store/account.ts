@@ -1,6 +1,6 @@
 import { Context, Effect, Layer, Option, Schema } from "effect"
-import { columns, Database, databaseNode } from "../../runtime/store/database.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { columns, Database, databaseNode } from "../../runtime/store/database.ts"
 
 export const AccountID = Schema.String.pipe(Schema.brand("AccountID"))
 export type AccountID = typeof AccountID.Type

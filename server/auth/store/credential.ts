@@ -1,7 +1,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { CredentialID } from "../../../contract/identifier.ts"
-import { columns, Database, databaseNode } from "../../runtime/store/database.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { columns, Database, databaseNode } from "../../runtime/store/database.ts"
 
 export const CredentialValue = Schema.Union([
   Schema.Struct({

@@ -1,6 +1,6 @@
 // Runs one script on its syntax tree. Each kind of node passes a gate of its own; what has none is refused.
-import type { Expression, Node, Program, Statement } from "acorn"
 import { setImmediate } from "node:timers/promises"
+import type { Expression, Node, Program, Statement } from "acorn"
 import { globals } from "../built-in/globals.ts"
 import { constructRegExp } from "../built-in/regexps.ts"
 import { boundedData } from "../copy.ts"

@@ -1,21 +1,21 @@
 // The project's files as the page shows them.
-import { Effect, IgnoreFile, PathFilter } from "effect"
-import { HttpServerResponse } from "effect/http"
 import { isUtf8 } from "node:buffer"
 import { mkdir, stat } from "node:fs/promises"
 import { basename, join, relative, resolve, sep } from "node:path"
+import { Effect, IgnoreFile, PathFilter } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { decodeText } from "../../runtime/decode-text.ts"
 import { findRepository } from "../../runtime/git/git-repository.ts"
 import { FileWatcher } from "../../runtime/project/file-watcher.ts"
-import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
+import { FSUtil } from "../../runtime/system/file-system.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { sniffAttachmentMime } from "../../session/attachment.ts"
 import { listDirectoryIn, readFileIn } from "../../tool/look/location-files.ts"
 import { Search } from "../../tool/look/search.ts"
 import type { Handlers } from "../handler.ts"
-import { foundByDefault } from "../settings.ts"
 import { askedDirectory, locatedUnstarted, noContent } from "../located.ts"
+import { foundByDefault } from "../settings.ts"
 
 /** Nothing for what is no text. One in an older encoding, or with a few broken letters, is read as the agent reads it. */
 const textOf = (bytes: Uint8Array): string | undefined => {

@@ -1,6 +1,6 @@
 // A POST whose answer is a stream of server-sent events.
-import { APICallError } from "@ai-sdk/provider"
 import { STATUS_CODES } from "node:http"
+import { APICallError } from "@ai-sdk/provider"
 import { timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
 import { reasonIn, streamFetch } from "../provider/stream-fetch.ts"
 import type { Transport } from "../request.ts"

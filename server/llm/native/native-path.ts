@@ -1,10 +1,10 @@
 // A request of the first generation through the server's own client, where the provider allows it.
 import type { ModelMessage, ToolResultPart } from "ai"
 import { Effect, Stream } from "effect"
-import { isRecord } from "../../../contract/record.ts"
 import type { Auth } from "../../../contract/auth.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import type { ProviderInfo } from "../../../contract/provider.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import type { LLMInput, ModelTools } from "../input.ts"
 import type { PreparedRequest } from "../prepare.ts"

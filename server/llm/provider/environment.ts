@@ -1,7 +1,7 @@
 import { Context, Effect, Layer } from "effect"
-import { childEnvironment } from "../../runtime/system/child-environment.ts"
-import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { childEnvironment } from "../../runtime/system/child-environment.ts"
 
 /** What the user exported, as the current instance found it: without the server's own secrets. */
 export class Environment extends Context.Service<

@@ -2,8 +2,8 @@
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import type { ProviderAddress } from "../../../contract/operations/provider.ts"
 import { patientFetch } from "../../runtime/system/timeout-fetch.ts"
-import type { Options } from "../transform/merge.ts"
 import { llmSettings } from "../settings.ts"
+import type { Options } from "../transform/merge.ts"
 
 const ofPrompts = /\/(?:chat\/completions|messages|responses)$/
 

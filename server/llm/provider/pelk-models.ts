@@ -1,10 +1,10 @@
 // What is special about the models of the maker's own service.
-import { pelkProblems } from "../../../contract/pelk.ts"
-import { isRecord } from "../../../contract/record.ts"
 import type { ModelRef } from "../../../contract/message.ts"
 import { ProviderID } from "../../../contract/model.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { pelkProblems } from "../../../contract/pelk.ts"
 import type { ProviderInfo } from "../../../contract/provider.ts"
+import { isRecord } from "../../../contract/record.ts"
 
 export const pelk: string = ProviderID.pelk
 /** It is offered whatever catalogue is in use; its models come from the service itself. */

@@ -1,8 +1,8 @@
 // Which model, id, host or header a provider wants: the same for both generations.
-import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { arch, platform, release } from "node:os"
-import { isRecord } from "../../../contract/record.ts"
+import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { build } from "../../../contract/build.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { llmSettings } from "../settings.ts"
 import type { Options } from "../transform/merge.ts"
 import type { Adapter } from "./adapter-table.ts"

@@ -1,6 +1,6 @@
 // Sampling and request options that a model needs beyond what the user has set.
-import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { traitsOf } from "../provider/adapter-table.ts"
 import { llmSettings } from "../settings.ts"
 import { bindsThinking, hasGeminiSamplingDefaults, isKimi, isLegacyGemini } from "./families.ts"

@@ -1,6 +1,6 @@
 // A tool's parameters in the dialect of JSON Schema that the provider understands.
-import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { traitsOf } from "../provider/adapter-table.ts"
 import { type Options } from "./merge.ts"
 

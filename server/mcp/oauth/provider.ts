@@ -1,11 +1,11 @@
 // What the protocol's library asks of us when it signs in to one server, or renews its tokens.
+import { randomBytes } from "node:crypto"
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js"
 import type {
   OAuthClientInformationMixed as Registration,
   OAuthClientMetadata,
   OAuthTokens,
 } from "@modelcontextprotocol/sdk/shared/auth.js"
-import { randomBytes } from "node:crypto"
 import { build } from "../../../contract/build.ts"
 import type { McpOAuthConfig } from "../../../contract/config.ts"
 import { OAUTH_CALLBACK_HOST, OAUTH_CALLBACK_PATH, OAUTH_CALLBACK_PORT } from "../settings.ts"

@@ -1,6 +1,6 @@
+import { isDeepStrictEqual } from "node:util"
 import { parseTree } from "jsonc-parser"
 import type { Node } from "jsonc-parser"
-import { isDeepStrictEqual } from "node:util"
 import { joinRules } from "../../../contract/config.ts"
 import type { PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"

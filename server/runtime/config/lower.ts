@@ -1,5 +1,5 @@
-import { Effect, Option, Schema } from "effect"
 import { isDeepStrictEqual } from "node:util"
+import { Effect, Option, Schema } from "effect"
 import { builtInLanguageServers, LspEntry } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { AgentV2, CommandV2, McpServerV2, McpTimeout, Selection } from "./document-v2.ts"

@@ -1,6 +1,5 @@
-import { Context, Effect, Layer, Schema } from "effect"
-import { ChildProcess } from "effect/process"
 import { isUtf8 } from "node:buffer"
+import { accessSync, lstatSync } from "node:fs"
 import {
   access,
   appendFile,
@@ -15,17 +14,18 @@ import {
   utimes,
   writeFile,
 } from "node:fs/promises"
-import { accessSync, lstatSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
+import { ChildProcess } from "effect/process"
+import { makeGlobalNode } from "../node.ts"
+import { largestPatch } from "../settings.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { AppProcess, appProcessNode } from "../system/process.ts"
+import { systemProgram, which } from "../system/which.ts"
 import { decodeOutput as text, plainDiff } from "./git-diff.ts"
 import { signatureOf } from "./git-objects.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
-import { makeGlobalNode } from "../node.ts"
-import { AppProcess, appProcessNode } from "../system/process.ts"
-import { largestPatch } from "../settings.ts"
-import { systemProgram, which } from "../system/which.ts"
 
 export type { Repository }
 

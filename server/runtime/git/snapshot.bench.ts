@@ -1,9 +1,9 @@
-import { home } from "../../../testkit/setup/home.ts"
 import { appendFileSync, globSync, realpathSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { makeBigTree } from "../../../testkit/fixtures/big-tree.ts"
 import { git } from "../../../testkit/fixtures/repository.ts"
+import { home } from "../../../testkit/setup/home.ts"
 
 const { AppRuntime } = await import("../../app.ts")
 const { InstanceStore } = await import("../project/instance-store.ts")

@@ -1,7 +1,7 @@
 // Which files go back, and how far: each only while it still has the state that is to be taken away.
+import type { Change } from "./change-log.ts"
 import { isSameFile } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
-import type { Change } from "./change-log.ts"
 import { foldersOf } from "./snapshot-files.ts"
 
 export interface UndoPlan {

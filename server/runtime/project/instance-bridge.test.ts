@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 import { expect, test } from "vitest"
-import { CurrentInstance } from "./instance.ts"
 import { InstanceBridge, withAmbient } from "./instance-bridge.ts"
+import { CurrentInstance } from "./instance.ts"
 
 const instance = (directory: string) => {
   const project = { id: "p", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }

@@ -1,6 +1,6 @@
 // For code that runs outside tasks (callbacks, plug-in hooks, timers) and still belongs to an instance.
-import { Cause, Context, Effect, Exit, Fiber } from "effect"
 import { AsyncLocalStorage } from "node:async_hooks"
+import { Cause, Context, Effect, Exit, Fiber } from "effect"
 import { CurrentInstance, CurrentWorkspace } from "./instance.ts"
 
 const ambient = new AsyncLocalStorage<Context.Context<never>>()

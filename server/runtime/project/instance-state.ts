@@ -1,8 +1,8 @@
 // What a service keeps for each instance: built once at first use, let go together with the instance.
 import { Effect, Exit, Fiber, ScopedCache } from "effect"
+import { disposeLimit } from "../settings.ts"
 import { AfterAnswer, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
-import { disposeLimit } from "../settings.ts"
 
 interface InstanceState<A, E = never> {
   /** The value of the current instance. */

@@ -1,6 +1,6 @@
 // Which project directory the running code works for.
-import { Context, Effect } from "effect"
 import { parse } from "node:path"
+import { Context, Effect } from "effect"
 import type { WorkspaceID } from "../../../contract/identifier.ts"
 import type { Project } from "../../../contract/project.ts"
 import { unbound } from "../node.ts"

@@ -1,5 +1,5 @@
-import { Context, Effect, Layer } from "effect"
 import { join, parse, resolve as absolute } from "node:path"
+import { Context, Effect, Layer } from "effect"
 import { globalProjectID } from "../../../contract/project.ts"
 import type { ProjectDirectory } from "../../../contract/project.ts"
 import { repositoryAt } from "../git/git-repository.ts"

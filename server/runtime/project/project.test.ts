@@ -1,17 +1,17 @@
-import { Effect, Layer } from "effect"
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join, parse } from "node:path"
+import { Effect, Layer } from "effect"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { GlobalEvent } from "../../../contract/event.ts"
 import { git, makeRepository } from "../../../testkit/fixtures/repository.ts"
-import { GlobalBus } from "../store/bus.ts"
-import { Database } from "../store/database.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { compile, group } from "../node.ts"
-import { Project, projectNode } from "./project.ts"
+import { GlobalBus } from "../store/bus.ts"
+import { Database } from "../store/database.ts"
+import { databaseNode } from "../store/database.ts"
 import { ProjectDirectories, projectDirectoriesNode } from "./project-directories.ts"
 import { ProjectV2, projectV2Node, remoteKey } from "./project-identity.ts"
-import { databaseNode } from "../store/database.ts"
+import { Project, projectNode } from "./project.ts"
 
 /** Where a folder without a repository belongs. */
 const top = parse(import.meta.dirname).root

@@ -1,6 +1,6 @@
-import { Context, Effect, Layer, Schema } from "effect"
 import { randomUUID } from "node:crypto"
 import { basename, dirname, join, parse } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
 import { globalProjectID, Project as Info, ProjectMoved, ProjectUpdated } from "../../../contract/project.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import { Git, gitNode } from "../git/git.ts"

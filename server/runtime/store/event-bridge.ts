@@ -1,10 +1,10 @@
 import { Context, Effect, Layer } from "effect"
 import { versionedType } from "../../../contract/event.ts"
 import type { EventLocation, PublishedEvent } from "../../../contract/event.ts"
+import { makeGlobalNode } from "../node.ts"
+import { CurrentInstance, CurrentWorkspace } from "../project/instance.ts"
 import { GlobalBus } from "./bus.ts"
 import { Event, eventNode } from "./event.ts"
-import { CurrentInstance, CurrentWorkspace } from "../project/instance.ts"
-import { makeGlobalNode } from "../node.ts"
 
 /** The event service for code inside an instance: `publish` adds the current instance's location. */
 export class EventBridge extends Context.Service<EventBridge, Event["Service"]>()("@kestrune/EventBridge") {}

@@ -4,13 +4,13 @@ import { expect } from "vitest"
 import { define, durableManifest } from "../../../contract/event.ts"
 import type { GlobalEvent, PublishedEvent } from "../../../contract/event.ts"
 import { Project } from "../../../contract/project.ts"
+import { compile, group } from "../node.ts"
+import { CurrentInstance, CurrentWorkspace, Location } from "../project/instance.ts"
 import { GlobalBus } from "./bus.ts"
 import { Database, databaseNode } from "./database.ts"
 import { EventBridge, eventBridgeNode } from "./event-bridge.ts"
 import { Event, eventNode, latestSequence, readAggregate } from "./event.ts"
 import type { SerializedEvent } from "./event.ts"
-import { CurrentInstance, CurrentWorkspace, Location } from "../project/instance.ts"
-import { compile, group } from "../node.ts"
 
 const Said = define({ type: "test.said", schema: { text: Schema.String } })
 const Noted = define({

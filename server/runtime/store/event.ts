@@ -1,13 +1,13 @@
+import { isDeepStrictEqual } from "node:util"
 import { Cause, Context, Effect, Layer, Option, PubSub, Queue, References, Schema, Stream } from "effect"
 import type { SqlClient } from "effect/sql"
-import { isDeepStrictEqual } from "node:util"
 import { durableManifest, versionedType } from "../../../contract/event.ts"
 import type { Definition, Durable, EventLocation, PublishedEvent } from "../../../contract/event.ts"
 import { EventID } from "../../../contract/identifier.ts"
-import { Database, databaseNode } from "./database.ts"
-import { Location } from "../project/instance.ts"
 import { makeGlobalNode } from "../node.ts"
+import { Location } from "../project/instance.ts"
 import { eventPage } from "../settings.ts"
+import { Database, databaseNode } from "./database.ts"
 
 export interface PublishOptions {
   readonly id?: EventID

@@ -1,12 +1,12 @@
-import { Effect } from "effect"
-import { HttpClient, HttpClientRequest } from "effect/http"
 import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
+import { Effect } from "effect"
+import { HttpClient, HttpClientRequest } from "effect/http"
 import { expect, test } from "vitest"
-import { httpClientNode } from "./http-client.ts"
 import { compile } from "../node.ts"
 import { Slug } from "../slug.ts"
+import { httpClientNode } from "./http-client.ts"
 
 test("short failures are tried again, but never what could happen twice", async () => {
   const asked: string[] = []

@@ -6,8 +6,8 @@ import type { PermissionRule } from "../../../contract/permission.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { permissions } from "../../runtime/config/migrate.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
-import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { builtInAgents, builtInRules, commonRules, ruleResource } from "./agents.ts"
 
 /** The agents of the instance: ours, changed and extended by the configuration. */

@@ -1,5 +1,5 @@
-import { Context, Effect, Layer } from "effect"
 import { dirname } from "node:path"
+import { Context, Effect, Layer } from "effect"
 import type { Agent } from "../../../contract/agent.ts"
 import { PartID } from "../../../contract/identifier.ts"
 import { isCompletedSummary } from "../../../contract/message.ts"
@@ -13,13 +13,13 @@ import {
   reminder,
   saysPlanMode,
 } from "../../llm/prompts/reminders.ts"
-import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { planPath } from "./plan.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Session, sessionNode } from "../session.ts"
 import { SessionTodo, sessionTodoNode } from "../todo.ts"
+import { planPath } from "./plan.ts"
 
 /** Tells the model what the conversation doesn't, in the last message of the user: plan mode, and its list of steps. */
 export class SessionReminders extends Context.Service<

@@ -2,9 +2,9 @@ import { Array, Context, Effect, Layer } from "effect"
 import { Identifier } from "../../../contract/new-identifier.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
 import { globalProjectID } from "../../../contract/project.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
-import { makeGlobalNode } from "../../runtime/node.ts"
 
 /** Under which name an instance's answers are kept. The folders outside all repositories share a project, but no answers. */
 export const grantsOwner = ({ directory, project }: Pick<InstanceContext, "directory" | "project">): string =>

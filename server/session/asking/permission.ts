@@ -2,6 +2,7 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
+import { coversGrant } from "../../../contract/outside-grant.ts"
 import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
 import type {
   PermissionReply,
@@ -9,14 +10,13 @@ import type {
   PermissionRequest,
   PermissionRule,
 } from "../../../contract/permission.ts"
-import { coversGrant } from "../../../contract/outside-grant.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
-import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { callForbidden, callRejected, callUnasked } from "../../../contract/task.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
-import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
 
 export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(

@@ -2,9 +2,9 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { QuestionID } from "../../../contract/identifier.ts"
 import { QuestionAsked, QuestionRejected, QuestionReplied } from "../../../contract/question.ts"
 import type { QuestionAnswer, QuestionRequest } from "../../../contract/question.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
-import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { makeQuestionTable } from "./question-table.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {

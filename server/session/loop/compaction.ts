@@ -1,5 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
 import type {
   AssistantMessage,
   CompactionPart,
@@ -8,7 +9,6 @@ import type {
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
-import type { SessionID } from "../../../contract/identifier.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
@@ -23,6 +23,7 @@ import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
 import { compactionOf, isUser, textOf } from "../history.ts"
+import { storeMessage, syntheticMessage } from "../records.ts"
 import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
@@ -38,7 +39,6 @@ import { cutResult, cutsWithin, cutText } from "./cut-results.ts"
 import { makeProcessor } from "./processor.ts"
 import { plan, turnPlan } from "./prune.ts"
 import type { CompletedCall, PrunePlan } from "./prune.ts"
-import { storeMessage, syntheticMessage } from "../records.ts"
 
 type History = ReadonlyArray<WithParts>
 

@@ -7,10 +7,10 @@ import type {
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
-import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { byCreation } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { subtaskCancelled } from "../../../contract/task.ts"
+import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { nextStrategyStep } from "../strategy/stages.ts"
 import type { StrategyStep } from "../strategy/stages.ts"
 

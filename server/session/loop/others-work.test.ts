@@ -6,8 +6,8 @@ import { afterAll, expect, test } from "vitest"
 import { MessageID } from "../../../contract/identifier.ts"
 import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
-import { makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
+import { makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 
 const agent = await startAgent()
 const made: Array<() => void> = []

@@ -1,6 +1,6 @@
 // A command line that the user has typed, recorded as if the agent had run it: the model reads it in the next turn.
-import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
+import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { MessageError, ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
 import { calledByUser } from "../../../contract/task.ts"

@@ -1,6 +1,6 @@
 // A task that no model has called for: a command's, or a stage of a strategy. It runs under an answer of its own.
-import { Cause, Effect, Exit } from "effect"
 import { randomUUID } from "node:crypto"
+import { Cause, Effect, Exit } from "effect"
 import type {
   AssistantMessage,
   SubtaskPart,

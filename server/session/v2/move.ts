@@ -1,7 +1,7 @@
 // Moves a session to another directory of its project, if wanted with the changes that aren't committed yet.
-import { Context, Effect, Layer, Schema } from "effect"
 import { chmod, lstat } from "node:fs/promises"
 import { join, relative, sep } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { sections } from "../../runtime/git/git-diff.ts"

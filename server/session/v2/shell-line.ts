@@ -1,5 +1,5 @@
-import { Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
+import { Effect, Exit, Fiber } from "effect"
 import type { EventID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"

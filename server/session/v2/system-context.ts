@@ -1,6 +1,6 @@
 // What the model is told about its surroundings: all of it once, afterwards only what has changed.
-import { Effect, Option, Schema } from "effect"
 import { isDeepStrictEqual } from "node:util"
+import { Effect, Option, Schema } from "effect"
 
 /** A value that can't be read just now. The session keeps what it last saw. */
 export const unavailable = Symbol("unavailable")

@@ -23,12 +23,12 @@ import { latest, textOf } from "../../session/history.ts"
 import { BackgroundJobs } from "../../session/jobs.ts"
 import type { JobEnd } from "../../session/jobs.ts"
 import { Session } from "../../session/session.ts"
+import { strategyPolicy, strategyRules } from "../../session/strategy/policy.ts"
+import type { StageCall } from "../../session/strategy/policy.ts"
 import type { PromptOps, PromptRequest } from "../../session/turn.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { strategyPolicy, strategyRules } from "../../session/strategy/policy.ts"
-import type { StageCall } from "../../session/strategy/policy.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })
 const BaseParameters = Schema.Struct({

@@ -3,6 +3,8 @@ import { Effect, Schema } from "effect"
 import { withTags } from "../../llm/prompts/reminders.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathMeant } from "../../runtime/system/path.ts"
+import { define, ToolError } from "../tool.ts"
+import type { ToolContext } from "../tool.ts"
 import { editorOf, formattedNote, makeChangeFiles, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
@@ -10,8 +12,6 @@ import { makeLanguageErrors } from "./language-errors.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
 import type { Hunk } from "./patch.ts"
 import { inStyleOf } from "./text-file.ts"
-import { define, ToolError } from "../tool.ts"
-import type { ToolContext } from "../tool.ts"
 
 const Parameters = Schema.Struct({
   patchText: Schema.String.annotate({

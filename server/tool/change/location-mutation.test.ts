@@ -1,10 +1,10 @@
-import { assert, it } from "@effect/vitest"
-import { Effect, Layer } from "effect"
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
-import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { compile, makeLocationNode } from "../../runtime/node.ts"
+import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { LocationMutation, locationMutationNode } from "./location-mutation.ts"
 
 const withProject = <A, E>(task: (project: ReturnType<typeof makeProject>) => Effect.Effect<A, E, LocationMutation>) =>

@@ -1,10 +1,10 @@
 // From a path that a model or a client gives to the file that it means in the location.
-import { Context, Effect, Layer, Schema } from "effect"
 import { statSync } from "node:fs"
 import { dirname, isAbsolute, join, relative, sep } from "node:path"
-import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
-import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { Context, Effect, Layer, Schema } from "effect"
 import { makeLocationNode } from "../../runtime/node.ts"
+import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { contains, pathFrom, realPath, realTarget } from "../../runtime/system/path.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 

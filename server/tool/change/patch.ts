@@ -1,6 +1,6 @@
 // The patch format in which a model changes several files at once.
-import { indentLike } from "./indentation.ts"
 import { runsOf } from "../output/lines.ts"
+import { indentLike } from "./indentation.ts"
 import { withLineEnd, lineEndOf } from "./text-file.ts"
 
 export interface Chunk {

@@ -1,9 +1,9 @@
 // Finds the place that a model means, although it doesn't quote it to the letter. A place that a person wouldn't call the
 // same is worse than none: the model can read the file again.
-import { indentLike } from "./indentation.ts"
 import { runsOf } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
+import { indentLike } from "./indentation.ts"
 
 /** Gives texts that stand in the content just so. */
 type Replacer = (content: string, find: string, replacement: string) => Iterable<string>

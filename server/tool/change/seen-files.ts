@@ -1,7 +1,7 @@
 // What each session last read or wrote of a file, so that nothing newer and nothing unread is written over unseen.
-import { Context, Effect, Layer } from "effect"
 import { hash } from "node:crypto"
 import { readFile, stat } from "node:fs/promises"
+import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"

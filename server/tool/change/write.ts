@@ -4,13 +4,13 @@ import { withTags } from "../../llm/prompts/reminders.ts"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
-import { makeFolderInstructions } from "./folder-instructions.ts"
-import { formattedNote, makeChangeFile, replacedText } from "./change-files.ts"
-import { makeConfigurationErrors } from "./language-errors.ts"
 import { settings } from "../settings.ts"
-import { inStyleOf } from "./text-file.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
+import { formattedNote, makeChangeFile, replacedText } from "./change-files.ts"
+import { makeFolderInstructions } from "./folder-instructions.ts"
+import { makeConfigurationErrors } from "./language-errors.ts"
+import { inStyleOf } from "./text-file.ts"
 
 const Parameters = Schema.Struct({
   content: Schema.String.annotate({ description: "The content to write to the file" }),

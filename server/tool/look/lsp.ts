@@ -1,6 +1,6 @@
 // The tool "lsp": what the project's language servers know of a place in the code.
-import { Effect, Schema } from "effect"
 import { pathToFileURL } from "node:url"
+import { Effect, Schema } from "effect"
 import { LSP } from "../../lsp/lsp.ts"
 import type { Position } from "../../lsp/lsp.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"

@@ -1,14 +1,14 @@
 // What the model sees of a result of the second generation. The whole of a large one goes to a file.
-import { Context, Effect, Layer, Schema } from "effect"
 import { writeFile } from "node:fs/promises"
-import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
+import { Context, Effect, Layer, Schema } from "effect"
 import type { ToolContent, ToolOutput } from "../../llm/tool.ts"
+import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
+import { settings } from "../settings.ts"
 import { keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { newOutputPath } from "./output-directory.ts"
-import { settings } from "../settings.ts"
 
 export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutputStore.StorageError", {
   operation: Schema.Literals(["encode", "write"]),

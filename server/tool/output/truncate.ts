@@ -1,13 +1,13 @@
 // Keeps what the model sees of an output within limits. The whole of it goes to a file, which tools may read.
-import { Context, Effect, Layer, Schedule } from "effect"
 import { writeFile } from "node:fs/promises"
+import { Context, Effect, Layer, Schedule } from "effect"
 import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { settings } from "../settings.ts"
 import { keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { cleanOutputDirectory, newOutputPath } from "./output-directory.ts"
-import { settings } from "../settings.ts"
 
 interface Truncated {
   readonly content: string

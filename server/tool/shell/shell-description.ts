@@ -1,7 +1,7 @@
 // What the model reads about the shell tool: one text for each class of shells.
-import { settings } from "../settings.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { Limits } from "../output/lines.ts"
+import { settings } from "../settings.ts"
 
 const longest = `No command may take more than ${settings.longestCommandTimeout} milliseconds.`
 

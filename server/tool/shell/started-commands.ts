@@ -1,6 +1,6 @@
 // The process groups of commands, for what they leave in the background.
-import { Context, Effect, Layer } from "effect"
 import type { Socket } from "node:net"
+import { Context, Effect, Layer } from "effect"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { groupOf } from "../../runtime/system/group.ts"
 import type { Group } from "../../runtime/system/group.ts"

@@ -10,8 +10,8 @@ import {
   review_first,
   reviewDescription,
 } from "../../llm/prompts/commands.ts"
-import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import type { Listed } from "../../mcp/lists.ts"
+import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"

@@ -1,6 +1,6 @@
 // Skills as they lie on disk, and as a model reads them.
-import { Effect, Option, Schema } from "effect"
 import { basename, dirname, join } from "node:path"
+import { Effect, Option, Schema } from "effect"
 import type { ConfigFault } from "../../../contract/config.ts"
 import { builtInLocation } from "../../../contract/skill.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"

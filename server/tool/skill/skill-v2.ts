@@ -1,5 +1,5 @@
-import { Context, Effect, Layer, Schema } from "effect"
 import { basename, dirname, resolve } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
 import { SkillInfo } from "../../../contract/skill.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { State } from "../../runtime/registry-state.ts"

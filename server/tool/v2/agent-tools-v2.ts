@@ -1,7 +1,7 @@
 // The tools of the second generation that turn to the user or bring text from outside: "question", "todowrite",
 // "webfetch" and "skill".
-import { Effect, Layer, Schema } from "effect"
 import { basename, dirname } from "node:path"
+import { Effect, Layer, Schema } from "effect"
 import { QuestionV2Answer, QuestionV2Prompt } from "../../../contract/question-v2.ts"
 import { Todo } from "../../../contract/todo.ts"
 import { ToolFailure } from "../../llm/tool.ts"

@@ -1,9 +1,9 @@
 import { For } from "solid-js"
+import { FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "../../../app/ui/layout/accordion.tsx"
 import { Card, CardDescription } from "../../../app/ui/layout/card.tsx"
 import { Collapsible } from "../../../app/ui/layout/collapsible.tsx"
 import { Divider } from "../../../app/ui/layout/divider.tsx"
-import { FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { FirstTabs, Tabs } from "../../../app/ui/layout/tabs.tsx"
 import { samples } from "../language.ts"
 

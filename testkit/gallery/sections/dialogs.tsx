@@ -1,9 +1,9 @@
 import { FirstButton, Button } from "../../../app/ui/controls/button.tsx"
-import { useDialog } from "../../../app/ui/overlays/dialog-stack.tsx"
-import { FirstDialog } from "../../../app/ui/overlays/first-dialog.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../../../app/ui/overlays/dialog.tsx"
 import { Select } from "../../../app/ui/controls/select.tsx"
 import { TextInput } from "../../../app/ui/controls/text-field.tsx"
+import { useDialog } from "../../../app/ui/overlays/dialog-stack.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../../../app/ui/overlays/dialog.tsx"
+import { FirstDialog } from "../../../app/ui/overlays/first-dialog.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

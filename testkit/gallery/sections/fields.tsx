@@ -1,8 +1,8 @@
 import { createSignal, For } from "solid-js"
 import { Field } from "../../../app/ui/controls/field.tsx"
-import { Icon } from "../../../app/ui/icons/icon.tsx"
 import { FirstSelect, Select } from "../../../app/ui/controls/select.tsx"
 import { InlineInput, Textarea, TextField, TextInput } from "../../../app/ui/controls/text-field.tsx"
+import { Icon } from "../../../app/ui/icons/icon.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,9 +1,9 @@
 import { createSignal, For, Show } from "solid-js"
-import { List } from "../../../app/ui/layout/list.tsx"
 import { ProviderIcon } from "../../../app/ui/icons/provider-icon.tsx"
 import { providerIds } from "../../../app/ui/icons/provider-ids.ts"
-import { samples } from "../language.ts"
+import { List } from "../../../app/ui/layout/list.tsx"
 import { slowSource } from "../../fakes/slow-source.ts"
+import { samples } from "../language.ts"
 
 const say = samples({
   title: ["Списки", "Lists", "Listen", "القوائم الطويلة"],

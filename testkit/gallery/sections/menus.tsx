@@ -1,9 +1,9 @@
 import { createSignal, For, Show } from "solid-js"
 import { Button, FirstIconButton } from "../../../app/ui/controls/button.tsx"
-import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
-import { Keybind } from "../../../app/ui/status/keybind.tsx"
-import { DropdownMenu, Menu } from "../../../app/ui/overlays/menu.tsx"
 import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "../../../app/ui/controls/split-button.tsx"
+import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
+import { DropdownMenu, Menu } from "../../../app/ui/overlays/menu.tsx"
+import { Keybind } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

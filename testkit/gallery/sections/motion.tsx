@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
-import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
 import { Button } from "../../../app/ui/controls/button.tsx"
+import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
 import { TextReveal } from "../../../app/ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../../app/ui/status/text-shimmer.tsx"
 import { TextStrikethrough } from "../../../app/ui/status/text-strikethrough.tsx"

@@ -1,7 +1,7 @@
 import { Button, IconButton } from "../../../app/ui/controls/button.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
-import { Keybind } from "../../../app/ui/status/keybind.tsx"
 import { FirstTooltip, Tooltip } from "../../../app/ui/overlays/tooltip.tsx"
+import { Keybind } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

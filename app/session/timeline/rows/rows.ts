@@ -1,12 +1,12 @@
 // A turn as the rows of a list. Rows name their content and don't hold it: a text that grows changes none.
 import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { AssistantMessage, MessageError, Part, UserMessage } from "../../../../contract/message.ts"
-import { answerLeftOpen } from "../../../../contract/task.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
+import { answerLeftOpen } from "../../../../contract/task.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
-import { groupParts, hasMedia, refOf, refsOf, renderable, type PartGroup, type PartRef } from "./groups.ts"
 import { LONG_LINE } from "../settings.ts"
+import { groupParts, hasMedia, refOf, refsOf, renderable, type PartGroup, type PartRef } from "./groups.ts"
 import { isToolPart, refusalOf, wasRejected } from "./tool-call.ts"
 import {
   completedPreview,

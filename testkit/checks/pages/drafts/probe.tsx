@@ -23,12 +23,13 @@ import { createPlatform, PlatformProvider, usePlatform } from "../../../../app/p
 import { SettingsProvider } from "../../../../app/settings/settings.tsx"
 import { DesktopMemoryRouter } from "../../../../app/shell/memory-router.tsx"
 import { readyWslConnections } from "../../../../app/shell/start.ts"
-import { CommentsProvider, useComments } from "../../../../app/state/prompt/comments.ts"
 import { decodeDirectory } from "../../../../app/state/data.ts"
 import { LocalProvider, useLocal, type Local } from "../../../../app/state/models/local.ts"
 import { ModelsProvider, useModels, type Models } from "../../../../app/state/models/models.ts"
-import type { PromptPart } from "../../../../app/state/prompt/state.ts"
+import { CommentsProvider, useComments } from "../../../../app/state/prompt/comments.ts"
 import { createTabPromptState, PromptProvider, usePrompt } from "../../../../app/state/prompt/prompt.ts"
+import type { PromptPart } from "../../../../app/state/prompt/state.ts"
+import { useWslServers, WslServersProvider } from "../../../../app/state/servers/wsl.ts"
 import {
   legacySessionServer,
   sessionHref,
@@ -38,11 +39,10 @@ import {
   type Tab,
 } from "../../../../app/state/tabs/list.ts"
 import { TabsProvider, useTabs, type Tabs } from "../../../../app/state/tabs/tabs.ts"
-import { useWslServers, WslServersProvider } from "../../../../app/state/servers/wsl.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "../../../../app/sync/contexts.ts"
 import { GlobalProvider } from "../../../../app/sync/global.ts"
-import { base64Encode } from "../../../../contract/encode.ts"
 import { ThemeProvider } from "../../../../app/theme/theme.tsx"
+import { base64Encode } from "../../../../contract/encode.ts"
 
 interface Start {
   windowID: string
