@@ -47,7 +47,6 @@ export const DialogSelectDirectory = (props: DirectoryRequest) => {
     home: () => places().home ?? "",
     start: () => start || places().home || places().directory || "",
   })
-  const { state } = picker
   let browser!: HTMLDivElement
   onMount(() => {
     picker.tree.render(browser)
@@ -79,13 +78,13 @@ export const DialogSelectDirectory = (props: DirectoryRequest) => {
         <PathArea picker={picker} label={props.title} onConfirm={() => void resolve()} />
         <div class="directory-picker-v2-browser">
           <div ref={browser} class="directory-picker-v2-tree" dir="ltr" translate="no" />
-          <Show when={stateTexts[state.status]}>
+          <Show when={stateTexts[picker.status()]}>
             {(text) => (
               <div class="directory-picker-v2-state">
-                <p role="status" data-state={state.status}>
+                <p role="status" data-state={picker.status()}>
                   {t(text())}
                 </p>
-                <Show when={state.status === "missing" && mode === "directory"}>
+                <Show when={picker.status() === "missing" && mode === "directory"}>
                   <Button onClick={() => void create()}>{t("dialog.directory.create")}</Button>
                 </Show>
               </div>

@@ -160,6 +160,8 @@ export const createPicker = (input: {
 
   return {
     state,
+    /** A mistyped folder isn't spoken of any more once another text stands there, nor offered to be made. */
+    status: () => (isLost() && !namesShownFolder(typed()) ? "none" : state.status),
     tree,
     label,
     suggestions: () => suggestions() ?? [],
