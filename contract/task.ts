@@ -21,6 +21,10 @@ export const callForbidden = "The user has specified a rule which prevents you f
 
 /** Why an answer broke off that nobody has stopped: the message of its `MessageAbortedError`. */
 export const answerLeftOpen = "The server ended before this was finished"
+/** The same where Corvane was closed in good order: what the answer has done until then is stored. */
+export const answerClosed = "Corvane was closed before this was finished"
+/** Whether an answer ended with its server, and not because the user has stopped it. */
+export const endedWithServer = (message: string): boolean => [answerLeftOpen, answerClosed].includes(message)
 
 /** In a message of the user, for a call that the user has made in the model's place. */
 export const calledByUser = "The following tool was executed by the user"

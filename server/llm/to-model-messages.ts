@@ -4,7 +4,7 @@ import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { isOwnCommand } from "../../contract/prompt.ts"
-import { answerLeftOpen, calledByUser } from "../../contract/task.ts"
+import { calledByUser, endedWithServer } from "../../contract/task.ts"
 import { isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
 import { mimeToModality } from "./transform/attachments.ts"
@@ -48,7 +48,7 @@ const brokenOff = (messages: ReadonlyArray<WithParts>, index: number) => {
   if (last?.role !== "assistant" || last.error?.name !== "MessageAbortedError") return []
   const asked = messages.find(({ info }) => info.id === last.parentID)
   if (asked && isOwnCommand(asked.parts)) return []
-  const byUser = last.error.data.message !== answerLeftOpen
+  const byUser = !endedWithServer(last.error.data.message)
   const text = byUser ? "The user has stopped your last answer." : "Your last answer broke off: Corvane was closed."
   return [{ type: "text" as const, text: reminder(text) }]
 }

@@ -1,8 +1,13 @@
 import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
-import { toolAborted } from "../../contract/task.ts"
+import { answerClosed, toolAborted } from "../../contract/task.ts"
+import type { SessionRunState } from "./run-state.ts"
 import { settings } from "./settings.ts"
 
 const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
+
+/** Why an answer breaks off that is interrupted now. */
+export const stopText = ({ isClosing }: Pick<SessionRunState["Service"], "isClosing">): string =>
+  isClosing() ? answerClosed : settings.abortedText
 
 /** The part as it stands when nobody works on it any more; undefined when it had ended by itself. */
 export const closePart = (part: Part, now: number, error = toolAborted): Part | undefined => {

@@ -4,6 +4,7 @@ import type { SessionID, WorkspaceID } from "../../contract/identifier.ts"
 import type { WithParts } from "../../contract/message.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
@@ -51,6 +52,8 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+    /** Whether work that is interrupted now ends with Corvane, and not because somebody has stopped it. */
+    readonly isClosing: () => boolean
     /** The sessions at work in the current instance. */
     readonly working: Effect.Effect<ReadonlyArray<SessionID>>
     /** For sessions whose work is done elsewhere: `cancel` and `working` count them in. */
@@ -80,6 +83,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const statuses = yield* SessionStatus
     const jobs = yield* BackgroundJobs
+    const { isEnding } = yield* InstanceStore
     // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
     // must not start a second run.
     const entries = new Map<SessionID, Entry>()
@@ -162,6 +166,7 @@ const layer = Layer.effect(
         yield* Effect.all(all, { concurrency: "unbounded", discard: true })
         yield* ended(sessionID)
       }),
+      isClosing: isEnding,
       working: Effect.gen(function* () {
         const { directory } = yield* requireInstance
         const own = Object.keys(yield* statuses.list()) as SessionID[]
@@ -188,5 +193,5 @@ const layer = Layer.effect(
 export const sessionRunStateNode = makeGlobalNode({
   service: SessionRunState,
   implementation: layer,
-  dependencies: [sessionStatusNode, backgroundJobsNode],
+  dependencies: [sessionStatusNode, backgroundJobsNode, instanceStoreNode],
 })

@@ -63,6 +63,8 @@ export class InstanceStore extends Context.Service<
     readonly asWork: <A, E, R>(task: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
     /** Interrupts every task that holds an instance, or waits to. */
     readonly endWork: Effect.Effect<void>
+    /** Whether that has begun. */
+    readonly isEnding: () => boolean
     /** Lets the instance go once the current request has its answer. */
     readonly markInstanceForDisposal: (instance: InstanceContext) => Effect.Effect<void>
     /** Boots the instance anew, with these values, once the current request has its answer. */
@@ -283,7 +285,9 @@ const layer = Layer.effect(
         () => task,
         (work) => Effect.sync(() => working.delete(work)),
       )
+    let isEnding = false
     const endWork = Effect.gen(function* () {
+      isEnding = true
       // the end of one can start what has waited behind it
       while (working.size) yield* Fiber.interruptAll([...working].map(({ fiber }) => fiber))
     }).pipe(
@@ -330,6 +334,7 @@ const layer = Layer.effect(
         ),
       asWork,
       endWork,
+      isEnding: () => isEnding,
       markInstanceForDisposal: (instance) => afterAnswer(dispose(instance)),
       markInstanceForReload: (_instance, next) => afterAnswer(reload(next)),
     })

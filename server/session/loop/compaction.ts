@@ -24,6 +24,7 @@ import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
 import { compactionOf, isUser, textOf } from "../history.ts"
 import { storeMessage, syntheticMessage } from "../records.ts"
+import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
@@ -120,6 +121,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const sessions = yield* Session
     const statuses = yield* SessionStatus
+    const runs = yield* SessionRunState
     const agents = yield* Agent
     const providers = yield* Provider
     const llm = yield* LLM
@@ -253,7 +255,7 @@ const layer = Layer.effect(
         const own = yield* sessions.updateMessage({ ...message, providerID: model.providerID, modelID: model.id })
         const answer = yield* Effect.acquireUseRelease(
           Effect.ignore(sessions.setCompacting({ sessionID, time: Date.now() })),
-          () => makeProcessor({ sessions, statuses, model, message: own }).answer(request),
+          () => makeProcessor({ sessions, statuses, runs, model, message: own }).answer(request),
           () => Effect.ignore(sessions.setCompacting({ sessionID })),
         )
         if (answer.error) return answer
@@ -283,6 +285,7 @@ export const sessionCompactionNode = makeGlobalNode({
   dependencies: [
     sessionNode,
     sessionStatusNode,
+    sessionRunStateNode,
     agentNode,
     providerNode,
     llmNode,

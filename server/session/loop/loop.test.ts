@@ -266,6 +266,27 @@ test("cancelled in a tool call that never ends: nothing is left open, and the ne
     }),
   ))
 
+test("an answer that ends with Corvane isn't called stopped by the user", async () => {
+  const closed = makeRuntime()
+  const sessionID = await run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      answers = [() => Stream.concat(Stream.take(say("Half")({} as LLMInput), 3), Stream.never)]
+      const waiting = yield* Effect.forkChild(prompt(id, "go"))
+      yield* untilAsked(1)
+      yield* Effect.flatMap(InstanceStore, ({ endWork }) => endWork)
+      yield* Fiber.await(waiting)
+      return id
+    }),
+    closed,
+  )
+  await closed.dispose()
+  await run(prompt(sessionID, "go on"))
+  const told = JSON.stringify(asked.at(-1)!.messages)
+  expect(told).toContain("Corvane was closed")
+  expect(told).not.toContain("The user has stopped")
+})
+
 test("a session that has moved works in its new place, whatever becomes of the old one", () =>
   run(
     Effect.gen(function* () {

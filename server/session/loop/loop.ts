@@ -36,13 +36,14 @@ import { environmentText, subAgentText } from "../agent/environment.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
-import { closeAnswer } from "../close.ts"
+import { closeAnswer, stopText } from "../close.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest, textOf } from "../history.ts"
 import { keepHistory } from "../kept-history.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { makeRepeatedCalls } from "../repeated-calls.ts"
 import type { RepeatedCalls } from "../repeated-calls.ts"
+import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
@@ -120,6 +121,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const sessions = yield* Session
     const statuses = yield* SessionStatus
+    const runs = yield* SessionRunState
     const agents = yield* Agent
     const providers = yield* Provider
     const llm = yield* LLM
@@ -248,7 +250,7 @@ const layer = Layer.effect(
       const system = (run.system ??= yield* systemText(session, agent))
       const frame = yield* snapshots.begin
       const processor = makeProcessor({
-        ...{ sessions, statuses, model, message },
+        ...{ sessions, statuses, runs, model, message },
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
           const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>
@@ -552,7 +554,7 @@ const layer = Layer.effect(
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
       const reason = Cause.squash(cause)
       const error: MessageError = Cause.hasInterruptsOnly(cause)
-        ? { name: "MessageAbortedError", data: { message: settings.abortedText } }
+        ? { name: "MessageAbortedError", data: { message: stopText(runs) } }
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
       if (!current) return
@@ -613,6 +615,7 @@ export const sessionLoopNode = makeGlobalNode({
   dependencies: [
     sessionNode,
     sessionStatusNode,
+    sessionRunStateNode,
     agentNode,
     providerNode,
     llmNode,

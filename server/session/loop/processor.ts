@@ -24,8 +24,9 @@ import { thoughtReader } from "../../llm/thoughts.ts"
 import type { Piece } from "../../llm/thoughts.ts"
 import { maxOutputTokens } from "../../llm/transform/options.ts"
 import { blockKinds } from "../asking/permission.ts"
-import { closePart } from "../close.ts"
+import { closePart, stopText } from "../close.ts"
 import { fromError } from "../error.ts"
+import type { SessionRunState } from "../run-state.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
 import type { SessionStatus } from "../status.ts"
@@ -99,6 +100,7 @@ export const makeProcessor = (input: {
   readonly statuses: SessionStatus["Service"]
   readonly model: ProviderModel
   readonly message: AssistantMessage
+  readonly runs: Pick<SessionRunState["Service"], "isClosing">
   /** Of a step that may change files: stores what it has changed, after its other parts. */
   readonly closeStep?: (step: Step) => Effect.Effect<void>
 }): Processor => {
@@ -333,7 +335,7 @@ export const makeProcessor = (input: {
     if (closeStep) yield* closeStep({ message, stepStart, stepFinish })
     if (Exit.isFailure(exit) && !message.error) {
       const stopped = Cause.hasInterruptsOnly(exit.cause)
-      const error = stopped ? new DOMException(settings.abortedText, "AbortError") : Cause.squash(exit.cause)
+      const error = stopped ? new DOMException(stopText(input.runs), "AbortError") : Cause.squash(exit.cause)
       message = { ...message, error: fromError(error, { providerID: model.providerID, aborted: stopped }) }
     }
     message = { ...message, time: { ...message.time, completed: Date.now() } }

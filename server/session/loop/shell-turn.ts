@@ -5,6 +5,7 @@ import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { MessageError, ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
 import { calledByUser } from "../../../contract/task.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { stopText } from "../close.ts"
 import { UserShell } from "../command/user-shell.ts"
 import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { SessionRunState } from "../run-state.ts"
@@ -75,7 +76,7 @@ export const makeShellTurn = Effect.gen(function* () {
               time,
             }
           : { ...state, status: "error", error: errorMessage(Cause.squash(end.cause)), time }
-        const stopped: MessageError = { name: "MessageAbortedError", data: { message: settings.abortedText } }
+        const stopped: MessageError = { name: "MessageAbortedError", data: { message: stopText(runs) } }
         const answer = yield* storeMessage(sessions, {
           info: {
             ...info,

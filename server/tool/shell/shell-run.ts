@@ -61,6 +61,7 @@ interface Caller {
 /** Added to an output, for the model and the user. */
 const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
 const stoppedByUser = "User aborted the command"
+const stoppedByClosing = "The command was stopped: Corvane was closed"
 
 export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
@@ -70,6 +71,8 @@ export const makeRunShell = Effect.gen(function* () {
   const runs = yield* SessionRunState
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
+
+  const stopNote = () => (runs.isClosing() ? stoppedByClosing : stoppedByUser)
 
   const askPermission = Effect.fnUntraced(function* (
     command: string,
@@ -105,7 +108,7 @@ export const makeRunShell = Effect.gen(function* () {
     })
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
-      Effect.as(aborted(caller.abort), stoppedByUser),
+      Effect.map(aborted(caller.abort), stopNote),
       Effect.as(Effect.sleep(limit), `The command was stopped after ${limit} ms, its time-out`),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
@@ -171,7 +174,7 @@ export const makeRunShell = Effect.gen(function* () {
       }
       const whole = Effect.suspend(() =>
         caller.abort?.aborted
-          ? Effect.succeed(stoppedByUser)
+          ? Effect.sync(stopNote)
           : Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.group))),
       )
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his

@@ -8,6 +8,7 @@ import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { compile, group, makeLocationNode } from "../../runtime/node.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { bindings } from "../../services.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { PermissionRejectedError } from "../../session/asking/permission.ts"
 import { settings } from "../settings.ts"
@@ -45,6 +46,7 @@ const withTools = <A, E>(
     const services = compile(group([toolRegistryV2Node, changeToolsV2Node, lookToolsV2Node, bashToolV2Node]), [
       [locationNode, makeLocationNode({ service: Location, implementation: location })],
       [permissionV2Node, makeLocationNode({ service: PermissionV2, implementation: permission })],
+      ...bindings,
     ])
     return yield* Effect.gen(function* () {
       const { settle } = yield* (yield* ToolRegistryV2).materialize()

@@ -3,7 +3,7 @@ import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { AssistantMessage, MessageError, Part, UserMessage } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
-import { answerLeftOpen } from "../../../../contract/task.ts"
+import { endedWithServer } from "../../../../contract/task.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { LONG_LINE } from "../settings.ts"
 import { groupParts, hasMedia, refOf, refsOf, renderable, type PartGroup, type PartRef } from "./groups.ts"
@@ -90,7 +90,7 @@ export interface Turn {
 
 const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
-  return error.data.message === answerLeftOpen ? "abandoned" : "interrupted"
+  return endedWithServer(error.data.message) ? "abandoned" : "interrupted"
 }
 
 export const constructMessageRows = (turn: Turn): TimelineRow[] => {
