@@ -235,6 +235,7 @@ if (stale || file(node) !== file(process.execPath)) {
   await run(node, ["testkit/commands/bench.ts", ...rest])
 } else if (task === "package") {
   await run(node, ["scripts/package/main.ts", ...rest])
+  if (!rest.includes("--help")) await run(node, ["testkit/checks/texts.ts", "--debts"])
 } else if (task === "check") {
   await check()
 } else if (task === "test") {

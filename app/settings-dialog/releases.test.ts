@@ -12,6 +12,8 @@ test("releases are listed backwards, and of the sections without a number only t
   ])
 })
 
-test("the changelog tells of this version", () => {
-  expect(releaseHistory(readFileSync("app/settings-dialog/CHANGELOG.md", "utf8"))[0]?.version).toBe(build.version)
+test.each(["en", "ru"])("the changelog in %s tells of this version", (code) => {
+  expect(releaseHistory(readFileSync(`app/settings-dialog/CHANGELOG.${code}.md`, "utf8"))[0]?.version).toBe(
+    build.version,
+  )
 })

@@ -2,17 +2,16 @@ import { For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import changelog from "../CHANGELOG.md?raw"
+import en from "../CHANGELOG.en.md?raw"
+import ru from "../CHANGELOG.ru.md?raw"
 import { SettingsPage, SettingsSection } from "../page.tsx"
 import { releaseHistory } from "../releases.ts"
 
-const history = releaseHistory(changelog)
-
 export const CorvaneReleaseNotes = (props: { version: string | undefined }) => {
-  const { t } = useLanguage()
+  const { t, localizedText } = useLanguage()
   return (
     <SettingsPage title={t("corvane.release.history")}>
-      <For each={history}>
+      <For each={releaseHistory(localizedText({ en, ru })!)}>
         {({ title, version, body }) => (
           <SettingsSection
             title={
