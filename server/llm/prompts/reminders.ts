@@ -97,12 +97,6 @@ export const plan_ended = crlf(`<system-reminder>
 Plan mode has ended: what was said of it holds no longer.
 </system-reminder>`)
 
-/** The last word that a conversation has on plan mode: whether it holds. */
-export const saysPlanMode = (text: string): boolean | undefined => {
-  if (text === plan_default || text.startsWith(plan_mode_default.split("${planInfo}", 1)[0]!)) return true
-  return text.startsWith(build_switch_default) || text === plan_ended ? false : undefined
-}
-
 const tag = "(?=[\\s/]*system-reminder)"
 const written = new RegExp(`<${tag}`, "gi")
 const spelled = new RegExp(`&lt;${tag}`, "gi")

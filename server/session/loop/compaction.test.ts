@@ -104,6 +104,14 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
 })
 
+test("after a summary within its turn the agent still knows that it only plans", async () => {
+  const { client, sessionID, requests, script } = await agent.open()
+  script.push(bash("true"), bash("true"), tooLong, say("Summary"), say("Done"))
+  await client.session.prompt({ sessionID, agent: "plan", parts: [{ type: "text", text: "think" }] })
+  const isTold = requests.map((request) => JSON.stringify(request).includes("Plan mode is active"))
+  expect(isTold).toEqual([true, true, true, false, true])
+})
+
 test("after a summary the agent still has its list of steps", async () => {
   const { client, sessionID, prompt, requests, script } = await agent.open()
   const todos = [{ content: "Paint the door", status: "in_progress", priority: "high" }]

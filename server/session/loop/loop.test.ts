@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url"
 import { Effect, Fiber, Layer, ManagedRuntime, Stream } from "effect"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
-import type { Part } from "../../../contract/message.ts"
+import type { Part, TextPart } from "../../../contract/message.ts"
 import { ModelID, ProviderID } from "../../../contract/model.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
@@ -659,6 +659,18 @@ test("the model is told of plan mode and of its end, and in the last round it ca
       const { info } = yield* prompt(id, "as you like", { agent: "brief" })
       expect(asked.slice(5).map(({ toolChoice }) => toolChoice)).toEqual([undefined, "none"])
       expect(info).toMatchObject({ finish: "stop" })
+    }),
+  ))
+
+test("plan mode also ends where an older version has told of it in other words", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      yield* prompt(id, "think", { agent: "plan" })
+      const told = (yield* partsOf(id)).find((part): part is TextPart => part.type === "text" && !!part.synthetic)!
+      yield* (yield* Session).updatePart({ ...told, text: "<system-reminder>Only plan!</system-reminder>" })
+      yield* prompt(id, "do it")
+      expect(JSON.stringify(asked.at(-1)!.messages)).toMatch(/Only plan!.*plan to build/)
     }),
   ))
 
