@@ -13,6 +13,7 @@ test.each([
     '{\n  "a": 1, // one\n  "b": 2\n}\n',
   ],
   ["with a last comma", '{\n  "a": 1, // one, two\n}', { b: 2 }, '{\n  "a": 1, // one, two\n  "b": 2,\n}'],
+  ["a reference without quotes stays", '{ "a": {env:LIST}, "b": 1 }', { b: 2 }, '{ "a": {env:LIST}, "b": 2 }'],
   ["the last of two keys counts", '{ "a": 1, "a": 2 }', { a: 3 }, '{ "a": 1, "a": 3 }'],
   [
     "a neighbour keeps its lines, and tabs and line ends are the file's",

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from "node:util"
-import { parseTree } from "jsonc-parser"
 import type { Node } from "jsonc-parser"
 import { joinRules } from "../../../contract/config.ts"
 import type { PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { treeOf } from "./parse.ts"
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -36,10 +36,7 @@ const propertyOf = (object: Node | undefined, name: string) =>
   object?.children?.findLast(({ children }) => children?.[0]?.value === name)
 
 const nodeAt = (text: string, path: ReadonlyArray<string>) =>
-  path.reduce<Node | undefined>(
-    (node, name) => propertyOf(node, name)?.children?.[1],
-    parseTree(text, [], { allowTrailingComma: true }),
-  )
+  path.reduce<Node | undefined>((node, name) => propertyOf(node, name)?.children?.[1], treeOf(text))
 
 /** White space at the beginning of the line that a place is in. */
 const indentAt = (text: string, offset: number) =>

@@ -15,6 +15,7 @@ const { claimsOf } = await import("./claims.ts")
 const folder = () => realpathSync(mkdtempSync(join(home, "project-")))
 const worked = folder()
 askForTrust(() => [worked])
+process.env.DEPTH = "1"
 
 const inside = <A, E>(
   directory: string,
@@ -164,7 +165,7 @@ test.each([
   [
     "hidden by a reference",
     "kestrune.json",
-    `{"plugins": ["./a.js"] {env:UNSET}, "permissions": []}`,
+    `{"plugins": ["./a.js"], "subagent_depth": {env:DEPTH}}`,
     [expect.stringMatching(/a\.js/)],
   ],
   [
