@@ -38,7 +38,7 @@ export const requireAgent = Effect.fnUntraced(function* (agents: Agent["Service"
 })
 
 /** The configuration's rules in their order. */
-const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
+export const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
   (permissions(rules) ?? []).map(({ action, resource, effect }) => ({
     permission: action,
     pattern: ruleResource(action, resource, home),

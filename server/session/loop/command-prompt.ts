@@ -65,12 +65,13 @@ export const makeCommandPrompt = Effect.gen(function* () {
 
     // what a server or a skill has written runs nothing and attaches nothing, and neither does a command's output
     const isOwn = command.source === "command"
-    const { template } = command
-    const text =
-      typeof template === "string"
-        ? yield* expandTemplate(template, given, isOwn ? shell.embed : undefined)
-        : withWords(yield* template((places) => wordsFor(given, places)), command.hints.length ? "" : given)
-    const written = isOwn && typeof template === "string" ? yield* expandTemplate(template, given) : given
+    const { hints } = command
+    const template =
+      typeof command.template === "string"
+        ? command.template
+        : yield* command.template((places) => wordsFor(given, places))
+    const text = isOwn ? yield* expandTemplate(template, given, shell.embed) : withWords(template, given, hints)
+    const written = isOwn ? yield* expandTemplate(template, given) : given
     const named = yield* referencedFiles(written, attached)
 
     const isSubtask = command.subtask ?? agent.mode === "subagent"
@@ -98,7 +99,11 @@ export const makeCommandPrompt = Effect.gen(function* () {
   })
 })
 
-const withWords = (text: string, words: string) => (words.trim() ? `${text}\n\n${words}` : text).trim()
+/** A skill's own placeholder is filled; a server has got the words for its places with the question. */
+const withWords = (text: string, words: string, hints: ReadonlyArray<string>) => {
+  if (hints.includes("$ARGUMENTS")) return text.replaceAll("$ARGUMENTS", () => words).trim()
+  return (hints.length || !words.trim() ? text : `${text}\n\n${words}`).trim()
+}
 
 /** The files and folders that the text names by "@" and that aren't attached already. */
 const referencedFiles = Effect.fnUntraced(function* (text: string, attached: ReadonlyArray<PromptPart>) {

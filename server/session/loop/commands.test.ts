@@ -143,13 +143,23 @@ test("a command reaches the model expanded, and nothing of its arguments runs", 
   expect(events("command.executed")).toMatchObject([{ name: "mine", arguments: given, messageID: data.info.id }])
 })
 
-test("a skill's text runs no command and attaches no file", async () => {
+test("a skill's text runs no command and attaches no file, and gets the user's words without losing its own", async () => {
   const { directory, ...session } = await open({ config: { skills: { paths: [join(repository.worktree, "skills")] } } })
-  writeFiles(repository.worktree, { "skills/odd/SKILL.md": "---\nname: odd\n---\n!`touch ran` @secret.txt" })
+  writeFiles(repository.worktree, {
+    "skills/odd/SKILL.md": "---\nname: odd\n---\n!`touch ran` @secret.txt awk '{print $1}'",
+    "skills/asking/SKILL.md": "---\nname: asking\n---\nLook at $ARGUMENTS with $1",
+  })
   writeFiles(directory, { "secret.txt": "The secret" })
-  await session.command("odd", "", [say("Done")])
-  expect(text(session.requests[0].messages)).toContain("touch ran")
+  const sent = async (name: string) => {
+    await session.command(name, 'add "a $& b"', [say("Done")])
+    return session.requests.at(-1).messages.findLast(({ role }: any) => role === "user").content as string
+  }
+  expect(await sent("odd")).toMatch(/touch ran.*awk '\{print \$1\}'.*\n\nadd "a \$& b"$/s)
   expect([existsSync(join(directory, "ran")), text(session.requests).includes("The secret")]).toEqual([false, false])
+  expect(await sent("asking")).toMatch(/^Look at add "a \$& b" with \$1\n\nBase directory.*\.$/s)
+  expect(await sent("customize-kestrune")).toMatch(
+    /`\$ARGUMENTS` is all that the user typed, `\$1`.*\n\nadd "a \$& b"$/s,
+  )
 })
 
 test("what is unknown or stopped stores nothing", async () => {

@@ -105,5 +105,12 @@ const fromSkill = (skill: SkillInfo): CommandEntry => {
     `Base directory for this skill: ${folder}`,
     "Relative paths in this skill (e.g., scripts/, references/) are relative to this base directory.",
   ]
-  return { name, description, source: "skill", template: [content, ...(folder ? place : [])].join("\n"), hints: [] }
+  return {
+    name,
+    description,
+    source: "skill",
+    template: [content, ...(folder ? place : [])].join("\n"),
+    // ours write about placeholders; "$1" belongs to the scripts in a skill
+    hints: hints(content).filter((hint) => folder && hint === "$ARGUMENTS"),
+  }
 }

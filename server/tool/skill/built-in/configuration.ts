@@ -46,8 +46,8 @@ const settings: Readonly<Record<keyof Config, string>> = {
 
 /** By their names, each with what its patterns are about. */
 export const permissions: Readonly<Record<string, string>> = {
-  read: 'files that the agent reads: `{ "*": "allow", "private/*": "deny" }`',
-  edit: 'files that it makes, changes or deletes, with any tool: `{ "*": "allow", "*.sql": "ask" }`',
+  read: 'files that the agent reads: `{ "private/*": "deny" }`',
+  edit: 'files that it makes, changes or deletes, with any tool: `{ "*.sql": "ask" }`',
   bash: 'commands: `{ "*": "ask", "git status *": "allow", "rm *": "deny" }`',
   external_directory: 'folders outside the project: `{ "~/notes/*": "allow" }`',
   glob: 'patterns for names of files: `"deny"`',
@@ -56,7 +56,7 @@ export const permissions: Readonly<Record<string, string>> = {
   webfetch: 'addresses: `{ "*": "ask", "https://docs.example/*": "allow" }`',
   websearch: 'what is searched for: `"ask"`',
   task: 'sub-agents, by name: `{ "general": "deny" }`',
-  skill: 'skills, by name: `{ "*": "allow", "deploy": "ask" }`',
+  skill: 'skills, by name: `{ "deploy": "ask" }`',
   question: 'questions to you: `"deny"`',
   todowrite: 'its list of steps: `"deny"`',
   preview_open: 'pages that it opens beside the conversation: `"deny"`',
@@ -140,7 +140,7 @@ Each is \`"allow"\`, \`"ask"\` or \`"deny"\`, as a whole or by pattern. The last
 { "permission": { "webfetch": "ask", "bash": { "*": "ask", "git status *": "allow", "rm *": "deny" } } }
 \`\`\`
 
-Without rules the agent works in the project unasked. It asks before it reads a \`.env\` file, reaches outside the project, or uses your browser or your desktop.
+Without rules the agent works in the project unasked. It asks before it reads a \`.env\` file, reaches outside the project, or uses your browser or your desktop. A general "allow" lifts these questions, too: \`"read": { "*": "allow" }\` the one about \`.env\`, \`"permission": { "*": "allow" }\` all of them. So name only what differs.
 
 ${list(Object.entries(permissions))}
 
