@@ -253,8 +253,9 @@ export const changes: Readonly<Record<string, (source: Source, event: EventV2) =
     const { state } = tool
     if (state.status !== "streaming" && state.status !== "running") return tool
     const before = state.status === "running" ? state : { input: {}, metadata: undefined }
-    const { metadata = before.metadata ?? {}, content, error } = event.data
-    return { ...toolEnded(tool, event), state: { status: "error", input: before.input, metadata, content, error } }
+    const { metadata = before.metadata ?? {}, content, error, refusal } = event.data
+    const end = { input: before.input, metadata, content, error, refusal }
+    return { ...toolEnded(tool, event), state: { status: "error", ...end } }
   }),
 
   "session.compaction.started": (source, event) => {

@@ -1,5 +1,5 @@
 // A session of the second generation and its history, as server and page both hold them.
-import type { Tokens } from "./message.ts"
+import type { Refusal, Tokens } from "./message.ts"
 
 export interface RecordLocation {
   directory: string
@@ -72,6 +72,7 @@ type ToolStateV2 =
       metadata?: Record<string, unknown>
       content?: ToolContentV2[]
       error: { message: string }
+      refusal?: Refusal
     }
 export interface ToolItemV2 {
   type: "tool"

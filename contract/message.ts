@@ -192,6 +192,13 @@ export const AgentPart = part("agent", "AgentPart", { name: Schema.String, sourc
 export type AgentPart = typeof AgentPart.Type
 
 const Input = Metadata
+/**
+ * Who didn't let a call run: the user, the one before it that he denied, his rules, or the agent's that only plans. A
+ * question is dismissed.
+ */
+export const Refusal = Schema.Literals(["rejected", "unasked", "forbidden", "planning", "dismissed"])
+export type Refusal = typeof Refusal.Type
+
 export const ToolState = Schema.Union([
   Schema.Struct({ status: Schema.Literal("pending"), input: Input, raw: Schema.String }),
   Schema.Struct({
@@ -217,6 +224,7 @@ export const ToolState = Schema.Union([
     status: Schema.Literal("error"),
     input: Input,
     error: Schema.String,
+    refusal: Schema.optional(Refusal),
     metadata: Schema.optional(Metadata),
     time: Schema.Struct({ start: Time, end: Time }),
   }),

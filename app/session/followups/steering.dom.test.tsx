@@ -2,7 +2,7 @@ import { useNavigate } from "@solidjs/router"
 import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { calledByUser, callRejected } from "../../../contract/task.ts"
+import { calledByUser } from "../../../contract/task.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
@@ -758,7 +758,7 @@ it.each([
 })
 
 it.each([
-  ["a refused call", tool("bash", { status: "error", error: `${callRejected}.` } as object)],
+  ["a refused call", tool("bash", { status: "error", refusal: "rejected" } as object)],
   ["a question without an answer", tool("question", { status: "error", error: "The user dismissed it" } as object)],
 ])("pauses behind a turn that has ended with %s", async (_, call) => {
   queued("Next")

@@ -5,13 +5,14 @@ import type { ToolPart } from "../../../contract/message.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { BasicTool, CallStatus, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
-import { useRefusal, useToolState } from "./context.ts"
+import { useToolState } from "./context.ts"
 import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
 import { contextToolSummary } from "./rows/groups.ts"
 import {
   cleanError,
   errorOf,
   hasFailed,
+  refusalOf,
   hasResult,
   inputOf,
   isBusy,
@@ -34,8 +35,7 @@ export const ContextToolGroup = (props: {
   const ui = useI18n()
   const stateOf = useToolState()
   const pending = () => props.busy || props.parts.some((part) => isBusy(stateOf(part).status))
-  const refusalOf = useRefusal()
-  const refusals = createMemo(() => props.parts.flatMap((part) => refusalOf(part) ?? []))
+  const refusals = createMemo(() => props.parts.flatMap((part) => refusalOf(part.state) ?? []))
   const outcome = () => {
     if (props.parts.some((part) => hasFailed(stateOf(part)))) return "failed"
     return refusals().length < props.parts.length ? "done" : "refused"
@@ -43,7 +43,7 @@ export const ContextToolGroup = (props: {
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
-    const { read, search, list, run, other } = contextToolSummary(props.parts.filter((part) => !refusalOf(part)))
+    const { read, search, list, run, other } = contextToolSummary(props.parts.filter((part) => !refusalOf(part.state)))
     if (hasCommands())
       return [
         { key: "ui.messagePart.activity.files", count: read },
@@ -106,8 +106,7 @@ const useCall = (props: { part: ToolPart }) => {
   const data = useData()
   const stateOf = useToolState()
   const state = createMemo(() => stateOf(props.part))
-  const refusalOf = useRefusal()
-  const refusal = () => refusalOf(props.part)
+  const refusal = () => refusalOf(props.part.state)
   const error = () => (refusal() ? "" : cleanError(errorOf(state())))
   return {
     state,

@@ -7,7 +7,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { ResolveFileReference } from "../../markdown/decorate.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { errorOf, isBusy, metadataOf, refusalOf, type Refusal } from "./rows/tool-call.ts"
+import { errorOf, isBusy, metadataOf } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 
 export interface Cards {
@@ -49,14 +49,6 @@ export const useToolState = () => {
       time: { start: 0, end: 0 },
     }
   }
-}
-
-/** Gives who didn't let a call run, if somebody didn't. */
-export const useRefusal = () => {
-  const data = useData()
-  const agentOf = ({ sessionID, messageID }: ToolPart) =>
-    data.store.message[sessionID]?.find(({ id }) => id === messageID)?.agent
-  return (part: ToolPart): Refusal | undefined => refusalOf(part.state) && refusalOf(part.state, agentOf(part))
 }
 
 /** Gives who has answered, as the composer names them: the agent and the model. */

@@ -3,7 +3,7 @@ import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack } from "so
 import { Dynamic } from "solid-js/web"
 import { withoutNotice } from "../../../contract/cut-output.ts"
 import { getFilename } from "../../../contract/file-name.ts"
-import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
+import type { AssistantMessage, Part, Refusal, ToolPart } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
@@ -12,10 +12,10 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { StrategyAgentCard, type AgentActivity, type AgentJob } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { CallResults } from "./call-results.tsx"
-import { useCards, useParts, useRefusal, useToolState } from "./context.ts"
+import { useCards, useParts, useToolState } from "./context.ts"
 import { followNewest } from "./follow-newest.ts"
 import { makesMedia, renderable } from "./rows/groups.ts"
-import { errorOf, inputOf, isToolPart, metadataOf, textOf, type Refusal } from "./rows/tool-call.ts"
+import { errorOf, inputOf, isToolPart, metadataOf, refusalOf, textOf } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
@@ -31,7 +31,6 @@ export const ToolPartDisplay = (props: {
   const data = useData()
   const cards = useCards()
   const stateOf = useToolState()
-  const refusalOf = useRefusal()
   const { id, tool, sessionID } = untrack(() => props.part)
   const state = createMemo(() => stateOf(props.part))
   const input = () => inputOf(state())
@@ -92,7 +91,10 @@ export const ToolPartDisplay = (props: {
   return (
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
-        <Match when={refusalOf(props.part)}>{(refusal) => <UnfinishedCall info={info()} status={refusal()} />}</Match>
+        <Match when={tool === "question" && refusalOf(state()) === "dismissed"}>
+          <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
+        </Match>
+        <Match when={refusalOf(state())}>{(refusal) => <UnfinishedCall info={info()} status={refusal()} />}</Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
             state={state()}
@@ -103,9 +105,6 @@ export const ToolPartDisplay = (props: {
             onOpenChange={setOpen}
             renderActivity={isStage() ? undefined : renderActivity}
           />
-        </Match>
-        <Match when={tool === "question" && error().includes("dismissed this question")}>
-          <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
         </Match>
         <Match when={isStopped() && !isReadable}>
           <UnfinishedCall info={info()} status="stopped" />

@@ -5,7 +5,6 @@ import { reviewDescription } from "../../../contract/built-in-commands.ts"
 import type { ToolState } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
 import {
-  callForbidden,
   callRejected,
   callUnasked,
   taskBrokenOff,
@@ -21,7 +20,6 @@ import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { CardsContext, type Cards } from "./context.ts"
 import { countWords } from "./counts.tsx"
-import { refusalOf } from "./rows/tool-call.ts"
 import { splitToolError } from "./tool-error.tsx"
 import { folderLabel, taskSession, taskTitle as titleOfTask } from "./tool-info.ts"
 import { ToolRegistry } from "./tool-registry.ts"
@@ -62,17 +60,6 @@ test.for([
 ] as const)("a sub-agent whose call is %j", ([state, status, report]) => {
   expect(taskOutcome(state as ToolState)).toEqual({ status, report })
 })
-
-test.for([
-  [`${callRejected}.`, "build", "rejected"],
-  [`${callUnasked}.`, "build", "unasked"],
-  [`${callForbidden}. … [{"permission":"edit","pattern":"*","action":"deny"}]`, "plan", "planning"],
-  [`${callForbidden}. … [{"permission":"edit","pattern":"*","action":"deny"}]`, "build", "forbidden"],
-  [`${callForbidden}. … [{"permission":"bash","pattern":"rm *","action":"deny"}]`, "plan", "forbidden"],
-  ["File not found", "plan", undefined],
-])("who didn't let a call run: %s (%s)", ([error, agent, refusal]) =>
-  expect(refusalOf({ status: "error", error } as ToolState, agent)).toBe(refusal),
-)
 
 test("a call that doesn't name its child finds the newest one that fits", () => {
   const child = (id: string, created: number, more = {}) =>

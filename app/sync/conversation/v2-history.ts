@@ -159,8 +159,10 @@ const toolPart = (sessionID: string, messageID: string, place: number, tool: Too
   if (state.status === "running")
     return record({ ...part, metadata, state: { status: "running", ...known, time: { start } } })
   const ended = { ...known, time: { start, end: time.completed ?? start } }
-  if (state.status === "error")
-    return record({ ...part, metadata, state: { status: "error", ...ended, error: state.error.message } })
+  if (state.status === "error") {
+    const { error, refusal } = state
+    return record({ ...part, metadata, state: { status: "error", ...ended, error: error.message, refusal } })
+  }
   const attachments = state.content.flatMap((item, index) => {
     if (item.type !== "file") return []
     const own = { id: `${id}:file:${index}`, sessionID, messageID, type: "file" }

@@ -41,7 +41,7 @@ test("the model reads the user's answer; a dismissal ends the turn", async () =>
   expect(text(requests[1].messages.at(-1))).toMatch(/Which colour.*Green/)
   expect((await calls()).map(({ state }) => state)).toMatchObject([
     { metadata: { answers: [["Green"]] } },
-    { error: "The user dismissed this question" },
+    { error: "The user dismissed this question", refusal: "dismissed" },
   ])
 })
 

@@ -6,14 +6,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
-import {
-  callRejected,
-  taskBrokenOff,
-  taskCancelled,
-  taskFailure,
-  taskOutput,
-  taskTitle,
-} from "../../../contract/task.ts"
+import { taskBrokenOff, taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -191,7 +184,7 @@ export const taskTool = define(
           .flatMap((part) =>
             part.type === "tool" && part.state.status === "error" ? [{ tool: part.tool, ...part.state }] : [],
           )
-        const last = failed.find(({ error }) => error.startsWith(callRejected)) ?? failed[0]
+        const last = failed.find(({ refusal }) => refusal === "rejected") ?? failed[0]
         const call = last && `${last.tool} ${JSON.stringify(last.input).slice(0, settings.refusedCall)}`
         const end = last && `${taskBrokenOff(last.error)}\nThe call was: ${call}`
         // the next stage would build on what the user has just stopped

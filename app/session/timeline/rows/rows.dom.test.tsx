@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest"
 import type { SessionID } from "../../../../contract/identifier.ts"
 import type { AssistantMessage, Part, UserMessage } from "../../../../contract/message.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
-import { answerLeftOpen, callRejected } from "../../../../contract/task.ts"
+import { answerLeftOpen } from "../../../../contract/task.ts"
 import { conversation, text, tool } from "../../../../testkit/fixtures/history.ts"
 import { selectUserMessages } from "../model.ts"
 import { refsOf } from "./groups.ts"
@@ -47,7 +47,7 @@ const left = { error: { name: "MessageAbortedError", data: { message: answerLeft
 const failed = { error: { name: "UnknownError", data: { message: "no" } } } as Partial<AssistantMessage>
 const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })
-const refused = tool("bash", { status: "error", error: callRejected })
+const refused = tool("bash", { status: "error", refusal: "rejected" })
 const preview = tool("preview_open", { metadata: { preview: { file: "index.html" } } })
 const picture = tool("artist_draw", { metadata: { isGenerated: true }, attachments: [{ url: "data:" }] } as object)
 type Answer = [Partial<AssistantMessage>, ...Parameters<Talk["user"]>]

@@ -1,7 +1,6 @@
 // Reading a tool call. While the model writes one its input is incomplete, and a plug-in may put anything there.
-import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
+import type { Part, Refusal, ToolPart, ToolState } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
-import { callForbidden, callRejected, callUnasked } from "../../../../contract/task.ts"
 import { toolDoes, toolNature, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
@@ -34,18 +33,11 @@ export const isFileChange = isCallThat("change")
 export const hasResult = ({ tool }: ToolPart): boolean =>
   !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
+export const refusalOf = (state: ToolState): Refusal | undefined =>
+  state.status === "error" ? state.refusal : undefined
+/** The user has said no, and the turn ended there. */
 export const wasRejected = (state: ToolState): boolean =>
-  [callRejected, callUnasked].some((start) => cleanError(errorOf(state)).startsWith(start))
-
-/** Who didn't let the call run: the user, the one before it that he denied, his rules, or the agent's that only plans. */
-export type Refusal = "rejected" | "unasked" | "forbidden" | "planning"
-export const refusalOf = (state: ToolState, agent?: string): Refusal | undefined => {
-  const error = cleanError(errorOf(state))
-  if (error.startsWith(callUnasked)) return "unasked"
-  if (error.startsWith(callRejected)) return "rejected"
-  if (!error.startsWith(callForbidden)) return undefined
-  return agent === "plan" && error.includes('"permission":"edit"') ? "planning" : "forbidden"
-}
+  ["rejected", "unasked", "dismissed"].includes(refusalOf(state) ?? "")
 
 /** Also a command that was stopped or ran out of time, though it has an output. */
 export const hasFailed = (state: ToolState): boolean =>
