@@ -9,6 +9,12 @@ export const isAnswer = ({ finish, error }: Pick<AssistantMessage, "finish" | "e
 export const isReply = (message: Message): message is AssistantMessage =>
   message.role === "assistant" && !message.summary
 
+/** The id of the message that the agent is answering right now. What the user sends in the meantime waits behind it. */
+export const beingAnswered = (messages: ReadonlyArray<Message>): string | undefined => {
+  const answer = messages.findLast(({ role }) => role === "assistant")
+  return answer?.role === "assistant" && answer.time.completed === undefined ? answer.parentID : undefined
+}
+
 /** When the newest summary was written. What stands before it was counted in another context. */
 export const summaryTime = (messages: ReadonlyArray<Message>): number =>
   messages.findLast((message) => message.role === "assistant" && isCompletedSummary(message))?.time.created ?? -1

@@ -206,6 +206,11 @@ test("the plan is the last good list of the latest turn", () => {
   // and its prompt may not be loaded
   talk.answer(goOn, {}, wrote([todo("late")]))
   expect(plan(talk.messages.slice(-3))).toMatchObject([{ content: "late" }])
+  // what is sent in the meantime waits
+  const open = talk.answer(goOn, { time: { created: 1 } })
+  for (const prompt of ["three", "four"]) talk.user(text(prompt))
+  const infos = talk.messages.map(({ info }) => info)
+  expect(latestTurn(infos, partsOf)).toMatchObject({ request: latest, answers: [open, {}, {}, {}, {}, {}] })
 })
 
 const running = (name: string, metadata = {}) => tool(name, { status: "running", metadata } as never)

@@ -1,4 +1,5 @@
 // The todo list that the agent keeps.
+import { beingAnswered } from "../../../contract/answer.ts"
 import type { Message, Part } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
@@ -15,11 +16,13 @@ export interface Todo {
 type PartsOf = (messageID: string) => ReadonlyArray<Part>
 
 /**
- * The user's last prompt, and its answers from the last one backwards, also after a summary. While a long turn loads, it
- * begins with the first of its messages that is here.
+ * The prompt that is being answered, else the user's last one, and its answers from the last one backwards, also after a
+ * summary. While a long turn loads, it begins with the first of its messages that is here.
  */
 export const latestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf) => {
-  const prompt = messages.findLastIndex((info) => isPrompt({ info, parts: partsOf(info.id) }))
+  const answered = beingAnswered(messages)
+  const newest = answered === undefined ? Infinity : messages.findLastIndex(({ id }) => id === answered)
+  const prompt = messages.findLastIndex((info, at) => at <= newest && isPrompt({ info, parts: partsOf(info.id) }))
   const turn = messages.slice(Math.max(prompt, 0))
   const asked = new Set(turn.flatMap(({ role, id }) => (role === "user" ? [id] : [])))
   return {

@@ -125,6 +125,16 @@ test.for(cases)("%s", ([, answers, status, expected]) => {
   expect(project(turn, status).shown()).toBe(`UserMessage ${expected}`)
 })
 
+test("a turn stays the one at work when prompts are sent in the meantime", () => {
+  const sent = (fields: object) => (talk: Talk) => {
+    talk.answer(talk.user(text("one")), fields, text("first"), tool("read"), tool("write"))
+    for (const prompt of ["two", "three"]) talk.user(text(prompt))
+  }
+  const waiting = " TurnGap UserMessage TurnGap UserMessage"
+  expect(project(sent(unfinished), "busy").shown()).toBe(`UserMessage first [read write]${waiting}`)
+  expect(project(sent({}), "busy").shown()).toBe(`UserMessage first [read write] Closing${waiting}`)
+})
+
 test("a compaction is a divider, and its summary isn't shown", () => {
   const compacted = (fields: object) => (talk: Talk) => {
     talk.user(text("question"))
