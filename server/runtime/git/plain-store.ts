@@ -101,6 +101,12 @@ export const openPlainStore = ({ directory, data }: { readonly directory: string
           if (modeOf(state) === executableMode) await chmod(path, 0o755)
         }
       }),
+    readContents: (ids) =>
+      attempt(async () => {
+        const read = async (id: string) => [id, await readObject(storage, id).catch(() => undefined)] as const
+        const found = await Promise.all(ids.map(read))
+        return new Map(found.flatMap(([id, content]) => (content ? [[id, content]] : [])))
+      }),
     pack: attempt(async () => {
       if (Date.now() - (looked.get(storage) ?? 0) < plainStoreLook) return
       looked.set(storage, Date.now())

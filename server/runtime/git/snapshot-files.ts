@@ -33,6 +33,8 @@ export interface StateStore extends ReturnType<typeof openFiles> {
     files: ReadonlyArray<readonly [file: string, state: FileState]>,
     folder: string,
   ) => Effect.Effect<void, OperationError>
+  /** What the objects of states hold, without those that are missing. */
+  readonly readContents: (ids: ReadonlyArray<string>) => Effect.Effect<ReadonlyMap<string, Uint8Array>, OperationError>
   /** Keeps the room small that it takes on the disk. */
   readonly pack: Effect.Effect<void, OperationError>
   /** As git prints it. */
@@ -90,6 +92,9 @@ export const openFiles = ({
         const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
         return `${mode & 0o100 ? executableMode : plainMode} ${id}`
       }),
+    /** For a file that is still to be written. */
+    keepState: (mode: string, content: Uint8Array) =>
+      attempt(async () => `${mode} ${await (await writer()).writeBlob(content)}`),
     /** The tree of these files alone. */
     treeOf: (files: ReadonlyArray<readonly [file: string, state: FileState]>) =>
       attempt(async () =>

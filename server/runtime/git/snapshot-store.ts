@@ -226,6 +226,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       parseDiff,
     )
 
+  const readContents = (ids: ReadonlyArray<string>) => git.readObjects(repository, ids)
+
   return {
     ...files,
     project,
@@ -295,7 +297,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         packed.set(gitDirectory, own.union(new Set(found)))
         return
       }
-      const found = yield* git.readObjects(repository, ids)
+      const found = yield* readContents(ids)
       yield* attempt(async () => {
         const { writeBlob } = makeObjectWriter(gitDirectory, await format())
         for (const content of found.values()) await writeBlob(content)
@@ -341,6 +343,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         env: { GIT_INDEX_FILE: join(dirname(folder), "index") },
       })
     }),
+    readContents,
     text: ({ from, to }: Way) => run([...comparing, "--unified=3", "--end-of-options", from, to]),
     compare,
     moved: (way: Way) => compare(way, 3, [], onlyMoved),

@@ -94,6 +94,48 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   expect(textsOf(directory)).toEqual({ ...before, d: "mine" })
 })
 
+test.each([true, false])(
+  "of a file that others have changed, too, the turn's lines go, with Git: %s",
+  async (hasGit) => {
+    const { client, directory, sessions, prompt, undo, redo } = await openShared()
+    const [sessionID] = sessions
+    if (!hasGit) rmSync(join(directory, ".git"), { recursive: true })
+    const file = join(directory, "main.js")
+    const read = () => readFileSync(file, "utf8")
+    const edit = (oldString: string, newString: string) => call("edit", { filePath: file, oldString, newString })
+    const replace = (from: string, to: string) => writeFileSync(file, read().replace(from, to))
+    const lines = ["start()", "// zero", "// one", "// two", "// three", "// four", "// five", "// six", "end()"]
+    writeFileSync(file, `${lines.join("\n")}\n`)
+    const first = await prompt(sessionID, edit("// one\n", "greet()\n"))
+    replace("// three", "mine()")
+    const second = await prompt(sessionID, edit("// five\n", "// five\nfunction greet() {}\n"))
+    replace("end()", "finish()")
+    const whole = read()
+
+    expect((await undo(sessionID, second))?.kept).toBeUndefined()
+    expect(read()).toBe(whole.replace("function greet() {}\n", ""))
+    replace("start()", "begin()")
+    expect((await undo(sessionID, first))?.kept).toBeUndefined()
+    const left = ["begin()", "// zero", "// one", "// two", "mine()", "// four", "// five", "// six", "finish()", ""]
+    expect(read().split("\n")).toEqual(left)
+    replace("// four", "last()")
+    await redo(sessionID)
+    expect(read()).toBe(whole.replace("start()", "begin()").replace("// four", "last()"))
+
+    // where the lines meet nothing of the turn goes: half of it would be a call of what is no longer there
+    replace("greet()\n", "greet(1)\n")
+    const before = read()
+    expect((await undo(sessionID, second))?.kept).toBeUndefined()
+    expect((await undo(sessionID, first))?.kept).toEqual(["main.js"])
+    expect(read()).toBe(before.replace("function greet() {}\n", ""))
+    await redo(sessionID)
+    expect(read()).toBe(before)
+    expect((await undo(sessionID, first))?.kept).toEqual(["main.js"])
+    expect(read()).toBe(before)
+    expect((await client.session.revertFiles({ sessionID, messageID: first })).data).toEqual([])
+  },
+)
+
 test("a step's changes aren't also those of the step before it", async () => {
   const { directory, sessions, prompt, undo } = await openShared()
   const [sessionID] = sessions
