@@ -1,6 +1,9 @@
 // A session of the second generation and its history, as server and page both hold them.
 import type { Refusal, Tokens } from "./message.ts"
 
+/** The type of a failure that a server has left behind by dying: nobody has stopped what it did. */
+export const abortedByCrash = "aborted-by-crash"
+
 export interface RecordLocation {
   directory: string
   workspaceID?: string

@@ -42,7 +42,11 @@ export const ApiError = failure("APIError", {
 export type ApiError = typeof ApiError.Type
 
 export const MessageError = Schema.Union([
-  failure("MessageAbortedError", { message: Schema.String }),
+  /** `server`: it has ended the answer, and nobody has stopped it. Only if it was closed in good order all is stored. */
+  failure("MessageAbortedError", {
+    message: Schema.String,
+    server: Schema.optional(Schema.Literals(["closed", "died"])),
+  }),
   failure("ProviderAuthError", { providerID: Schema.String, message: Schema.String }),
   ApiError,
   failure("ContextOverflowError", { message: Schema.String, responseBody: Schema.optional(Schema.String) }),

@@ -1,13 +1,12 @@
 // Whose a message of the user's role is: the server writes some in his name, to go on after a summary for example.
 import type { Part, UserMessage, WithParts } from "./message.ts"
-import { calledByUser } from "./task.ts"
 
 /** How a remark on lines of a file begins. It goes with a prompt as a text of its own. */
 export const commentOpening = "The user made the following comment regarding "
 
 /** A command line that the user has run himself. */
 export const isOwnCommand = (parts: ReadonlyArray<Part>): boolean =>
-  parts.some((part) => part.type === "text" && part.text === calledByUser)
+  parts.some((part) => part.type === "text" && part.metadata?.ownCommand === true)
 
 /** A strategy that was sent without a word. The server's own words to go on with one carry its mark, too. */
 export const isWordlessStrategy = (part: Part): boolean =>

@@ -4,8 +4,7 @@ import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { isOwnCommand } from "../../contract/prompt.ts"
-import { calledByUser, endedWithServer } from "../../contract/task.ts"
-import { isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
+import { calledByUser, isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
 import { mimeToModality } from "./transform/attachments.ts"
 import { attachmentProblem } from "./transform/messages.ts"
@@ -48,8 +47,9 @@ const brokenOff = (messages: ReadonlyArray<WithParts>, index: number) => {
   if (last?.role !== "assistant" || last.error?.name !== "MessageAbortedError") return []
   const asked = messages.find(({ info }) => info.id === last.parentID)
   if (asked && isOwnCommand(asked.parts)) return []
-  const byUser = !endedWithServer(last.error.data.message)
-  const text = byUser ? "The user has stopped your last answer." : "Your last answer broke off: Corvane was closed."
+  const text = last.error.data.server
+    ? "Your last answer broke off: Corvane was closed."
+    : "The user has stopped your last answer."
   return [{ type: "text" as const, text: reminder(text) }]
 }
 

@@ -1,16 +1,20 @@
 import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
-import { answerClosed, toolAborted } from "../../contract/task.ts"
 import type { SessionRunState } from "./run-state.ts"
 import { settings } from "./settings.ts"
 
 const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
 
 /** Why an answer breaks off that is interrupted now. */
-export const stopText = ({ isClosing }: Pick<SessionRunState["Service"], "isClosing">): string =>
-  isClosing() ? answerClosed : settings.abortedText
+export const stopError = ({ isClosing }: Pick<SessionRunState["Service"], "isClosing">): MessageError => ({
+  name: "MessageAbortedError",
+  data: isClosing() ? { message: settings.closedText, server: "closed" } : { message: settings.abortedText },
+})
 
-/** The part as it stands when nobody works on it any more; undefined when it had ended by itself. */
-export const closePart = (part: Part, now: number, error = toolAborted): Part | undefined => {
+/**
+ * The part as it stands when nobody works on it any more; undefined when it had ended by itself. A call was stopped, unless
+ * there is an error that tells otherwise.
+ */
+export const closePart = (part: Part, now: number, error?: string): Part | undefined => {
   if (part.type === "reasoning" && part.time.end === undefined) return { ...part, time: { ...part.time, end: now } }
   if (part.type === "text" && part.time && part.time.end === undefined)
     return { ...part, time: { ...part.time, end: now } }
@@ -23,8 +27,8 @@ export const closePart = (part: Part, now: number, error = toolAborted): Part | 
     state: {
       status: "error",
       input,
-      error,
-      metadata: { ...record(metadata), interrupted: true },
+      error: error ?? "Tool execution aborted",
+      metadata: { ...record(metadata), ...(error === undefined && { interrupted: true }) },
       time: { start: time.start, end: now },
     },
   }
@@ -39,7 +43,7 @@ const lastTime = (part: Part): number => {
 /** An answer that broke off unseen. Nobody knows when: the last thing that it did counts. */
 export const closeAnswer = ({ info, parts }: WithParts<AssistantMessage>): WithParts<AssistantMessage> => {
   const completed = Math.max(info.time.created, ...parts.map(lastTime))
-  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.leftOpenText } }
+  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.leftOpenText, server: "died" } }
   return {
     info: { ...info, error: info.error ?? error, time: { ...info.time, completed } },
     parts: parts.map((part) => closePart(part, completed) ?? part),

@@ -1,5 +1,6 @@
 import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
+import type { TaskReport } from "../../contract/task.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
@@ -19,11 +20,11 @@ interface BackgroundJob {
 }
 
 export type JobEnd =
-  | { readonly status: "completed"; readonly output: string }
+  | { readonly status: "completed"; readonly report: TaskReport }
   | { readonly status: "error"; readonly error: unknown }
   | { readonly status: "cancelled" }
 
-type Work = Effect.Effect<string, unknown>
+type Work = Effect.Effect<TaskReport, unknown>
 
 /** Work that can go on when the call that started it has ended. It lives as long as its instance. */
 export class BackgroundJobs extends Context.Service<
@@ -37,7 +38,7 @@ export class BackgroundJobs extends Context.Service<
         readonly announce: (end: JobEnd) => Effect.Effect<void>
       },
     ) => Effect.Effect<Effect.Effect<JobEnd | undefined>>
-    /** More work for a running job, whose output takes the place of the earlier one. Nothing when it has ended. */
+    /** More work for a running job, whose report takes the place of the earlier one. Nothing when it has ended. */
     readonly extend: (id: string, work: Work) => Effect.Effect<Effect.Effect<JobEnd | undefined> | undefined>
     /** Those of the current instance. */
     readonly list: () => Effect.Effect<ReadonlyArray<BackgroundJob>>
@@ -158,8 +159,8 @@ const layer = Layer.effect(
 
 export const backgroundJobsNode = makeGlobalNode({ service: BackgroundJobs, implementation: layer })
 
-const endOf = (exit: Exit.Exit<string, unknown>): JobEnd => {
-  if (Exit.isSuccess(exit)) return { status: "completed", output: exit.value }
+const endOf = (exit: Exit.Exit<TaskReport, unknown>): JobEnd => {
+  if (Exit.isSuccess(exit)) return { status: "completed", report: exit.value }
   return Cause.hasInterruptsOnly(exit.cause)
     ? { status: "cancelled" }
     : { status: "error", error: Cause.squash(exit.cause) }

@@ -1,5 +1,4 @@
 import { attachmentBytes } from "../../contract/attachment.ts"
-import { answerLeftOpen } from "../../contract/task.ts"
 
 /** Limits, time-outs and sizes of this room. */
 export const settings = {
@@ -30,7 +29,8 @@ export const settings = {
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
-  leftOpenText: answerLeftOpen,
+  leftOpenText: "The server ended before this was finished",
+  closedText: "Corvane was closed before this was finished",
   cutCallText:
     "The answer reached its output limit within this call, so it did not run. Send less in one call, for example a long file in several steps.",
   /** Milliseconds that a stop waits for the end of what it stops. */

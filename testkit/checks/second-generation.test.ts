@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { createV2SessionReducer } from "../../app/sync/conversation/v2-reducer.ts"
 import type { GlobalEvent } from "../../contract/event.ts"
+import { abortedByCrash } from "../../contract/history-v2.ts"
 import type { SessionMessageV2 } from "../../contract/history-v2.ts"
 import { EventID, MessageID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
@@ -120,6 +121,7 @@ test("after a kill the open call has failed, and every input is answered once", 
   await api.session.prompt({ sessionID, text: "3", delivery: "queue" })
   await api.session.wait({ sessionID })
   expect((await calls())[0]!.state).toMatchObject({ status: "error" })
+  expect((await messages()).find(({ type }) => type === "assistant")).toMatchObject({ error: { type: abortedByCrash } })
   expect(words(await messages())).toEqual(["1", "a", "2", "b", "3", "c"])
 })
 
@@ -198,6 +200,7 @@ test("files that hold commands or secrets are guarded; a rejection ends the turn
   script.push(call("write", { path: ".git/hooks/new", content: "" }))
   await api.session.prompt({ sessionID, text: "Go" })
   expect(await answer("reject")).toMatchObject({ action: "bash", resources: ["write .git/hooks/new"] })
+  expect((await opened.calls())[0]!.state).toMatchObject({ refusal: "rejected" })
   expect(requests).toHaveLength(1)
 
   script.push(call("write", { path: ".kestrune/plugins/a.ts", content: "" }), say("Understood"))

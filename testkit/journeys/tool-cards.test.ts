@@ -178,7 +178,8 @@ journey("every tool is drawn in every state, also with input that is missing or 
   const filled = (names: string[], value: unknown) => Object.fromEntries(names.map((name) => [name, value]))
   const states = {
     done: calls((name) => ({
-      output: name === "task" ? taskOutput("ses_x", "Отчёт") : "src/__init__.py\n<b>https://example.com/a</b>",
+      output:
+        name === "task" ? taskOutput("ses_x", { answer: "Отчёт" }) : "src/__init__.py\n<b>https://example.com/a</b>",
       metadata: { answers: [["Полчаса"]] },
     })),
     failed: calls((name) => ({

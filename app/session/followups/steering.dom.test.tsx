@@ -2,11 +2,10 @@ import { useNavigate } from "@solidjs/router"
 import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { calledByUser } from "../../../contract/task.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
-import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
+import { conversation, ownCommand, text, tool } from "../../../testkit/fixtures/history.ts"
 import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { usePromptHistory } from "../../composer/history.ts"
@@ -272,7 +271,7 @@ it("takes back what the server has written to go on together with the prompt bef
   const second = talk.user(text("Second."))
   talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
   talk.user(said("Continue with the latest request."))
-  const shell = talk.user(said(calledByUser))
+  const shell = talk.user(ownCommand)
   talk.answer(shell, {}, tool("bash", { input: { command: "npm test" } }))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
   const staged: string[] = []
@@ -750,7 +749,7 @@ it.each([
   const talk = conversation(info.id as SessionID)
   const running = { finish: undefined, time: { created: Date.now() } }
   if (asked.length) talk.answer(talk.user(...asked), running, text("Let me see."))
-  talk.answer(talk.user({ ...text(calledByUser), synthetic: true }), running, tool("bash", { status: "running" }))
+  talk.answer(talk.user(ownCommand), running, tool("bash", { status: "running" }))
   const { server } = working()
   server.memory.store({ messages: talk.messages })
   await open(server)

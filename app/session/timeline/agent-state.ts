@@ -1,15 +1,7 @@
 // How a sub-agent is doing, and what it has reported.
 import type { AssistantMessage, ToolState } from "../../../contract/message.ts"
-import {
-  callRejected,
-  callUnasked,
-  subtaskCancelled,
-  taskBrokenOff,
-  taskCancelled,
-  taskFailureCause,
-  taskResult,
-} from "../../../contract/task.ts"
-import { errorOf, metadataOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
+import { taskFailureCause, taskResult } from "../../../contract/task.ts"
+import { errorOf, metadataOf, textOf, wasStopped, type ToolStatus } from "./rows/tool-call.ts"
 
 export type AgentStatus = ToolStatus | "stopped" | "background" | "rejected"
 export interface AgentOutcome {
@@ -23,14 +15,12 @@ export const taskOutcome = (state: ToolState): AgentOutcome => {
   if (state.status === "completed") {
     const output = textOf(state.output)
     const report = taskResult(output) ?? output.trim()
-    // the user has refused one of its calls
-    const end = Math.max(...[callRejected, callUnasked].map((start) => report.lastIndexOf(taskBrokenOff(start))))
-    return end < 0 ? { status: "completed", report } : { status: "rejected", report: report.slice(0, end).trim() }
+    return { status: metadataOf(state).refused === true ? "rejected" : "completed", report }
   }
   if (state.status !== "error") return { status: state.status, report: "" }
-  const error = errorOf(state)
-  const isStopped = error === taskCancelled || error === subtaskCancelled || metadataOf(state).interrupted === true
-  return isStopped ? { status: "stopped", report: "" } : { status: "error", report: taskFailureCause(error) }
+  return wasStopped(state)
+    ? { status: "stopped", report: "" }
+    : { status: "error", report: taskFailureCause(errorOf(state)) }
 }
 
 /** Of a sub-agent that goes on after its call has returned: its own session tells. */

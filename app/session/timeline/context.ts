@@ -1,13 +1,12 @@
 // What the cards inside a timeline share with it.
 import { createContext, useContext } from "solid-js"
 import type { Part, ToolPart, ToolState } from "../../../contract/message.ts"
-import { toolAborted } from "../../../contract/task.ts"
 import { corvaneAgentLabel } from "../../composer/wiring/labels.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { ResolveFileReference } from "../../markdown/decorate.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { errorOf, isBusy, metadataOf } from "./rows/tool-call.ts"
+import { isBusy, metadataOf, wasStopped } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 
 export interface Cards {
@@ -39,7 +38,7 @@ export const useToolState = () => {
   const ui = useI18n()
   const { isOver } = useCards()
   return ({ state, sessionID }: ToolPart): ToolState => {
-    const isStopped = isBusy(state.status) ? isOver(sessionID) : errorOf(state) === toolAborted
+    const isStopped = isBusy(state.status) ? isOver(sessionID) : wasStopped(state)
     if (!isStopped) return state
     return {
       status: "error",

@@ -4,15 +4,7 @@ import { expect, test, vi } from "vitest"
 import { reviewDescription } from "../../../contract/built-in-commands.ts"
 import type { ToolState } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
-import {
-  callRejected,
-  callUnasked,
-  taskBrokenOff,
-  taskCancelled,
-  taskFailure,
-  taskOutput,
-  taskTitle,
-} from "../../../contract/task.ts"
+import { taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
 import { dict } from "../../dictionaries/ui/en.ts"
 import type { UiText } from "../../ui/i18n.tsx"
 import { DialogProvider } from "../../ui/overlays/dialog-stack.tsx"
@@ -48,15 +40,20 @@ test.for([
   ["The disk is full", undefined],
 ])("the error %s is told as %s", ([said, told]) => expect(errorInWords(english, said!)).toBe(told))
 
-const refused = taskBrokenOff(`${callRejected}.`)
 test.for([
-  [{ status: "completed", output: taskOutput("ses_a", "Found it") }, "completed", "Found it"],
-  [{ status: "completed", output: taskOutput("ses_a", `Half\n\n${refused}`) }, "rejected", "Half"],
-  [{ status: "completed", output: taskOutput("ses_a", taskBrokenOff(callUnasked)) }, "rejected", ""],
+  [{ status: "completed", output: taskOutput("ses_a", { answer: "Found it" }) }, "completed", "Found it"],
+  [
+    {
+      status: "completed",
+      output: taskOutput("ses_a", { answer: "Half", refused: "No" }),
+      metadata: { refused: true },
+    },
+    "rejected",
+    "Half",
+  ],
   [{ status: "error", error: taskFailure("ses_a", "No model") }, "error", "No model"],
   [{ status: "error", error: `Tool execution failed: ${taskFailure("ses_a", "No model")}` }, "error", "No model"],
-  [{ status: "error", error: taskCancelled }, "stopped", ""],
-  [{ status: "error", error: "Tool execution aborted", metadata: { interrupted: true } }, "stopped", ""],
+  [{ status: "error", error: "", metadata: { interrupted: true } }, "stopped", ""],
 ] as const)("a sub-agent whose call is %j", ([state, status, report]) => {
   expect(taskOutcome(state as ToolState)).toEqual({ status, report })
 })

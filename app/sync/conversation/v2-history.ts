@@ -1,5 +1,6 @@
 // A second-generation server's history as the messages and parts that views read. The same history always gives the same
 // records: every id comes from the ids and places in it.
+import { abortedByCrash } from "../../../contract/history-v2.ts"
 import type { AssistantMessage, Message, Part, UserMessage } from "../../../contract/message.ts"
 import type {
   AssistantV2,
@@ -115,6 +116,7 @@ const assistantMessage = (sessionID: string, parentID: string, message: Assistan
   // the store writes later counts into this record: no two messages may share it
   const { id, time, agent, model, error, cost = 0, tokens = structuredClone(emptyTokens), finish } = message
   const name = /abort|interrupt/i.test(error?.type ?? "") ? "MessageAbortedError" : "UnknownError"
+  const server = error?.type === abortedByCrash ? "died" : undefined
   return record({
     id,
     sessionID,
@@ -128,7 +130,7 @@ const assistantMessage = (sessionID: string, parentID: string, message: Assistan
     cost,
     tokens,
     finish,
-    error: error && { name, data: { message: error.message } },
+    error: error && { name, data: { message: error.message, server } },
   })
 }
 

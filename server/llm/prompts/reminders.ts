@@ -97,6 +97,9 @@ export const plan_ended = crlf(`<system-reminder>
 Plan mode has ended: what was said of it holds no longer.
 </system-reminder>`)
 
+/** For a call that the user has made in the model's place. */
+export const calledByUser = "The following tool was executed by the user"
+
 const tag = "(?=[\\s/]*system-reminder)"
 const written = new RegExp(`<${tag}`, "gi")
 const spelled = new RegExp(`&lt;${tag}`, "gi")

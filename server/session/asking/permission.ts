@@ -11,7 +11,6 @@ import type {
   PermissionRule,
 } from "../../../contract/permission.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
-import { callForbidden, callRejected, callUnasked } from "../../../contract/task.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -19,13 +18,17 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
 
+const rejected = "The user rejected permission to use this specific tool call"
+
 export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(
   "PermissionRejectedError",
   /** When its request waited behind the one that the user has denied. */
   { unasked: Schema.optional(Schema.Literal(true)) },
 ) {
   override get message() {
-    return `${this.unasked ? callUnasked : callRejected}.`
+    return this.unasked
+      ? "This call wasn't run, and the user hasn't seen it: he rejected another one that was asked about at the same time."
+      : `${rejected}.`
   }
 }
 
@@ -34,7 +37,7 @@ export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorre
   { feedback: Schema.String },
 ) {
   override get message() {
-    return `${callRejected} with the following feedback: ${this.feedback}`
+    return `${rejected} with the following feedback: ${this.feedback}`
   }
 }
 
@@ -42,7 +45,8 @@ export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedEr
   ruleset: PermissionRuleset,
 }) {
   override get message() {
-    return `${callForbidden}. Here are some of the relevant rules ${JSON.stringify(this.ruleset)}`
+    const rules = JSON.stringify(this.ruleset)
+    return `The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules ${rules}`
   }
 }
 

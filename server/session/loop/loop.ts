@@ -36,7 +36,7 @@ import { environmentText, subAgentText } from "../agent/environment.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
-import { closeAnswer, stopText } from "../close.ts"
+import { closeAnswer, stopError } from "../close.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest, textOf } from "../history.ts"
 import { keepHistory } from "../kept-history.ts"
@@ -554,7 +554,7 @@ const layer = Layer.effect(
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
       const reason = Cause.squash(cause)
       const error: MessageError = Cause.hasInterruptsOnly(cause)
-        ? { name: "MessageAbortedError", data: { message: stopText(runs) } }
+        ? stopError(runs)
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
       if (!current) return

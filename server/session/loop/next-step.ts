@@ -9,7 +9,6 @@ import type {
 } from "../../../contract/message.ts"
 import { byCreation } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
-import { subtaskCancelled } from "../../../contract/task.ts"
 import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { nextStrategyStep } from "../strategy/stages.ts"
 import type { StrategyStep } from "../strategy/stages.ts"
@@ -93,7 +92,7 @@ const pendingSubtask = (history: ReadonlyArray<WithParts>) => {
       continue
     }
     const state = parts.filter((part) => part.type === "tool").find(({ metadata }) => metadata?.subtask)?.state
-    const goesOn = state && !info.error && !(state.status === "error" && state.error === subtaskCancelled)
+    const goesOn = state && !info.error && !(state.status === "error" && state.metadata?.interrupted)
     waiting = goesOn ? waiting.slice(1) : []
   }
   return waiting[0]

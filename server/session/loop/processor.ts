@@ -25,7 +25,7 @@ import type { Piece } from "../../llm/thoughts.ts"
 import { maxOutputTokens } from "../../llm/transform/options.ts"
 import { blockKinds } from "../asking/permission.ts"
 import { refusalOf } from "../asking/refusal.ts"
-import { closePart, stopText } from "../close.ts"
+import { closePart, stopError } from "../close.ts"
 import { fromError } from "../error.ts"
 import type { SessionRunState } from "../run-state.ts"
 import type { Session } from "../session.ts"
@@ -336,9 +336,8 @@ export const makeProcessor = (input: {
     calls.clear()
     if (closeStep) yield* closeStep({ message, stepStart, stepFinish })
     if (Exit.isFailure(exit) && !message.error) {
-      const stopped = Cause.hasInterruptsOnly(exit.cause)
-      const error = stopped ? new DOMException(stopText(input.runs), "AbortError") : Cause.squash(exit.cause)
-      message = { ...message, error: fromError(error, { providerID: model.providerID, aborted: stopped }) }
+      const error = Cause.hasInterruptsOnly(exit.cause) ? stopError(input.runs) : toRecord(Cause.squash(exit.cause))
+      message = { ...message, error }
     }
     message = { ...message, time: { ...message.time, completed: Date.now() } }
     yield* sessions.updateMessage(message)

@@ -101,7 +101,7 @@ const hasUnseenWork = (messages: ReadonlyArray<WithParts>, undo: Undo | undefine
     if (info.role === "user") return isOwnCommand(parts)
     const isSeen =
       undo !== undefined &&
-      info.error?.data.message !== settings.leftOpenText &&
+      !(info.error?.name === "MessageAbortedError" && info.error.data.server === "died") &&
       !parts.some((part) => part.type === "step-finish" && part.unseen)
     const hasPatches = parts.some((part) => part.type === "patch")
     return parts.some(

@@ -2,10 +2,10 @@
 import { randomUUID } from "node:crypto"
 import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import type { MessageError, ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
-import { calledByUser } from "../../../contract/task.ts"
+import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
+import { calledByUser } from "../../llm/prompts/reminders.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { stopText } from "../close.ts"
+import { stopError } from "../close.ts"
 import { UserShell } from "../command/user-shell.ts"
 import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { SessionRunState } from "../run-state.ts"
@@ -33,7 +33,7 @@ export const makeShellTurn = Effect.gen(function* () {
     model: ModelRef,
     nextTime: Effect.Effect<number>,
   ) {
-    const metadata = { corvaneLine: `!${command}` }
+    const metadata = { corvaneLine: `!${command}`, ownCommand: true }
     const content = { text: calledByUser, id: messageID, created: yield* nextTime, metadata }
     const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model }, content))
     const info = yield* newAnswer(user.info, yield* nextTime)
@@ -76,11 +76,10 @@ export const makeShellTurn = Effect.gen(function* () {
               time,
             }
           : { ...state, status: "error", error: errorMessage(Cause.squash(end.cause)), time }
-        const stopped: MessageError = { name: "MessageAbortedError", data: { message: stopText(runs) } }
         const answer = yield* storeMessage(sessions, {
           info: {
             ...info,
-            ...(abort.signal.aborted && { error: stopped }),
+            ...(abort.signal.aborted && { error: stopError(runs) }),
             time: { ...info.time, completed: time.end },
           },
           parts: [{ ...part, state: ended }],

@@ -11,7 +11,6 @@ import type {
   WithParts,
 } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { subtaskCancelled, taskCancelled } from "../../../contract/task.ts"
 import { Plugin } from "../../plugin/plugin.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { ToolRegistry } from "../../tool/registry.ts"
@@ -144,13 +143,12 @@ const endOf = (
     const files = attachments?.map((file) => ({ ...file, ...partOf(message) }))
     return { status: "completed", input, ...result, ...(files && { attachments: files }), time }
   }
-  return { status: "error", input, error: failureText(exit.cause), metadata, time }
+  const isStopped = Cause.hasInterruptsOnly(exit.cause)
+  const end = { error: isStopped ? "Cancelled" : failureText(exit.cause), time }
+  return { status: "error", input, ...end, metadata: isStopped ? { ...metadata, interrupted: true } : metadata }
 }
 
 const failureText = (cause: Cause.Cause<unknown>) => {
-  if (Cause.hasInterruptsOnly(cause)) return subtaskCancelled
   const text = errorMessage(Cause.squash(cause))
-  // the page shows only this very text as a stop
-  if (text === taskCancelled) return text
   return text ? `Tool execution failed: ${text}` : "Tool execution failed"
 }

@@ -1,6 +1,7 @@
 // A pass over a session: turn after turn, until no input waits.
 import { Cause, Effect, Exit, Fiber, Schema } from "effect"
 import { isDefaultTitle } from "../../../contract/default-title.ts"
+import { abortedByCrash } from "../../../contract/history-v2.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { PluginInternal } from "../../effect-plugins/boot.ts"
@@ -145,7 +146,7 @@ const turn = Effect.fn("SessionRunner.turn")(function* (sessionID: SessionID) {
 
 /** What a process that died has left open. Answers whether that was a turn. */
 const closeLeftOpen = Effect.fnUntraced(function* (sessionID: SessionID) {
-  const error = { type: "aborted", message: shared.leftOpenText }
+  const error = { type: abortedByCrash, message: shared.leftOpenText }
   let wasTurn = false
   for (const message of yield* newestOfKinds((yield* Database).db, sessionID, ["assistant", "shell", "compaction"])) {
     const id = message.id as MessageID

@@ -113,9 +113,8 @@ test("who has given a task learns that the user has refused its call", async () 
   await client.permission.reply({ requestID: asked.id, reply: "reject" })
   await turn
   const [{ state }] = (await calls()) as any[]
-  expect(taskResult(state.output)).toMatch(
-    /^Removing it\n\n.*The user rejected permission.*\nThe call was: bash {"command":/,
-  )
+  expect([taskResult(state.output), state.metadata.refused]).toEqual(["Removing it", true])
+  expect(state.output).toMatch(/The user rejected permission.*\nThe call was: bash {"command":/)
 })
 
 test("a task is continued only in a child of the caller, and a child of plan mode changes nothing", async () => {
@@ -280,7 +279,7 @@ test.each([
   await turn
   await until(() => !existsSync(`/proc/${pid}`))
   expect((await client.session.status()).data).toEqual({})
-  expect((await calls())[0]!.state).toMatchObject({ error })
+  expect((await calls())[0]!.state).toMatchObject({ error, metadata: { interrupted: true } })
 })
 
 test("what an agent may not do or must ask for holds in its tasks, and rules for tasks start no further ones", async () => {

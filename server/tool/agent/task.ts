@@ -6,7 +6,8 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
-import { taskBrokenOff, taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
+import { taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
+import type { TaskReport } from "../../../contract/task.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -186,10 +187,15 @@ export const taskTool = define(
           )
         const last = failed.find(({ refusal }) => refusal === "rejected") ?? failed[0]
         const call = last && `${last.tool} ${JSON.stringify(last.input).slice(0, settings.refusedCall)}`
-        const end = last && `${taskBrokenOff(last.error)}\nThe call was: ${call}`
+        const end = last && `The sub-agent ended here: ${last.error}\nThe call was: ${call}`
         // the next stage would build on what the user has just stopped
         if (end && stage) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
-        return [textOf(parts), end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer."
+        const said = textOf(parts)
+        const report: TaskReport =
+          last?.refusal === "rejected" || last?.refusal === "unasked"
+            ? { answer: said, refused: end }
+            : { answer: [said, end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer." }
+        return report
       }).pipe(
         Effect.onInterrupt(() => ops.cancel(request.sessionID)),
         instances.holdInstance,
@@ -211,7 +217,7 @@ export const taskTool = define(
         const last = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
         if (last?.role !== "user") return
         const result =
-          end.status === "completed" ? taskOutput(task.id, end.output) : taskFailure(task.id, errorMessage(end.error))
+          end.status === "completed" ? taskOutput(task.id, end.report) : taskFailure(task.id, errorMessage(end.error))
         const { variant, ...model } = last.model
         const text = `The background task "${task.title}" has ended.\n${result}`
         yield* ops.prompt({
@@ -304,11 +310,16 @@ export const taskTool = define(
       if (!end) return inBackground(isExtended ? updated : started)
       if (end.status === "completed") {
         const stage = context.extra.strategy
-        const report = stage?.stage === "plan" && { corvaneStrategyReport: end.output }
+        const report = stage?.stage === "plan" && { corvaneStrategyReport: end.report.answer }
         const offer = stage?.policy.preview && { preview: yield* previewOf(id) }
-        return { title, metadata: { ...metadata, ...report, ...offer }, output: taskOutput(id, end.output) }
+        const refused = end.report.refused !== undefined && { refused: true }
+        const told = { ...metadata, ...report, ...offer, ...refused }
+        return { title, metadata: told, output: taskOutput(id, end.report) }
       }
-      if (end.status === "cancelled") return yield* new ToolError({ message: taskCancelled })
+      if (end.status === "cancelled") {
+        yield* context.metadata({ metadata: { interrupted: true } })
+        return yield* new ToolError({ message: "Task cancelled" })
+      }
       const changed = yield* changedBy(id)
       const left = changed.length ? `\nFiles that it had changed by then: ${changed.join(", ")}` : ""
       return yield* new ToolError({ message: taskFailure(id, errorMessage(end.error)) + left })

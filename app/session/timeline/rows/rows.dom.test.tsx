@@ -4,7 +4,6 @@ import { expect, test, vi } from "vitest"
 import type { SessionID } from "../../../../contract/identifier.ts"
 import type { AssistantMessage, Part, UserMessage } from "../../../../contract/message.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
-import { answerLeftOpen } from "../../../../contract/task.ts"
 import { conversation, text, tool } from "../../../../testkit/fixtures/history.ts"
 import { selectUserMessages } from "../model.ts"
 import { refsOf } from "./groups.ts"
@@ -43,7 +42,9 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
 
 const thought = { type: "reasoning", text: "thought", time: { start: 0 } } as const
 const aborted = { error: { name: "MessageAbortedError", data: { message: "" } } } as Partial<AssistantMessage>
-const left = { error: { name: "MessageAbortedError", data: { message: answerLeftOpen } } } as Partial<AssistantMessage>
+const left = {
+  error: { name: "MessageAbortedError", data: { message: "", server: "died" } },
+} as Partial<AssistantMessage>
 const failed = { error: { name: "UnknownError", data: { message: "no" } } } as Partial<AssistantMessage>
 const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })

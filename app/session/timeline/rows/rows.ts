@@ -3,7 +3,6 @@ import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { AssistantMessage, MessageError, Part, UserMessage } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
-import { endedWithServer } from "../../../../contract/task.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { LONG_LINE } from "../settings.ts"
 import { groupParts, hasMedia, refOf, refsOf, renderable, type PartGroup, type PartRef } from "./groups.ts"
@@ -90,7 +89,7 @@ export interface Turn {
 
 const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
-  return endedWithServer(error.data.message) ? "abandoned" : "interrupted"
+  return error.data.server ? "abandoned" : "interrupted"
 }
 
 export const constructMessageRows = (turn: Turn): TimelineRow[] => {

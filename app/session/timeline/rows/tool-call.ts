@@ -33,6 +33,10 @@ export const isFileChange = isCallThat("change")
 export const hasResult = ({ tool }: ToolPart): boolean =>
   !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
+/** While it ran, by the user or with its server. */
+export const wasStopped = (state: ToolState): boolean =>
+  state.status === "error" && metadataOf(state).interrupted === true
+
 export const refusalOf = (state: ToolState): Refusal | undefined =>
   state.status === "error" ? state.refusal : undefined
 /** The user has said no, and the turn ended there. */
