@@ -6,17 +6,19 @@ import { expect, test } from "vitest"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 import { home } from "../../testkit/setup/home.ts"
 
-test("a module is as its files are now, and runs again only when one has changed", () => {
+// "npm init" writes the second
+test.each(["module", "commonjs"])("a module in a package of type %s is as its files are now", (type) => {
   const folder = mkdtempSync(join(home, "modules-"))
   writeFiles(folder, {
-    "package.json": '{"type":"module"}',
+    "package.json": JSON.stringify({ type }),
     "first.js": `import { second } from "./second.js"; globalThis.runs = (globalThis.runs ?? 0) + 1; export default second`,
-    "second.js": `import { third } from "./third.ts"; import old from "./old.cjs"; export const second = third + old`,
+    "second.js": `import { third } from "./third.ts"; import old from "./old/old.js"; export const second = third + old`,
     "third.ts": `export const third: string = "a"`,
-    "old.cjs": `module.exports = require("./older.cjs")`,
-    "older.cjs": `module.exports = "!"`,
+    "old/package.json": '{"type":"commonjs"}',
+    "old/old.js": "const text = `\nexport const text`\nmodule.exports = require('./older.js')",
+    "old/older.js": `module.exports = "!"`,
     // in a process of its own: the test's imports go another way than Node's
-    "script.js": `import { utimesSync, writeFileSync } from "node:fs"
+    "script.mjs": `import { utimesSync, writeFileSync } from "node:fs"
       import { importFresh } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, "fresh-import.ts")).href)}
       const told = []
       const tell = () => importFresh(new URL("first.js", import.meta.url).href).then(
@@ -36,7 +38,7 @@ test("a module is as its files are now, and runs again only when one has changed
       await tell()
       console.log(told.join())`,
   })
-  expect(execFileSync(process.execPath, [join(folder, "script.js")], { encoding: "utf8" })).toBe(
+  expect(execFileSync(process.execPath, [join(folder, "script.mjs")], { encoding: "utf8" })).toBe(
     "a!1,a!1,b!2,failed,c!3\n",
   )
 })
