@@ -11,6 +11,22 @@ test.each([
   ],
   ["blanks that no editor shows", "\n \n--- \nmode: all\n---\t\nHi", { data: { mode: "all" }, content: "Hi" }],
   ["a line across the page", "-----\nHi", { data: {}, content: "-----\nHi" }],
-  ["a head that nobody can read", "---\na: [\n---\nHi", undefined],
-  ["a head without an end", "---\nmode: all\n--\nHi", undefined],
+  [
+    "what people write without quotes",
+    `---\nargument-hint: [filename] [format]\ndescription: "Quoted" start, then text\ntools:\n  bash: true\n---\nHi`,
+    {
+      data: {
+        "argument-hint": "[filename] [format]",
+        description: '"Quoted" start, then text',
+        tools: { bash: true },
+      },
+      content: "Hi",
+    },
+  ],
+  [
+    "a head that nobody can read",
+    "\n---\nmode: all\npermission: {\n  edit: deny\n---\nHi",
+    expect.stringMatching(/^its head can't be read: Flow map .* must .*end with a \} \(line 5\)$/),
+  ],
+  ["a head without an end", "---\nmode: all\n--\nHi", expect.stringContaining('no line "---" ends it')],
 ])("reads %s", async (_, text, expected) => expect(await readMarkdown(text)).toEqual(expected))

@@ -2,6 +2,7 @@ import { sep } from "node:path"
 import { Effect, Result } from "effect"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import type { ConfigFault } from "../../../contract/config.ts"
+import { errorMessage } from "../error.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { ConfigInvalidError } from "./errors.ts"
@@ -10,46 +11,55 @@ import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
 import { slipOf } from "./slips.ts"
 
-const frontmatter = /^\s*---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
+const frontmatter = /^(\s*---[ \t]*\r?\n)(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
 /** A line of more dashes is one across the page. */
 export const beginsWithHead = (text: string): boolean => /^\s*---(?!-)/.test(text)
 
-/** Makes unquoted values with a colon, such as "description: Use when: tests fail", readable as YAML. */
-export const sanitize = (text: string): string => {
-  const block = frontmatter.exec(text)
-  if (!block?.[1]) return text
-  const lines = block[1].split(/\r?\n/).map((line) => {
-    const [, key, value = ""] = /^([A-Za-z_][A-Za-z0-9_]*):\s*(.*?)\s*$/.exec(line) ?? []
-    const stays = !key || !value.includes(":") || /^(>|\||['"])/.test(value)
-    return stays ? line : `${key}: |-\n  ${value}`
+const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "[": "]", "{": "}" }
+/** What people write without quotes, such as "description: Use when: tests fail" or "argument-hint: [file] [format]", is text. */
+const withTexts = (head: string, parse: (text: string) => unknown) =>
+  head.replace(/^([\w-]+):[ \t]+(\S.*?)[ \t]*$/gm, (line, key: string, value: string) => {
+    const end = closing[value[0]!]
+    if (end && !value.includes(end, 1)) return line
+    try {
+      parse(line)
+      return line
+    } catch {
+      return `${key}: ${JSON.stringify(value)}`
+    }
   })
-  const from = text.indexOf(block[1], 3)
-  return text.slice(0, from) + lines.join("\n") + text.slice(from + block[1].length)
+
+interface Markdown {
+  readonly data: Record<string, unknown>
+  readonly content: string
 }
 
-/** The fields at the head of a markdown file and the text below. Nothing when the head can't be read. */
-export const readMarkdown = async (
-  text: string,
-): Promise<{ data: Record<string, unknown>; content: string } | undefined> => {
+const unreadable = (reason: string) => `its head can't be read: ${reason}`
+
+/** The fields at the head of a markdown file and the text below, or what is wrong with the head. */
+export const readMarkdown = async (text: string): Promise<Markdown | string> => {
   const written = text.replace(/^\uFEFF/, "")
   const block = frontmatter.exec(written)
   // without its fields an agent would have no rules
-  if (!block) return beginsWithHead(written) ? undefined : { data: {}, content: written }
-  const { parse } = await import("yaml")
-  const fields = (source: string): unknown => parse(frontmatter.exec(source)?.[1] ?? "")
-  const read = () => {
+  if (!block) return beginsWithHead(written) ? unreadable('no line "---" ends it') : { data: {}, content: written }
+  const { parse, YAMLParseError } = await import("yaml")
+  // with the lines above it, which an error counts
+  const head = block[1]!.replace(/[^\n]/g, "") + (block[2] ?? "")
+  const read = (): unknown => {
     try {
-      return fields(written)
+      return parse(head)
     } catch {
-      return fields(sanitize(written))
+      return parse(withTexts(head, parse))
     }
   }
   try {
     const data = read() ?? {}
-    if (typeof data !== "object" || Array.isArray(data)) return undefined
+    if (typeof data !== "object" || Array.isArray(data)) return unreadable("it has no fields")
     return { data: data as Record<string, unknown>, content: written.slice(block[0].length) }
-  } catch {
-    return undefined
+  } catch (error) {
+    const [reason] = errorMessage(error).split(/ at line \d+, column \d+:/)
+    const line = error instanceof YAMLParseError && error.linePos?.[0].line
+    return unreadable(line ? `${reason} (line ${line})` : reason!)
   }
 }
 
@@ -92,12 +102,13 @@ const load = Effect.fnUntraced(function* <Entry>(
   for (const path of yield* filesOf(directory, files)) {
     const file = `${directory}${sep}${path}`
     const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
-    const markdown = text === undefined ? undefined : yield* Effect.promise(() => readMarkdown(text))
-    const { name, ...fields }: Fields = { name: configEntryNameFromPath(path, folders), ...markdown?.data }
+    const markdown = text === undefined ? "it can't be opened" : yield* Effect.promise(() => readMarkdown(text))
+    const { data, content } = typeof markdown === "string" ? { data: {}, content: "" } : markdown
+    const { name, ...fields }: Fields = { name: configEntryNameFromPath(path, folders), ...data }
     const entry = yield* Effect.result(
-      markdown
-        ? read({ ...fields, [body]: markdown.content.trim() }, file)
-        : Effect.fail(new ConfigInvalidError({ data: { path: file, message: "the lines at its head can't be read" } })),
+      typeof markdown === "string"
+        ? Effect.fail(new ConfigInvalidError({ data: { path: file, message: markdown } }))
+        : read({ ...fields, [body]: content.trim() }, file),
     )
     if (Result.isSuccess(entry)) entries.push([String(name), entry.success])
     else {

@@ -24,8 +24,9 @@ const readSkill = Effect.fnUntraced(function* (
   nameOf: (location: string) => string | undefined,
 ) {
   const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
-  const markdown = beginsWithHead(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
-  if (!markdown) return 'its head can\'t be read: "name" and "description" between two lines "---"'
+  if (!beginsWithHead(text)) return 'it has no head: "name" and "description" between two lines "---"'
+  const markdown = yield* Effect.promise(() => readMarkdown(text))
+  if (typeof markdown === "string") return markdown
   const fields = Option.getOrUndefined(readFrontMatter(markdown.data))
   if (!fields) {
     const { name, description } = markdown.data
