@@ -4,7 +4,7 @@ import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { useServer, type Servers } from "../client/server.ts"
 import type { PageStorage } from "../platform/platform.ts"
-import { useGlobal, type ListedProject } from "./global.ts"
+import { useGlobal, type Global, type ListedProject } from "./global.ts"
 
 test("more open projects than there are stores are listed with their own names, and each is read once", async () => {
   const read: string[] = []
@@ -120,4 +120,34 @@ test("folders of one repository have names of their own; one that is listed alon
     ["/shop/b", undefined, ""],
     ["/shop/a", undefined, ""],
   ])
+})
+
+test("a server that was silent at the start is sent nothing until it has told its generation", async () => {
+  const server = new FakeServer()
+  let line: "silent" | "refused" | "open" = "silent"
+  server.intercept = async (_, operation) => {
+    if (operation === "global.health" && line === "open") return Response.json({ healthy: true })
+    if (operation === "session.create") return Response.json({ id: "ses_1" })
+    if (line === "refused") return new Response(null, { status: 401 })
+    if (line === "silent") throw new TypeError("Failed to fetch")
+    return undefined
+  }
+  let global: Global | undefined
+  const Reader = () => {
+    global = useGlobal()
+    return null
+  }
+  renderWithServer(() => <Reader />, { server })
+  await vi.waitUntil(() => global)
+  const context = () => global!.ensureServerCtx({ type: "http", http: { url: "http://far.invalid" } })
+  const create = () => context().sdk.api.session.create({ location: { directory: "/project" } })
+  const created = () => server.requests.filter((request) => request.startsWith("POST"))
+  await expect(create()).rejects.toThrow("Failed to fetch")
+  line = "refused"
+  await expect(create()).rejects.toMatchObject({ cause: { status: 401 } })
+  line = "open"
+  await expect(create()).rejects.toThrow("Failed to fetch")
+  expect(created()).toEqual([])
+  await vi.waitFor(create, 5000)
+  expect(created()).toEqual(["POST /session?directory=%2Fproject"])
 })

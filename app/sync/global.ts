@@ -159,7 +159,8 @@ const createGlobal = (): Global => {
     })
     // a server that was off when it was asked has told nothing about itself
     createEffect(() => {
-      if (!context().sdk.isSilent() || !health[key]?.healthy) return
+      const contact = context().sdk.contact()
+      if (contact !== "back" && !(contact === "silent" && health[key]?.healthy)) return
       const timer = setTimeout(() => setAttempt((count) => count + 1), settings.REBUILD_DELAY_MS)
       onCleanup(() => clearTimeout(timer))
     })
