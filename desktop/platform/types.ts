@@ -186,6 +186,8 @@ export interface View {
 export interface WindowOptions {
   id: string
   bounds: Partial<Rect>
+  /** The user has left it there. Any other window is wholly in view, and one that the screen doesn't hold opens maximised. */
+  isKept?: boolean
   title: string
   background: string
   titleBar: "system" | "inset" | "overlay"

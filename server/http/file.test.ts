@@ -64,8 +64,10 @@ test("folders come first, and what the project ignores is marked", async () => {
   symlinkSync("../windows.txt", join(directory, "src/read-me.txt"))
   symlinkSync("..", join(directory, "src/around"))
   expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts", "src/read-me.txt"])
-  writeFiles(directory, { "package/.gitignore": "/out/\n", "package/out/a.txt": "a" })
-  expect((await file.list({ path: "package" })).data.find(({ name }) => name === "out")?.ignored).toBe(true)
+  // a lower folder's rules count more
+  writeFiles(directory, { "package/.gitignore": "/out/\n!.env\n", "package/out/a.txt": "a", "package/.env": "" })
+  const marked = (await file.list({ path: "package" })).data.map(({ name, ignored }) => [name, ignored])
+  expect(Object.fromEntries(marked)).toEqual({ out: true, ".env": false, ".gitignore": false })
   rmSync(join(directory, "package"), { recursive: true })
   expect(data.map(({ name }) => name)).not.toContain("linked")
   await expect(file.list({ path: "linked" })).rejects.toMatchObject(unexpected)

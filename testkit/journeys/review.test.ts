@@ -166,6 +166,12 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await page.keyboard.press("Escape")
   await viewer.press("Control+f")
   await page.getByRole("textbox", { name: "Найти в файле" }).fill("(5000) // new")
+  const { x } = (await codeLine(viewer, 5000).boundingBox())!
+  const { y, height } = (await tabView(page).boundingBox())!
+  await page.mouse.click(x + 200, y + height - 12) // the lowest line: its note needs room below
+  await expect(noteField(page)).toBeFocused()
+  await expect(page.getByRole("button", { name: "В черновик" })).toBeInViewport({ ratio: 1 })
+  await page.keyboard.press("Escape")
   await codeLine(viewer, 5000).click()
   await leave("Далеко")
   await treeRow(page, "a.ts").click()

@@ -77,6 +77,10 @@ export const createView = (container: HTMLElement, kind: ViewKind, options: View
     },
     /** The annotation that has the focus, and so the user's words. */
     written: () => placed.find(({ element }) => element.contains(document.activeElement))?.annotation,
+    showWrittenWhole: () =>
+      placed
+        .find(({ element }) => element.contains(document.activeElement))
+        ?.element.scrollIntoView({ block: "nearest" }),
     /** The browser takes the focus from what isn't drawn. An annotation whose line is far away gets a spare slot. */
     keepFocusable(focused = document.activeElement) {
       const name = placed.find(({ element }) => element.contains(focused))?.element.slot
