@@ -21,6 +21,8 @@ export const SessionRevert = Schema.Struct({
   /** The files as the revert has left them. */
   reverted: Schema.optional(Schema.String),
   diff: Schema.optional(Schema.String),
+  /** How many files it has changed. */
+  changed: Schema.optional(Schema.Int),
   /**
    * Files that stay as they are, or go back only as far as that: somebody has changed them since the turns, or nobody
    * knows how they were. Those outside the project have their whole path.

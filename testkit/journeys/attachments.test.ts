@@ -107,7 +107,7 @@ journey(
 
     // a message's own button takes it back
     await message.hover()
-    await message.getByRole("button", { name: "Вернуться к этому сообщению" }).click()
+    await message.getByRole("button", { name: "Отменить это сообщение и всё после него" }).click()
     await expect.poll(() => written(page)).toBe("Сверь с @poster.txt ")
     await page.setViewportSize({ width: 640, height: 700 })
     await page.evaluate(() => (document.documentElement.dir = "rtl"))

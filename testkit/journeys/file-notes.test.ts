@@ -160,7 +160,7 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   // a message that is taken back gives its note back as well
   const last = again.locator("[data-component=user-message]").last()
   await last.hover()
-  await last.getByRole("button", { name: "Вернуться к этому сообщению" }).click()
+  await last.getByRole("button", { name: "Отменить это сообщение и всё после него" }).click()
   await expect.poll(() => written(again)).toBe("Потом")
   await expect(note(again, "Далёкая")).toBeAttached()
   await expect(again.locator("[data-slot=prompt-attachments]")).toContainText("Далёкая")

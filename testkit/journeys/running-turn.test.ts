@@ -164,7 +164,7 @@ journey("turns that were taken back are restored one by one, with their files", 
 
   await openSession(page, sessionID)
   await foldingDock(page, "revert").getByText("Отменено 3 сообщения").click()
-  await press(page, "Два", "Вернуть")
+  await press(page, "Два", "Вернуть до этого")
   await expect(rows(page, "UserMessage")).toContainText(["Один", "Два"])
   await expect.poll(onDisk).toEqual(["Один", "Два"])
   await expect(foldingDock(page, "revert")).toContainText("Отменено 1 сообщение")

@@ -118,6 +118,8 @@ interface FoldingDockProps {
   status?: string | false
   /** For the whole list, beside the status. */
   action?: JSX.Element
+  /** Under the header, folded or not. */
+  note?: string
   /** Stands for the list while that is folded. */
   preview: JSX.Element
   collapsed: boolean
@@ -149,6 +151,9 @@ export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
         onToggle={props.onToggle}
       />
     </div>
+    <Show when={props.note}>
+      <p data-slot="dock-note">{props.note}</p>
+    </Show>
     <Fold collapsed={props.collapsed}>
       <ol data-slot={`session-${props.name}-list`} data-scrollable="">
         {props.children}

@@ -8,9 +8,11 @@ import { DockRowText, FoldingDock } from "./dock.tsx"
 export interface RevertDockProps {
   /** The oldest first. */
   items: ReadonlyArray<{ readonly id: string; readonly text: string }>
+  /** How many files have changed with them. */
+  changed: number
   /** Files that have stayed as they were. */
   kept: ReadonlyArray<string>
-  /** What else is to be said of files and history. The first is always there. */
+  /** What else is to be said of files and history. */
   notes: ReadonlyArray<string>
   restoring: string | undefined
   disabled: boolean
@@ -21,6 +23,10 @@ export interface RevertDockProps {
 export const SessionRevertDock = (props: RevertDockProps) => {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
+  const title = () => {
+    const summary = plural("session.revertDock.summary", props.items.length)
+    return props.changed ? plural("session.revertDock.files", props.changed, { summary }) : summary
+  }
   const kept = () => props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)
   const shape = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
   createEffect(on(shape, () => setCollapsed(true)))
@@ -28,8 +34,9 @@ export const SessionRevertDock = (props: RevertDockProps) => {
     <FoldingDock
       name="revert"
       icon={<Icon name="outline-reset" />}
-      title={plural("session.revertDock.summary", props.items.length)}
-      status={props.notes[0] ?? kept()}
+      title={title()}
+      status={kept() || props.notes[0]}
+      note={t("session.revertDock.final")}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}
@@ -46,23 +53,23 @@ export const SessionRevertDock = (props: RevertDockProps) => {
               disabled={props.disabled || props.restoring !== undefined}
               onClick={() => props.onRestore(item().id)}
             >
-              {t("session.revertDock.restore")}
+              {t(item().id === props.items[0]?.id ? "session.revertDock.restore" : "session.revertDock.restoreTo")}
             </Button>
           </li>
         )}
       </Keyed>
-      <For each={props.notes.slice(1)}>
+      <Show when={kept()}>
+        <li>
+          <DockRowText text={`${kept()}: ${props.kept.join(", ")}`} />
+        </li>
+      </Show>
+      <For each={kept() ? props.notes : props.notes.slice(1)}>
         {(note) => (
           <li>
             <DockRowText text={note} />
           </li>
         )}
       </For>
-      <Show when={kept()}>
-        <li>
-          <DockRowText text={`${kept()}: ${props.kept.join(", ")}`} />
-        </li>
-      </Show>
     </FoldingDock>
   )
 }

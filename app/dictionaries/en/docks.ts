@@ -150,6 +150,9 @@ export const dict = {
   "session.followupDock.remove": "Remove from the queue",
   "session.revertDock.summary.one": "{{count}} message taken back",
   "session.revertDock.summary.other": "{{count}} messages taken back",
+  "session.revertDock.files.one": "{{summary}}, with changes to {{count}} file",
+  "session.revertDock.files.other": "{{summary}}, with changes to {{count}} files",
+  "session.revertDock.final": "The next message makes that final",
   "session.revertDock.useGit":
     "What commands have changed goes back only where Git is installed and the project lies in a repository",
   "session.revertDock.kept.one": "{{count}} file stays as it is (changed since)",
@@ -164,6 +167,7 @@ export const dict = {
   "session.revertDock.expand": "Show the messages taken back",
   "session.revertDock.collapse": "Hide the messages taken back",
   "session.revertDock.restore": "Restore",
+  "session.revertDock.restoreTo": "Restore up to here",
   "corvane.trust.title": "Trust this project?",
   "corvane.trust.hint":
     "It brings along what acts on your computer or with your keys. Until you trust it, none of that works; you can look around and work without it.",

@@ -154,6 +154,11 @@ export const dict = {
   "session.revertDock.summary.few": "Отменено {{count}} сообщения",
   "session.revertDock.summary.many": "Отменено {{count}} сообщений",
   "session.revertDock.summary.other": "Отменено {{count}} сообщения",
+  "session.revertDock.files.one": "{{summary}} и изменения в {{count}} файле",
+  "session.revertDock.files.few": "{{summary}} и изменения в {{count}} файлах",
+  "session.revertDock.files.many": "{{summary}} и изменения в {{count}} файлах",
+  "session.revertDock.files.other": "{{summary}} и изменения в {{count}} файла",
+  "session.revertDock.final": "Следующее сообщение закрепит отмену",
   "session.revertDock.useGit":
     "То, что меняли команды, возвращается, только если установлен Git и проект лежит в репозитории",
   "session.revertDock.kept.one": "{{count}} файл остаётся как есть (изменён позже)",
@@ -172,6 +177,7 @@ export const dict = {
   "session.revertDock.expand": "Показать отменённые сообщения",
   "session.revertDock.collapse": "Скрыть отменённые сообщения",
   "session.revertDock.restore": "Вернуть",
+  "session.revertDock.restoreTo": "Вернуть до этого",
   "corvane.trust.title": "Доверять этому проекту?",
   "corvane.trust.hint":
     "С ним пришло то, что действует на твоём компьютере или с твоими ключами. Пока ты ему не доверяешь, ничего из этого не работает, а смотреть и работать можно и так.",

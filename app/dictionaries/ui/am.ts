@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}}ደ {{seconds}}ሰከ",
   "ui.message.duration.seconds": "{{count}}ሰከ",
   "ui.message.interrupted": "ቆሟል",
-  "ui.message.revertMessage": "ወደዚህ መልእክት ተመለስ",
   "ui.messagePart.activity.done": "ተጠናቋል",
   "ui.messagePart.activity.failed": "ከስህተቶች ጋር ተጠናቋል",
   "ui.message.abandoned": "ተቋርጧል፦ አገልጋዩ ሥራውን አቁሟል",

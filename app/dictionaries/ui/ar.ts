@@ -77,7 +77,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} د {{seconds}} ث",
   "ui.message.duration.seconds": "{{count}} ث",
   "ui.message.interrupted": "تم الإيقاف",
-  "ui.message.revertMessage": "العودة إلى هذه الرسالة",
   "ui.messagePart.activity.done": "تم",
   "ui.messagePart.activity.failed": "تم مع أخطاء",
   "ui.message.abandoned": "انقطع: توقف الخادم",

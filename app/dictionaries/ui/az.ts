@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} dəq {{seconds}} san",
   "ui.message.duration.seconds": "{{count}} san",
   "ui.message.interrupted": "Dayandırıldı",
-  "ui.message.revertMessage": "Bu mesaja qayıt",
   "ui.messagePart.activity.done": "Hazırdır",
   "ui.messagePart.activity.failed": "Xətalarla bitdi",
   "ui.message.abandoned": "Kəsildi: server işini dayandırdı",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} мин. {{seconds}} сек.",
   "ui.message.duration.seconds": "{{count}} сек.",
   "ui.message.interrupted": "Спряно",
-  "ui.message.revertMessage": "Връщане към това съобщение",
   "ui.messagePart.activity.done": "Готово",
   "ui.messagePart.activity.failed": "Готово, с грешки",
   "ui.message.abandoned": "Прекъснато: сървърът приключи работа",

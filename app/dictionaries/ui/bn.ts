@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} মি. {{seconds}} সে.",
   "ui.message.duration.seconds": "{{count}} সে.",
   "ui.message.interrupted": "থামানো হয়েছে",
-  "ui.message.revertMessage": "এই বার্তায় ফিরে যান",
   "ui.messagePart.activity.done": "সম্পন্ন",
   "ui.messagePart.activity.failed": "ত্রুটি সহ সম্পন্ন",
   "ui.message.abandoned": "মাঝপথে থেমে গেছে: সার্ভার বন্ধ হয়েছে",

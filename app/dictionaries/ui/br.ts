@@ -68,7 +68,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Interrompido",
-  "ui.message.revertMessage": "Voltar a esta mensagem",
   "ui.messagePart.activity.done": "Concluído",
   "ui.messagePart.activity.failed": "Concluído com erros",
   "ui.message.abandoned": "Interrompido: o servidor foi encerrado",

@@ -68,7 +68,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zaustavljeno",
-  "ui.message.revertMessage": "Vrati se na ovu poruku",
   "ui.messagePart.activity.done": "Urađeno",
   "ui.messagePart.activity.failed": "Urađeno uz greške",
   "ui.message.abandoned": "Prekinuto: server je prestao s radom",

@@ -68,7 +68,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Aturat",
-  "ui.message.revertMessage": "Torna a aquest missatge",
   "ui.messagePart.activity.done": "Fet",
   "ui.messagePart.activity.failed": "Fet amb errors",
   "ui.message.abandoned": "Interromput: el servidor s'ha tancat",

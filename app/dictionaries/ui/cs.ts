@@ -71,7 +71,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zastaveno",
-  "ui.message.revertMessage": "Vrátit se k této zprávě",
   "ui.messagePart.activity.done": "Hotovo",
   "ui.messagePart.activity.failed": "Hotovo s chybami",
   "ui.message.abandoned": "Přerušeno: server skončil",

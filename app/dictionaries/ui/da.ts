@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min. {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Stoppet",
-  "ui.message.revertMessage": "Gå tilbage til denne besked",
   "ui.messagePart.activity.done": "Udført",
   "ui.messagePart.activity.failed": "Udført med fejl",
   "ui.message.abandoned": "Afbrudt: serveren lukkede ned",

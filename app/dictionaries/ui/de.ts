@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} Min. {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Gestoppt",
-  "ui.message.revertMessage": "Zu dieser Nachricht zurückkehren",
   "ui.messagePart.activity.done": "Erledigt",
   "ui.messagePart.activity.failed": "Mit Fehlern erledigt",
   "ui.message.abandoned": "Abgebrochen: Der Server wurde beendet",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} މިނެޓު {{seconds}} ސިކުންތު",
   "ui.message.duration.seconds": "{{count}} ސިކުންތު",
   "ui.message.interrupted": "ހުއްޓާލާފައި",
-  "ui.message.revertMessage": "މި މެސެޖަށް އެނބުރި ދިއުން",
   "ui.messagePart.activity.done": "ނިމިއްޖެ",
   "ui.messagePart.activity.failed": "އެރަރތަކާއެކު ނިމިއްޖެ",
   "ui.message.abandoned": "މެދުކެނޑިއްޖެ: ސަރވަރ ހުއްޓިއްޖެ",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "སྐར་མ་ {{minutes}} སྐར་ཆ་ {{seconds}}",
   "ui.message.duration.seconds": "སྐར་ཆ་ {{count}}",
   "ui.message.interrupted": "བཀག་ཡོདཔ།",
-  "ui.message.revertMessage": "འཕྲིན་དོན་འདི་ལུ་ལོག།",
   "ui.messagePart.activity.done": "ཚར་ཡི།",
   "ui.messagePart.activity.failed": "འཛོལ་བ་དང་བཅས་ཚར་ཡི།",
   "ui.message.abandoned": "བར་ཆད་སོང་ཡི: སར་བར་བཀག་ཡོདཔ།",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} λεπ. {{seconds}} δευτ.",
   "ui.message.duration.seconds": "{{count}} δευτ.",
   "ui.message.interrupted": "Διακόπηκε",
-  "ui.message.revertMessage": "Επιστροφή σε αυτό το μήνυμα",
   "ui.messagePart.activity.done": "Έγινε",
   "ui.messagePart.activity.failed": "Έγινε με σφάλματα",
   "ui.message.abandoned": "Διακόπηκε: ο διακομιστής τερματίστηκε",

@@ -82,7 +82,7 @@ export const dict = {
   "ui.message.interrupted": "Stopped",
   "ui.message.abandoned": "Interrupted: the server stopped",
   "ui.message.commandPrompt": "What the agent was told",
-  "ui.message.revertMessage": "Return to this message",
+  "ui.message.revertMessage": "Undo this message and all after it",
 
   "ui.messagePart.activity.commands.one": "{{count}} command",
   "ui.messagePart.activity.commands.other": "{{count}} commands",

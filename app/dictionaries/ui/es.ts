@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Detenido",
-  "ui.message.revertMessage": "Volver a este mensaje",
   "ui.messagePart.activity.done": "Hecho",
   "ui.messagePart.activity.failed": "Hecho con errores",
   "ui.message.abandoned": "Interrumpido: el servidor se cerró",

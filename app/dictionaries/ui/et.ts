@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Peatatud",
-  "ui.message.revertMessage": "Naase selle sõnumi juurde",
   "ui.messagePart.activity.done": "Tehtud",
   "ui.messagePart.activity.failed": "Tehtud vigadega",
   "ui.message.abandoned": "Katkestatud: server lõpetas töö",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} دقیقه و {{seconds}} ثانیه",
   "ui.message.duration.seconds": "{{count}} ثانیه",
   "ui.message.interrupted": "متوقف شد",
-  "ui.message.revertMessage": "بازگشت به این پیام",
   "ui.messagePart.activity.done": "انجام شد",
   "ui.messagePart.activity.failed": "با خطا انجام شد",
   "ui.message.abandoned": "قطع شد: سرور از کار ایستاد",

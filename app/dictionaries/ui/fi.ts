@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Pysäytetty",
-  "ui.message.revertMessage": "Palaa tähän viestiin",
   "ui.messagePart.activity.done": "Valmis",
   "ui.messagePart.activity.failed": "Valmis, virheitä",
   "ui.message.abandoned": "Keskeytynyt: palvelin sammui",

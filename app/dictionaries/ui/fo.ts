@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min. {{seconds}} sek.",
   "ui.message.duration.seconds": "{{count}} sek.",
   "ui.message.interrupted": "Steðgað",
-  "ui.message.revertMessage": "Far aftur til hesi boðini",
   "ui.messagePart.activity.done": "Liðugt",
   "ui.messagePart.activity.failed": "Liðugt við feilum",
   "ui.message.abandoned": "Avbrotið: ambætarin steðgaði",

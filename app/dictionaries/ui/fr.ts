@@ -70,7 +70,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Arrêté",
-  "ui.message.revertMessage": "Revenir à ce message",
   "ui.messagePart.activity.done": "Terminé",
   "ui.messagePart.activity.failed": "Terminé avec des erreurs",
   "ui.message.abandoned": "Interrompu : le serveur s'est arrêté",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} मि. {{seconds}} से.",
   "ui.message.duration.seconds": "{{count}} से.",
   "ui.message.interrupted": "रोका गया",
-  "ui.message.revertMessage": "इस संदेश पर लौटें",
   "ui.messagePart.activity.done": "पूरा हुआ",
   "ui.messagePart.activity.failed": "त्रुटियों के साथ पूरा हुआ",
   "ui.message.abandoned": "बीच में रुका: सर्वर बंद हो गया",

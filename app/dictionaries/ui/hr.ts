@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zaustavljeno",
-  "ui.message.revertMessage": "Vrati se na ovu poruku",
   "ui.messagePart.activity.done": "Gotovo",
   "ui.messagePart.activity.failed": "Gotovo, uz pogreške",
   "ui.message.abandoned": "Prekinuto: poslužitelj je prestao s radom",

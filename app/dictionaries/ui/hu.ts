@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} p {{seconds}} mp",
   "ui.message.duration.seconds": "{{count}} mp",
   "ui.message.interrupted": "Leállítva",
-  "ui.message.revertMessage": "Visszatérés ehhez az üzenethez",
   "ui.messagePart.activity.done": "Kész",
   "ui.messagePart.activity.failed": "Kész, hibákkal",
   "ui.message.abandoned": "Megszakadt: a szerver leállt",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} ր {{seconds}} վ",
   "ui.message.duration.seconds": "{{count}} վ",
   "ui.message.interrupted": "Կանգնեցված է",
-  "ui.message.revertMessage": "Վերադառնալ այս հաղորդագրությանը",
   "ui.messagePart.activity.done": "Կատարված է",
   "ui.messagePart.activity.failed": "Կատարված է սխալներով",
   "ui.message.abandoned": "Ընդհատվել է՝ սերվերն ավարտել է աշխատանքը",

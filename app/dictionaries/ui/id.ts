@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} mnt {{seconds}} dtk",
   "ui.message.duration.seconds": "{{count}} dtk",
   "ui.message.interrupted": "Dihentikan",
-  "ui.message.revertMessage": "Kembali ke pesan ini",
   "ui.messagePart.activity.done": "Selesai",
   "ui.messagePart.activity.failed": "Selesai dengan kesalahan",
   "ui.message.abandoned": "Terputus: server berhenti",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} mín. {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Stöðvað",
-  "ui.message.revertMessage": "Fara aftur að þessum skilaboðum",
   "ui.messagePart.activity.done": "Lokið",
   "ui.messagePart.activity.failed": "Lokið með villum",
   "ui.message.abandoned": "Rofið: netþjónninn hætti",

@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Interrotto",
-  "ui.message.revertMessage": "Torna a questo messaggio",
   "ui.messagePart.activity.done": "Fatto",
   "ui.messagePart.activity.failed": "Fatto con errori",
   "ui.message.abandoned": "Interrotto: il server si è chiuso",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}}分{{seconds}}秒",
   "ui.message.duration.seconds": "{{count}}秒",
   "ui.message.interrupted": "停止しました",
-  "ui.message.revertMessage": "このメッセージに戻る",
   "ui.messagePart.activity.done": "完了",
   "ui.messagePart.activity.failed": "完了 (エラーあり)",
   "ui.message.abandoned": "中断: サーバーが終了しました",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} წთ {{seconds}} წმ",
   "ui.message.duration.seconds": "{{count}} წმ",
   "ui.message.interrupted": "შეჩერებულია",
-  "ui.message.revertMessage": "ამ შეტყობინებაზე დაბრუნება",
   "ui.messagePart.activity.done": "შესრულდა",
   "ui.messagePart.activity.failed": "შესრულდა შეცდომებით",
   "ui.message.abandoned": "შეწყდა: სერვერმა მუშაობა დაასრულა",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} នាទី {{seconds}} វិនាទី",
   "ui.message.duration.seconds": "{{count}} វិនាទី",
   "ui.message.interrupted": "បានបញ្ឈប់",
-  "ui.message.revertMessage": "ត្រឡប់ទៅសារនេះ",
   "ui.messagePart.activity.done": "រួចរាល់",
   "ui.messagePart.activity.failed": "រួចរាល់ដោយមានកំហុស",
   "ui.message.abandoned": "បានដាច់៖ ម៉ាស៊ីនមេបានឈប់",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}}분 {{seconds}}초",
   "ui.message.duration.seconds": "{{count}}초",
   "ui.message.interrupted": "중지됨",
-  "ui.message.revertMessage": "이 메시지로 돌아가기",
   "ui.messagePart.activity.done": "완료",
   "ui.messagePart.activity.failed": "완료 (오류 있음)",
   "ui.message.abandoned": "중단됨: 서버가 종료되었습니다",

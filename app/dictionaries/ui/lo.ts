@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} ນາທີ {{seconds}} ວິນາທີ",
   "ui.message.duration.seconds": "{{count}} ວິນາທີ",
   "ui.message.interrupted": "ຢຸດແລ້ວ",
-  "ui.message.revertMessage": "ກັບຄືນມາຂໍ້ຄວາມນີ້",
   "ui.messagePart.activity.done": "ສຳເລັດ",
   "ui.messagePart.activity.failed": "ສຳເລັດແຕ່ມີຂໍ້ຜິດພາດ",
   "ui.message.abandoned": "ຂາດກາງຄັນ: ເຊີບເວີຢຸດເຮັດວຽກ",

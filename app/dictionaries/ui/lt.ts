@@ -72,7 +72,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min. {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Sustabdyta",
-  "ui.message.revertMessage": "Grįžti prie šios žinutės",
   "ui.messagePart.activity.done": "Atlikta",
   "ui.messagePart.activity.failed": "Atlikta su klaidomis",
   "ui.message.abandoned": "Nutrūko: serveris baigė darbą",

@@ -68,7 +68,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Apturēts",
-  "ui.message.revertMessage": "Atgriezties pie šīs ziņas",
   "ui.messagePart.activity.done": "Paveikts",
   "ui.messagePart.activity.failed": "Paveikts ar kļūdām",
   "ui.message.abandoned": "Pārtraukts: serveris beidza darbu",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} мин. {{seconds}} сек.",
   "ui.message.duration.seconds": "{{count}} сек.",
   "ui.message.interrupted": "Запрено",
-  "ui.message.revertMessage": "Врати се на оваа порака",
   "ui.messagePart.activity.done": "Готово",
   "ui.messagePart.activity.failed": "Завршено со грешки",
   "ui.message.abandoned": "Прекинато: серверот престана со работа",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} мин {{seconds}} сек",
   "ui.message.duration.seconds": "{{count}} сек",
   "ui.message.interrupted": "Зогсоосон",
-  "ui.message.revertMessage": "Энэ зурвас руу буцах",
   "ui.messagePart.activity.done": "Хийсэн",
   "ui.messagePart.activity.failed": "Алдаатай дууссан",
   "ui.message.abandoned": "Тасалдсан: сервер зогссон",

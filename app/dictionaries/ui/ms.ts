@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Dihentikan",
-  "ui.message.revertMessage": "Kembali ke mesej ini",
   "ui.messagePart.activity.done": "Selesai",
   "ui.messagePart.activity.failed": "Selesai dengan ralat",
   "ui.message.abandoned": "Terputus: pelayan telah berhenti",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} မိနစ် {{seconds}} စက္ကန့်",
   "ui.message.duration.seconds": "{{count}} စက္ကန့်",
   "ui.message.interrupted": "ရပ်လိုက်သည်",
-  "ui.message.revertMessage": "ဤမက်ဆေ့ဂျ်သို့ ပြန်သွားရန်",
   "ui.messagePart.activity.done": "ပြီးပြီ",
   "ui.messagePart.activity.failed": "အမှားများနှင့် ပြီးဆုံးသည်",
   "ui.message.abandoned": "ပြတ်တောက်သွားသည်- ဆာဗာ ရပ်သွားသည်",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} मि. {{seconds}} से.",
   "ui.message.duration.seconds": "{{count}} से.",
   "ui.message.interrupted": "रोकियो",
-  "ui.message.revertMessage": "यो सन्देशमा फर्कनुहोस्",
   "ui.messagePart.activity.done": "सकियो",
   "ui.messagePart.activity.failed": "त्रुटिसहित सकियो",
   "ui.message.abandoned": "बीचमै रोकियो: सर्भर बन्द भयो",

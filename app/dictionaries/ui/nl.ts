@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Gestopt",
-  "ui.message.revertMessage": "Teruggaan naar dit bericht",
   "ui.messagePart.activity.done": "Klaar",
   "ui.messagePart.activity.failed": "Klaar met fouten",
   "ui.message.abandoned": "Afgebroken: de server is gestopt",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Stoppet",
-  "ui.message.revertMessage": "Gå tilbake til denne meldingen",
   "ui.messagePart.activity.done": "Ferdig",
   "ui.messagePart.activity.failed": "Ferdig med feil",
   "ui.message.abandoned": "Avbrutt: serveren ble avsluttet",

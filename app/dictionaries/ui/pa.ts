@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} منٹ {{seconds}} سیکنڈ",
   "ui.message.duration.seconds": "{{count}} سیکنڈ",
   "ui.message.interrupted": "روکیا گیا",
-  "ui.message.revertMessage": "اس سنیہے ول پرتو",
   "ui.messagePart.activity.done": "ہو گیا",
   "ui.messagePart.activity.failed": "غلطیاں نال ہویا",
   "ui.message.abandoned": "وچکار رک گیا: سرور بند ہو گیا",

@@ -71,7 +71,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zatrzymano",
-  "ui.message.revertMessage": "Wróć do tej wiadomości",
   "ui.messagePart.activity.done": "Gotowe",
   "ui.messagePart.activity.failed": "Gotowe, z błędami",
   "ui.message.abandoned": "Przerwano: serwer zakończył pracę",

@@ -69,7 +69,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Oprit",
-  "ui.message.revertMessage": "Revino la acest mesaj",
   "ui.messagePart.activity.done": "Gata",
   "ui.messagePart.activity.failed": "Gata, cu erori",
   "ui.message.abandoned": "Întrerupt: serverul s-a închis",

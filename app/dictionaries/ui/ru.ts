@@ -87,7 +87,7 @@ export const dict = {
   "ui.message.interrupted": "Остановлено",
   "ui.message.abandoned": "Прервано: сервер завершил работу",
   "ui.message.commandPrompt": "Что получил агент",
-  "ui.message.revertMessage": "Вернуться к этому сообщению",
+  "ui.message.revertMessage": "Отменить это сообщение и всё после него",
 
   "ui.messagePart.activity.commands.one": "{{count}} команда",
   "ui.messagePart.activity.commands.few": "{{count}} команды",

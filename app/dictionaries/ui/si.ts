@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "මිනි. {{minutes}} තත්. {{seconds}}",
   "ui.message.duration.seconds": "තත්. {{count}}",
   "ui.message.interrupted": "නවත්වා ඇත",
-  "ui.message.revertMessage": "මෙම පණිවිඩයට ආපසු යන්න",
   "ui.messagePart.activity.done": "අවසන්",
   "ui.messagePart.activity.failed": "දෝෂ සමඟ අවසන්",
   "ui.message.abandoned": "අතරමග නැවතුණි: සේවාදායකය නැවතී ඇත",

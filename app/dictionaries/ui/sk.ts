@@ -71,7 +71,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Zastavené",
-  "ui.message.revertMessage": "Vrátiť sa k tejto správe",
   "ui.messagePart.activity.done": "Hotovo",
   "ui.messagePart.activity.failed": "Hotovo s chybami",
   "ui.message.abandoned": "Prerušené: server skončil",

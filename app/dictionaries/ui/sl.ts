@@ -72,7 +72,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Ustavljeno",
-  "ui.message.revertMessage": "Vrni se na to sporočilo",
   "ui.messagePart.activity.done": "Opravljeno",
   "ui.messagePart.activity.failed": "Opravljeno z napakami",
   "ui.message.abandoned": "Prekinjeno: strežnik je nehal delovati",

@@ -66,7 +66,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "U ndal",
-  "ui.message.revertMessage": "Kthehu te ky mesazh",
   "ui.messagePart.activity.done": "U krye",
   "ui.messagePart.activity.failed": "U krye me gabime",
   "ui.message.abandoned": "U ndërpre: serveri u mbyll",

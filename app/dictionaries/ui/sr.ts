@@ -68,7 +68,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} мин {{seconds}} с",
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Заустављено",
-  "ui.message.revertMessage": "Врати се на ову поруку",
   "ui.messagePart.activity.done": "Готово",
   "ui.messagePart.activity.failed": "Готово, уз грешке",
   "ui.message.abandoned": "Прекинуто: сервер је престао с радом",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} s",
   "ui.message.duration.seconds": "{{count}} s",
   "ui.message.interrupted": "Stoppad",
-  "ui.message.revertMessage": "Återgå till det här meddelandet",
   "ui.messagePart.activity.done": "Klart",
   "ui.messagePart.activity.failed": "Klart med fel",
   "ui.message.abandoned": "Avbrutet: servern avslutades",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} дақ {{seconds}} сон",
   "ui.message.duration.seconds": "{{count}} сон",
   "ui.message.interrupted": "Қатъ шуд",
-  "ui.message.revertMessage": "Бозгашт ба ин паём",
   "ui.messagePart.activity.done": "Иҷро шуд",
   "ui.messagePart.activity.failed": "Бо хатогиҳо иҷро шуд",
   "ui.message.abandoned": "Канда шуд: сервер қатъ шуд",

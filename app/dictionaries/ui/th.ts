@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} นาที {{seconds}} วินาที",
   "ui.message.duration.seconds": "{{count}} วินาที",
   "ui.message.interrupted": "หยุดแล้ว",
-  "ui.message.revertMessage": "กลับไปยังข้อความนี้",
   "ui.messagePart.activity.done": "เสร็จแล้ว",
   "ui.messagePart.activity.failed": "เสร็จแต่มีข้อผิดพลาด",
   "ui.message.abandoned": "หยุดกลางคัน: เซิร์ฟเวอร์หยุดทำงาน",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} min {{seconds}} sek",
   "ui.message.duration.seconds": "{{count}} sek",
   "ui.message.interrupted": "Saklandy",
-  "ui.message.revertMessage": "Şu habara dolanyň",
   "ui.messagePart.activity.done": "Taýýar",
   "ui.messagePart.activity.failed": "Ýalňyşlyklar bilen gutardy",
   "ui.message.abandoned": "Kesildi: serwer işini tamamlady",

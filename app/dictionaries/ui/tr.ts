@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} dk {{seconds}} sn",
   "ui.message.duration.seconds": "{{count}} sn",
   "ui.message.interrupted": "Durduruldu",
-  "ui.message.revertMessage": "Bu mesaja dön",
   "ui.messagePart.activity.done": "Tamamlandı",
   "ui.messagePart.activity.failed": "Hatalarla tamamlandı",
   "ui.message.abandoned": "Yarıda kesildi: sunucu kapandı",

@@ -71,7 +71,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} хв {{seconds}} с",
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Зупинено",
-  "ui.message.revertMessage": "Повернутися до цього повідомлення",
   "ui.messagePart.activity.done": "Виконано",
   "ui.messagePart.activity.failed": "Виконано з помилками",
   "ui.message.abandoned": "Перервано: сервер завершив роботу",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} منٹ {{seconds}} سیکنڈ",
   "ui.message.duration.seconds": "{{count}} سیکنڈ",
   "ui.message.interrupted": "روک دیا گیا",
-  "ui.message.revertMessage": "اس پیغام پر واپس جائیں",
   "ui.messagePart.activity.done": "مکمل",
   "ui.messagePart.activity.failed": "خرابیوں کے ساتھ مکمل",
   "ui.message.abandoned": "درمیان میں رک گیا: سرور بند ہو گیا",

@@ -65,7 +65,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} daq. {{seconds}} son.",
   "ui.message.duration.seconds": "{{count}} son.",
   "ui.message.interrupted": "To'xtatildi",
-  "ui.message.revertMessage": "Shu xabarga qaytish",
   "ui.messagePart.activity.done": "Bajarildi",
   "ui.messagePart.activity.failed": "Xatolar bilan bajarildi",
   "ui.message.abandoned": "Uzildi: server ishini tugatdi",

@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} phút {{seconds}} giây",
   "ui.message.duration.seconds": "{{count}} giây",
   "ui.message.interrupted": "Đã dừng",
-  "ui.message.revertMessage": "Quay về tin nhắn này",
   "ui.messagePart.activity.done": "Xong",
   "ui.messagePart.activity.failed": "Xong nhưng có lỗi",
   "ui.message.abandoned": "Bị gián đoạn: máy chủ đã dừng",

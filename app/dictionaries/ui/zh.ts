@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} 分 {{seconds}} 秒",
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.interrupted": "已停止",
-  "ui.message.revertMessage": "回到此消息",
   "ui.messagePart.activity.done": "已完成",
   "ui.messagePart.activity.failed": "已完成，但有错误",
   "ui.message.abandoned": "已中断：服务器已结束运行",

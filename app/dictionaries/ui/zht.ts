@@ -62,7 +62,6 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} 分 {{seconds}} 秒",
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.interrupted": "已停止",
-  "ui.message.revertMessage": "回到這則訊息",
   "ui.messagePart.activity.done": "已完成",
   "ui.messagePart.activity.failed": "已完成，但有錯誤",
   "ui.message.abandoned": "已中斷：伺服器已結束執行",

@@ -194,7 +194,7 @@ it("takes nothing back when the user has gone to another session before the turn
   await vi.waitUntil(() => sync().session.data.session_working(info.id))
   const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
   command.trigger("session.undo")
-  ;(await screen.findByLabelText("Return to this message")).click()
+  ;(await screen.findByLabelText("Undo this message and all after it")).click()
   await vi.waitUntil(() => server.requests.some((request) => request.includes("/abort")))
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: other.id }))
   await see("Other")
@@ -792,6 +792,10 @@ it("sends a prompt that was taken back as it was sent first: in its mode, with i
       server.publish({ type: "session.updated", properties: { sessionID: info.id, info: taken } }, info.directory)
       return Response.json(taken)
     }
+    if (operation === "session.unrevert") {
+      server.publish({ type: "session.updated", properties: { sessionID: info.id, info } }, info.directory)
+      return Response.json(info)
+    }
     if (operation === "session.promptAsync") body = await request.clone().json()
     return intercept(request, operation)
   }
@@ -803,12 +807,19 @@ it("sends a prompt that was taken back as it was sent first: in its mode, with i
   write("/undo")
   const written = () => document.querySelector("[data-component=prompt-input]")?.textContent
   await vi.waitFor(() => expect(written()).toBe("Plan it"))
+  write("Plan it/redo") // the caret stands there
+  await vi.waitFor(() => expect(written()).toBe(""))
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  write("/undo")
+  await vi.waitFor(() => expect(written()).toBe("Plan it"))
   press("Enter") // pressed twice for the command
   // nothing is left to be undone: as a prompt the word would make final what was
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && disabled))
   write("/undo more")
   await see("/undo isn’t available right now")
   expect([written(), sent]).toEqual(["/undo more", []])
+  write("Plan it /undo")
+  expect([written(), sent]).toEqual(["Plan it /undo", []])
   write("Plan it")
   await vi.waitUntil(() => sent.length)
   expect(body).toMatchObject({ agent: "plan" })
@@ -956,7 +967,7 @@ it("leaves the conversation and what is being written as they were when a messag
   const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
   editor.textContent = "Half written"
   editor.dispatchEvent(new Event("input"))
-  ;(await screen.findByLabelText("Return to this message")).click()
+  ;(await screen.findByLabelText("Undo this message and all after it")).click()
   await vi.waitFor(() => expect(editor.textContent).toBe("Asked."))
   refusing.resolve()
   await see("Request failed")

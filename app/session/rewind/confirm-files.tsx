@@ -1,4 +1,5 @@
 import { createSignal, For, Show } from "solid-js"
+import type { FileDiff } from "../../../contract/file-diff.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
@@ -7,6 +8,24 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ASKED_FILES_PER_STEP } from "../settings.ts"
 import "./confirm-files.css"
 
+/** The places that one file has had, the first one first. */
+export type Places = ReadonlyArray<string>
+
+/** Who keeps a moved file means the file, not one of its places. */
+export const withPlaces = (
+  files: ReadonlyArray<string>,
+  diffs: ReadonlyArray<Pick<FileDiff, "file" | "moved">>,
+): ReadonlyArray<Places> => {
+  const found = new Map(files.map((file): [string, Places] => [file, [file]]))
+  for (const { file, moved } of diffs) {
+    const [from, to] = [found.get(moved?.from ?? ""), found.get(file)]
+    if (!from || !to || from === to) continue
+    const all = [...from, ...to]
+    for (const place of all) found.set(place, all)
+  }
+  return [...new Set(found.values())]
+}
+
 /**
  * Gives a question with the list of files that commands have changed: what the user saved in them meanwhile goes back
  * with the turn. Its answer is what he wants to keep, or nothing when he refuses.
@@ -14,13 +33,13 @@ import "./confirm-files.css"
 export const useConfirmFiles = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
-  return (files: ReadonlyArray<string>) =>
+  return (files: ReadonlyArray<Places>) =>
     new Promise<ReadonlyArray<string> | undefined>((answer) => {
-      const [kept, setKept] = createSignal<ReadonlySet<string>>(new Set())
-      const toggle = (changed: ReadonlyArray<string>, isTaken: boolean) =>
+      const [kept, setKept] = createSignal<ReadonlySet<Places>>(new Set())
+      const toggle = (changed: ReadonlyArray<Places>, isTaken: boolean) =>
         setKept((kept) => (isTaken ? kept.difference(new Set(changed)) : kept.union(new Set(changed))))
       const confirm = () => {
-        answer([...kept()])
+        answer([...kept()].flat())
         dialog.close()
       }
       void dialog.show(
@@ -51,9 +70,9 @@ export const useConfirmFiles = () => {
 
 /** A command may have changed thousands. */
 const FileList = (props: {
-  files: ReadonlyArray<string>
-  isTaken: (file: string) => boolean
-  onToggle: (files: ReadonlyArray<string>, isTaken: boolean) => void
+  files: ReadonlyArray<Places>
+  isTaken: (file: Places) => boolean
+  onToggle: (files: ReadonlyArray<Places>, isTaken: boolean) => void
 }) => {
   const drawn = createGrowingCount(() => props.files.length, ASKED_FILES_PER_STEP)
   return (
@@ -62,7 +81,7 @@ const FileList = (props: {
         {(file) => (
           <li>
             <Checkbox checked={props.isTaken(file)} onChange={(isTaken) => props.onToggle([file], isTaken)}>
-              {file}
+              {file.join(" → ")}
             </Checkbox>
           </li>
         )}

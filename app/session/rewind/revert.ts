@@ -28,7 +28,7 @@ import type { Followups } from "../followups/followups.ts"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../side-panel/review.tsx"
 import { inputOf, isToolPart, textOf } from "../timeline/rows/tool-call.ts"
-import { useConfirmFiles } from "./confirm-files.tsx"
+import { useConfirmFiles, withPlaces } from "./confirm-files.tsx"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import { returnNotes } from "./returned-notes.ts"
 
@@ -78,17 +78,18 @@ export const createRevert = ({
       if (next) {
         target.set(next, promptLength(next))
         target.mode.set(mode)
+        target.returned.set(promptContent(next))
       } else target.reset()
       if (sent) choose(next ? sent : { ...sent, skill: undefined, strategy: undefined }, target, local, sessionID)
     }
   }
 
-  /** Whether the composer has nothing of the user's own: nothing at all, or what taking that message back has put there. */
+  /** Whether the composer has nothing of the user's own: nothing at all, or what taking a message back has put there. */
   const isPutBack = (target: PromptStateValue, messageID: string | undefined) => {
     const prompt = target.current()
     const back = extractPromptFromParts(partsOf(messageID), written())
     return (
-      ["", promptContent(back)].includes(promptContent(prompt)) &&
+      ["", target.returned.current(), promptContent(back)].includes(promptContent(prompt)) &&
       prompt.filter(isImagePart).every(({ id }) => back.some((part) => isImagePart(part) && part.id === id))
     )
   }
@@ -106,7 +107,10 @@ export const createRevert = ({
     if (!files.length) return []
     const request = sdk().api.session.revertFiles({ sessionID, messageID })
     const goesBack = new Set(await request.catch(() => files)) // an older server doesn't tell
-    return files.filter((file) => goesBack.has(file))
+    return withPlaces(
+      files.filter((file) => goesBack.has(file)),
+      diffs,
+    )
   }
 
   /** A stopped command may tidy up when the session is idle already: an interrupt waits for that too. */
@@ -269,6 +273,7 @@ export const createRevert = ({
       rolled().length
         ? {
             items: rolled(),
+            changed: page.info()?.revert?.changed ?? 0,
             kept: page.info()?.revert?.kept ?? [],
             notes: [...fileNotes(), gitNote()].filter((text) => text !== undefined),
             restoring: restoring(),

@@ -432,6 +432,32 @@ test("after an undo the same prompt works again, and still overwrites no edit of
   expect(["i.tsx", "new.ts"].map((name) => read(directory, name))).toEqual(["mine\n", "mine\n"])
 })
 
+test("what the user keeps at an undo stays at the next one, at a redo of some turns, and in a renamed folder", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const first = await prompt("one", bash("echo 1 > one.txt; echo 1 > result.csv; rm picture.png"), say("Done"))
+  const second = await prompt("two", bash("echo 2 > two.txt; echo 2 >> result.csv"), say("Done"))
+  const names = ["one.txt", "two.txt", "result.csv", "picture.png"]
+  const there = (root = directory) => names.filter((name) => existsSync(join(root, name)))
+  const revert = async (messageID: string, keep?: string[]) =>
+    (await client.session.revert({ sessionID, messageID, ...(keep && { keep }) } as never)).data.revert?.kept
+  expect(await revert(second.parentID, ["result.csv"])).toEqual(["result.csv"])
+  const { data: asked } = await client.session.revertFiles({ sessionID, messageID: first.parentID })
+  expect(asked.toSorted()).toEqual(["one.txt", "picture.png"])
+  expect(await revert(first.parentID, ["picture.png"])).toEqual(["picture.png", "result.csv"])
+  expect([there(), read(directory, "result.csv")]).toEqual([["result.csv"], "1\n2\n"])
+  expect(await revert(second.parentID)).toEqual(["result.csv"])
+  expect([there(), read(directory, "result.csv")]).toEqual([["one.txt", "result.csv"], "1\n2\n"])
+  await client.session.unrevert({ sessionID })
+  expect(there()).toEqual(["one.txt", "two.txt", "result.csv"])
+
+  const moved = `${directory}-moved`
+  renameSync(directory, moved)
+  await agent.server.client({ directory: moved }).session.list()
+  expect(await revert(first.parentID, ["result.csv"])).toEqual(["result.csv"])
+  expect(there(moved)).toEqual(["result.csv", "picture.png"])
+})
+
 test("the user's edits outlast a second revert and the way back", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

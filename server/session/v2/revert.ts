@@ -13,7 +13,7 @@ import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts
 import type { Patch, Undo } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
-import { leavesTrace, leftBy, putBack, sparing, undoneBy, whileStale } from "../loop/revert.ts"
+import { keptWith, leavesTrace, leftBy, putBack, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { asMessage, tell } from "./tell.ts"
 
@@ -88,12 +88,12 @@ export const SessionRevert = {
     yield* settle(session)
     const taken = yield* messagesAfter(session.id, messageID)
     const root = namingRoot(yield* requireInstance)
-    const patches = sparing(patchesOf(taken, root), input.keep ?? [], root)
     const { message } = yield* requireMessage(session.id, messageID)
     const undo = yield* snapshots.planUndo({
-      patches: input.files === false ? [] : patches,
+      patches: input.files === false ? [] : patchesOf(taken, root),
       since: message.time.created,
       undone: undoneBy(session),
+      keep: keptWith(session, input.keep),
     })
     const changes = undo ? yield* snapshots.diffFull({ from: undo.snapshot, to: undo.reverted }) : []
     const files = changes.map(({ file: path, ...rest }) => ({ path, ...rest }))
