@@ -10,12 +10,12 @@ const update = { ...terminal, ...PtyUpdateInput.fields }
 /** A form of another site can't set it. */
 const ticketRequest = { "x-kestrune-ticket": "1" }
 const connect = {
-  request: { ...terminal, cursor: text, ticket: text },
+  request: { ...terminal, cursor: text, ticket: text, page: text },
   answer: Schema.Unknown,
   errors: [EmptyForbidden, EmptyNotFound],
   summary: "Connect to a terminal",
   description:
-    "A WebSocket. Text frames are output after `cursor` (-1: none of the past). A binary frame of a zero byte and JSON tells the cursor at which live output begins.",
+    "A WebSocket. Text frames are output after `cursor` (-1: none of the past). A binary frame of a zero byte and JSON tells the cursor at which live output begins, and as `input` how much has been typed by this `page`, over all its sockets.",
 } as const
 
 export const ptyOperations = {

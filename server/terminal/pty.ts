@@ -18,6 +18,7 @@ import { which } from "../runtime/system/which.ts"
 import { openDevice } from "./device.ts"
 import type { Device } from "./device.ts"
 import { createOutput } from "./output.ts"
+import { settings } from "./settings.ts"
 import { loginArguments } from "./shells.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("Pty.NotFoundError", { ptyID: PtyID }) {}
@@ -26,7 +27,9 @@ class PtyStartError extends Schema.TaggedError<PtyStartError>()("Pty.StartError"
 
 export interface Watcher {
   /** -1 asks for no earlier output; without one, all that is kept comes again. */
-  readonly cursor?: number
+  readonly cursor?: number | undefined
+  /** A name of the watcher's own, under which it comes back after a broken connection. */
+  readonly page?: string | undefined
   readonly onData: (text: string) => void
   readonly onEnd: () => void
 }
@@ -35,6 +38,11 @@ export interface Attachment {
   readonly replay: string
   /** The position at which the replay ends and live output begins. */
   readonly cursor: number
+  /**
+   * How much the page has written so far, in UTF-16 units; nothing for a new one. What its earlier connection still
+   * brings is dropped from now on.
+   */
+  readonly input: number | undefined
   /** Starts the watcher's calls. Nothing that happens before is lost. */
   readonly activate: () => void
   readonly write: (text: string) => void
@@ -64,8 +72,14 @@ export class Pty extends Context.Service<
   }
 >()("@kestrune/Pty") {}
 
-interface Listener extends Omit<Watcher, "cursor"> {
+interface Listener extends Omit<Watcher, "cursor" | "page"> {
   behind: boolean
+}
+
+interface Writer {
+  written: number
+  /** It has come back on another connection. */
+  isOver: boolean
 }
 
 interface Terminal {
@@ -75,6 +89,8 @@ interface Terminal {
   readonly device: Device
   readonly output: ReturnType<typeof createOutput>
   readonly listeners: Set<Listener>
+  /** By page, the latest last. */
+  readonly writers: Map<string, Writer>
 }
 
 export const currentLocation: Effect.Effect<LocationRef> = Effect.gen(function* () {
@@ -144,7 +160,7 @@ const layer = Layer.effect(
       const id = PtyID.ascending()
       const title = input.title || `Terminal ${id.slice(-4)}`
       const info: PtyInfo = { id, title, command, args, cwd, status: "running", pid: device.pid }
-      const terminal: Terminal = { info, location, instance, device, output, listeners }
+      const terminal: Terminal = { info, location, instance, device, output, listeners, writers: new Map() }
       terminals.set(id, terminal)
       yield* events.publish(PtyCreated, { info })
       yield* Effect.forkDetach(awaitExit(terminal))
@@ -206,7 +222,10 @@ const isDirectory = (path: string) => {
   }
 }
 
-const attach = ({ device, output, listeners }: Terminal, { cursor = 0, onData, onEnd }: Watcher): Attachment => {
+const attach = (
+  { device, output, listeners, writers }: Terminal,
+  { cursor = 0, page, onData, onEnd }: Watcher,
+): Attachment => {
   let early: Array<() => void> | undefined = []
   const deliver = (call: () => void) => (early ? void early.push(call) : call())
   const listener: Listener = {
@@ -216,6 +235,14 @@ const attach = ({ device, output, listeners }: Terminal, { cursor = 0, onData, o
   }
   const pace = () => device.setReading(!listeners.values().some(({ behind }) => behind))
   listeners.add(listener)
+  const earlier = page === undefined ? undefined : writers.get(page)
+  const writer: Writer = { written: earlier?.written ?? 0, isOver: false }
+  if (earlier) earlier.isOver = true
+  if (page !== undefined) {
+    writers.delete(page)
+    writers.set(page, writer)
+    if (writers.size > settings.writers) writers.delete(writers.keys().next().value!)
+  }
   return {
     replay: cursor === -1 ? "" : output.since(cursor),
     cursor: output.end,
@@ -223,7 +250,12 @@ const attach = ({ device, output, listeners }: Terminal, { cursor = 0, onData, o
       for (const call of early ?? []) call()
       early = undefined
     },
-    write: device.write,
+    input: earlier?.written,
+    write: (text) => {
+      if (writer.isOver) return
+      writer.written += text.length
+      device.write(text)
+    },
     setBehind: (behind) => {
       if (behind === listener.behind) return
       listener.behind = behind

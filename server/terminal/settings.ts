@@ -7,6 +7,8 @@ export const settings = {
   backlog: 262_144,
   /** A socket that takes nothing for this long is closed, in milliseconds. */
   stalled: 30_000,
+  /** Of how many pages a terminal knows what they have typed. */
+  writers: 100,
   /** For how long a connect ticket is valid, in milliseconds. */
   ticketLife: 30_000,
   /** How long programs may take to end after the hang-up before they are killed, in milliseconds. */

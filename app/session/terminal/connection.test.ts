@@ -4,6 +4,9 @@ import { cellsOf, openWidget } from "../../../testkit/drivers/screens/terminal-w
 import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { createTerminalAddress, terminalWebSocketURL } from "../../client/terminal-address.ts"
 import { connectTerminal, createSizeReporter, type ConnectionEnd } from "./connection.ts"
+import { createInput } from "./input.ts"
+
+vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), KEPT_KEYS_MS: 2000 }))
 
 let server: Awaited<ReturnType<typeof startServerProcess>>
 beforeAll(async () => void (server = await startServerProcess()))
@@ -28,6 +31,7 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
   const ended = Promise.withResolvers<ConnectionEnd>()
   const exited = Promise.withResolvers<void>()
   const opened = Promise.withResolvers<void>()
+  const losses: boolean[] = []
   const connection = connectTerminal({
     sdk: {
       directory,
@@ -35,14 +39,16 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
       terminalAddress: createTerminalAddress({ protocol, directory, fetch: through, server: { type: "http", http } }),
     },
     ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onExit: exited.resolve, onCaughtUp() {} },
+    onLost: (isLost) => losses.push(isLost),
     onOutput: (text) => widget.terminal.write(text),
   })
   onTestFinished(connection.close)
   const shows = (text: string) => expect.poll(() => widget.serializer.serializeAsText()).toContain(text)
-  return { ...widget, connection, shows, ended: ended.promise, exited: exited.promise, opened: opened.promise }
+  return { ...widget, connection, losses, shows, ended: ended.promise, exited: exited.promise, opened: opened.promise }
 }
 
-it("goes on after a cut in the middle of a line, as if there had been none", async () => {
+/** The sockets that are made from now on. */
+const followSockets = () => {
   const sockets: WebSocket[] = []
   vi.stubGlobal(
     "WebSocket",
@@ -53,6 +59,11 @@ it("goes on after a cut in the middle of a line, as if there had been none", asy
       }
     },
   )
+  return sockets
+}
+
+it("goes on after a cut in the middle of a line, as if there had been none", async () => {
+  const sockets = followSockets()
   const id = await run(`stty -echo; printf 'начало 😀😀 се'; read go; printf 'редина 🎉 конец'; read end`)
   const cut = watch(id)
   await cut.shows("😀😀 се")
@@ -63,6 +74,63 @@ it("goes on after a cut in the middle of a line, as if there had been none", asy
   await Promise.all([cut.shows("конец"), whole.shows("начало 😀😀 середина 🎉 конец")])
   expect(cellsOf(cut.terminal)).toEqual(cellsOf(whole.terminal))
   expect([sockets.length, cut.connection.position()]).toEqual([3, whole.connection.position()])
+})
+
+const echo = `stty -echo; echo ready; while read line; do echo "<$line>"; done`
+
+it("a line that is typed through a short loss reaches the program whole, and once", async () => {
+  const sockets = followSockets()
+  const terminal = watch(await run(echo))
+  const { send } = terminal.connection
+  await terminal.shows("ready")
+  send("rm -rf ")
+  send("data")
+  sockets[0]!.send = () => {} // what is on its way when the line breaks
+  send("/o")
+  sockets[0]!.close(4000)
+  send("ld\n")
+  await terminal.shows("<rm -rf data/old>")
+  sockets[1]!.close(4000)
+  send("next\n")
+  await terminal.shows("<rm -rf data/old>\n<next>")
+  expect(terminal.losses).toEqual([])
+})
+
+it("after a long loss the line is whole, but runs only when the user says so", async () => {
+  const sockets = followSockets()
+  let isDown = false
+  const terminal = watch(await run(echo), () => {
+    if (isDown) throw new TypeError("Failed to fetch")
+    return undefined
+  })
+  const { send } = terminal.connection
+  await terminal.shows("ready")
+  send("rm -rf data")
+  isDown = true
+  sockets[0]!.close(4000)
+  send("/old\nrm -rf /\n")
+  await expect.poll(() => terminal.losses, { timeout: 10_000 }).toEqual([true])
+  send("blind")
+  isDown = false
+  await expect.poll(() => terminal.losses, { timeout: 10_000 }).toEqual([true, false])
+  send("er\n")
+  await terminal.shows("<rm -rf data/older>")
+  expect(terminal.serializer.serializeAsText()).not.toContain("<rm -rf />")
+})
+
+const pasted = "\x1b[200~one\rtwo\x1b[201~"
+it.each([
+  { name: "a server that tells nothing", typed: ["sent", "\n"], received: undefined, rest: "" },
+  { name: "a server that has a part", typed: ["ls", " -l", "\n"], received: 2, rest: " -l\n" },
+  { name: "a server that has all", typed: ["ls", "\n"], received: 3, rest: "" },
+  { name: "a late return", typed: ["ls", " -l", "\rreboot\r"], received: 2, isLate: true, rest: " -l" },
+  { name: "a late paste", typed: [`${pasted} x\r`], received: 0, isLate: true, rest: `${pasted} x` },
+])("$name is sent $rest again", ({ typed, received, isLate = false, rest }) => {
+  const input = createInput()
+  for (const text of typed) input.add(text, true)
+  expect(input.rest(received, isLate)).toBe(rest)
+  // it counts as typed from then on
+  expect(input.rest((received ?? 0) + rest.length, false)).toBe("")
 })
 
 it("reaches the same process after two tickets got no answer", async () => {

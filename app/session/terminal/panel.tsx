@@ -5,12 +5,13 @@ import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { getTerminalHandoff, setTerminalHandoff } from "../../session-layout/handoff.ts"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
-import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
+import { focusTerminalById, isInTerminal } from "../../session-layout/terminal-focus.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { FirstButton, FirstIconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
 import { FirstTabs } from "../../ui/layout/tabs.tsx"
 import { createPanelHeight, TerminalHeightHandle, type StackedUnder } from "./height.tsx"
+import { dropKeysUntilPause } from "./late-keys.ts"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
 import { SortableTerminalTab } from "./tab.tsx"
@@ -168,14 +169,19 @@ const TabStrip = () => {
   )
 }
 
-const Failure = (props: { message: string; onRetry: () => void }) => {
+/** Without `onRetry` it is tried again by itself. */
+const Failure = (props: { message: string; onRetry?: () => void }) => {
   const { t } = useLanguage()
   return (
     <div data-slot="terminal-failure" role="alert">
       <span>{props.message}</span>
-      <FirstButton size="small" onClick={() => props.onRetry()}>
-        {t("terminal.retry")}
-      </FirstButton>
+      <Show when={props.onRetry}>
+        {(retry) => (
+          <FirstButton size="small" onClick={() => retry()()}>
+            {t("terminal.retry")}
+          </FirstButton>
+        )}
+      </Show>
     </div>
   )
 }
@@ -191,6 +197,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: {
   const { id } = pty
   const key = terminalRecoveryKey(pty)
   const [failure, setFailure] = createSignal<TerminalFailure>()
+  const [isLost, setLost] = createSignal(false)
   const [attempt, setAttempt] = createSignal(1)
   /** What the user has typed before the program could hear it. */
   const unheard: string[] = []
@@ -228,13 +235,23 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: {
     recovered.delete(key)
     unheard.length = 0
     setFailure(undefined)
+    setLost(false)
     setAttempt(attempt() + 1)
     terminals.requestFocus(id)
   }
 
+  /** Who types on when it is there again doesn't see yet where his words go. */
+  const onLost = (isLost: boolean) => {
+    setLost(isLost)
+    if (!isLost && isInTerminal(id)) dropKeysUntilPause()
+  }
+  const { t } = useLanguage()
+
   return (
     <div ref={wrapper} id={`terminal-wrapper-${id}`} data-slot="terminal-wrapper">
-      <Show when={failure()}>{(failure) => <Failure message={failure().message} onRetry={retry} />}</Show>
+      <Show when={failure()} fallback={isLost() && <Failure message={t("terminal.connectionLost.title")} />}>
+        {(failure) => <Failure message={failure().message} onRetry={retry} />}
+      </Show>
       <Show when={attempt()} keyed>
         {(_) => (
           <Terminal
@@ -249,6 +266,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: {
               terminals.markSeen(id)
               terminals.trim(id)
             }}
+            onLost={onLost}
             onExit={() => terminals.exited(id)}
             onConnectError={(failure) => void recoverTerminal(failure)}
             onCleanup={(screen) => terminals.all().some((other) => other.id === id) && void terminals.update(screen)}

@@ -33,6 +33,8 @@ interface TerminalProps {
   unheard: string[]
   onAutoFocus(): void
   onConnect(): void
+  /** The connection has been lost for a while, or is there again: see `connectTerminal`. */
+  onLost(isLost: boolean): void
   /** The program has ended. */
   onExit(): void
   /** The view has given up. */
@@ -161,6 +163,7 @@ export const Terminal = (props: TerminalProps) => {
           // the scheme may have changed while nobody could tell the program
           if (modes.reportsScheme()) modes.reportScheme()
         },
+        onLost: (isLost) => props.onLost(isLost),
         onExit: () => props.onExit(),
         onOutput: output.push,
         onCaughtUp() {

@@ -35,12 +35,15 @@ const connectToken = Effect.fn("PtyHttpApi.connectToken")(function* (
 })
 
 /** The origin has been checked on the way here. */
-const connect = Effect.fn("PtyHttpApi.connect")(function* ({ ptyID, ticket, cursor }: Fields<"pty.connect">) {
+const connect = Effect.fn("PtyHttpApi.connect")(function* ({ ptyID, ticket, cursor, page }: Fields<"pty.connect">) {
   const scope = { ptyID, ...(yield* currentLocation) }
   if (ticket !== undefined && !(yield* PtyTicket).consume(ticket, scope)) return yield* refuse(EmptyForbidden)
   yield* Effect.mapError(get({ ptyID }), () => refuse(EmptyNotFound))
   const position = Number(cursor)
-  return yield* servePtySocket(ptyID, Number.isSafeInteger(position) && position >= -1 ? position : undefined)
+  return yield* servePtySocket(ptyID, {
+    cursor: Number.isSafeInteger(position) && position >= -1 ? position : undefined,
+    page,
+  })
 })
 
 export const ptyHandlers = {
