@@ -112,7 +112,7 @@ test("a server that hangs, is missing or talks nonsense costs only its own tools
     missing: { type: "local", command: ["no-such-program"] },
     banner: localStub({ tools, banner: "Welcome!" }),
     circle: (await remoteStub({ tools, repeatsCursor: "tools" })).entry,
-    bare: (await remoteStub()).entry,
+    bare: { ...(await remoteStub()).entry, timeout: 3_000_000_000 },
     dies: { type: "local", command: [process.execPath, "-e", leavesHelper], environment: { KEY: "very-private" } },
     address: { type: "remote", url: "file:///etc/passwd" },
     off: { ...good.entry, enabled: false },

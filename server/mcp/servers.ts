@@ -2,6 +2,7 @@
 import { setImmediate } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { McpStatus } from "../../contract/mcp.ts"
+import { longestTimer } from "../runtime/settings.ts"
 import type { Connection, Outcome, Watcher } from "./connect.ts"
 import { failureText } from "./entry.ts"
 import type { McpEntry, Target } from "./entry.ts"
@@ -67,7 +68,8 @@ export class McpServers {
   target(name: string): Target | undefined {
     const entry = this.#entries.get(name)
     const { directory, timeout } = this.#options
-    const own = entry?.timeout ?? timeout
+    const set = entry?.timeout ?? timeout
+    const own = set && Math.min(set, longestTimer)
     const limits = { timeout: own ?? DEFAULT_TIMEOUT, callTimeout: own ?? DEFAULT_CALL_TIMEOUT }
     return entry && { name, entry, directory, ...limits }
   }

@@ -1,5 +1,7 @@
 /** How long a program may take to stop politely before it is killed, in milliseconds. */
 export const killGrace = 5000
+/** Node ends a longer timer at once, in milliseconds: 24 days are as good as "never". */
+export const longestTimer = 2 ** 31 - 1
 /** How long the download of a program may take, in milliseconds. */
 export const downloadTimeout = 15 * 60 * 1000
 /** For how long a directory that is let go waits for each service to finish there, in milliseconds. */

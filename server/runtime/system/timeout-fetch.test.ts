@@ -43,6 +43,13 @@ test("a slow reader and a steady provider are never late", async () => {
   }
 })
 
+test("a limit that is meant for never doesn't end a request at once", async () => {
+  const never = 3_000_000_000
+  const steps = [{ pause: 100 }, { text: "a" }, { pause: 100 }, { text: "b" }]
+  const response = await ask(steps, { headerTimeout: never, chunkTimeout: never, timeout: never })
+  expect(await response.text()).toContain("[DONE]")
+})
+
 test("the whole request has a limit of its own, and the caller can end it", async () => {
   const forever = Array.from({ length: 200 }, () => [{ text: "a" }, { pause: 20 }]).flat()
   const answer = ask(forever, { timeout: 300 }).then((response) => response.text())

@@ -1,6 +1,6 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
 import type { Dispatcher } from "undici"
-import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
+import { defaultChunkTimeout, defaultHeaderTimeout, longestTimer } from "../settings.ts"
 import { requestLeaves } from "./request-left.ts"
 
 /** The headers of an answer did not arrive in time. */
@@ -44,8 +44,12 @@ const patientDispatcher = () => {
 export const patientFetch: typeof fetch = (input, init) =>
   fetch(input, { ...init, dispatcher: patientDispatcher() } as RequestInit)
 
+const held = (limit: number | false | undefined) => limit && Math.min(limit, longestTimer)
+
 export const timeoutFetch = (options: TimeoutOptions): typeof fetch => {
-  const { headerTimeout = defaultHeaderTimeout, chunkTimeout = defaultChunkTimeout, timeout } = options
+  const headerTimeout = held(options.headerTimeout) ?? defaultHeaderTimeout
+  const chunkTimeout = held(options.chunkTimeout) ?? defaultChunkTimeout
+  const timeout = held(options.timeout)
   const transport = options.fetch ?? patientFetch
   return async (input, init = {}) => {
     const chunks = chunkTimeout && chunkTimeout > 0 ? new AbortController() : undefined
