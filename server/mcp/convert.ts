@@ -1,6 +1,8 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
+import { Data } from "effect"
 import { isRecord } from "../../contract/record.ts"
+import { errorMessage } from "../runtime/error.ts"
 
 export type McpArguments = Readonly<Record<string, unknown>>
 
@@ -8,12 +10,30 @@ interface ConvertedTool {
   readonly description: string
   /** JSON Schema. */
   readonly inputSchema: Readonly<Record<string, unknown>>
-  /** Rejects when the server marks its result as an error. */
+  /** Rejects when the server marks its result as an error, and with `UnansweredError` when nobody knows what it has done. */
   readonly execute: (args: McpArguments | undefined, signal?: AbortSignal) => Promise<CallToolResult>
 }
 
-/** The protocol library's code. */
+/** A call has left, and no answer has come. */
+export class UnansweredError extends Data.TaggedError("UnansweredError")<{
+  readonly message: string
+  readonly cause: unknown
+}> {}
+
+/** The protocol library's codes. */
+const connectionClosed = -32000
 const requestTimeout = -32001
+/** There was no way to the server. */
+const unreachable = new Set<unknown>(["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "UND_ERR_CONNECT_TIMEOUT"])
+
+const isUnanswered = (error: unknown): boolean => {
+  if (!(error instanceof Error)) return false
+  const { code, message, cause }: { code?: unknown } & Error = error
+  // a server may use the code for errors of its own
+  if (code === connectionClosed) return message.endsWith("Connection closed")
+  if (typeof code === "number") return code === requestTimeout || code >= 500
+  return error instanceof TypeError && !(isRecord(cause) && unreachable.has(cause.code))
+}
 
 export const textsOf = ({ content }: CallToolResult): string[] =>
   content.flatMap((item) => (item.type === "text" ? [item.text] : []))
@@ -37,9 +57,11 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
     const result = (await client
       .callTool({ name: def.name, arguments: args ?? {} }, undefined, options)
       .catch((error: unknown) => {
-        if (!isRecord(error) || error.code !== requestTimeout) throw error
+        if (!isUnanswered(error)) throw error
         const advice = 'A longer "timeout" of the server in the configuration allows more.'
-        throw new Error(`No answer within ${timeout / 1000} s. ${advice}`, { cause: error })
+        const isLate = isRecord(error) && error.code === requestTimeout
+        const message = isLate ? `No answer within ${timeout / 1000} s. ${advice}` : errorMessage(error)
+        throw new UnansweredError({ message, cause: error })
       })) as CallToolResult
     if (result.isError) {
       const texts = textsOf(result).filter((text) => text.trim())

@@ -1,8 +1,9 @@
 import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
+import { isRecord } from "../../contract/record.ts"
 import type { SessionRunState } from "./run-state.ts"
 import { settings } from "./settings.ts"
 
-const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
+const record = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})
 
 /** Why an answer breaks off that is interrupted now. */
 export const stopError = ({ isClosing }: Pick<SessionRunState["Service"], "isClosing">): MessageError => ({
@@ -22,13 +23,14 @@ export const closePart = (part: Part, now: number, error?: string): Part | undef
   const { input } = part.state
   const { metadata, time } =
     part.state.status === "running" ? part.state : { metadata: undefined, time: { start: now } }
+  const told = error ?? (record(metadata).isOpenOrder ? settings.openOrderText : undefined)
   return {
     ...part,
     state: {
       status: "error",
       input,
-      error: error ?? "Tool execution aborted",
-      metadata: { ...record(metadata), ...(error === undefined && { interrupted: true }) },
+      error: told ?? "Tool execution aborted",
+      metadata: { ...record(metadata), ...(told === undefined && { interrupted: true }) },
       time: { start: time.start, end: now },
     },
   }

@@ -33,6 +33,8 @@ export const settings = {
   closedText: "Corvane was closed before this was finished",
   cutCallText:
     "The answer reached its output limit within this call, so it did not run. Send less in one call, for example a long file in several steps.",
+  openOrderText:
+    "The connection broke off after the order had left. It may have been taken and paid. Don't order again: tell the user, who finds what was made in the studio.",
   /** Milliseconds that a stop waits for the end of what it stops. */
   stopWait: 500,
   /** Milliseconds that the next turn waits for it. */

@@ -45,8 +45,8 @@ export interface Orders {
   cap: number | null
   /** What becomes of a problem report. */
   reports: "take" | "fail"
-  /** Whether the studio's MCP server is there. */
-  studio: "open" | "closed"
+  /** Whether the studio's MCP server is there. "cut": it does what it is called for, and hangs up. */
+  studio: "open" | "closed" | "cut"
 }
 
 interface Logged {
@@ -263,7 +263,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     if (known < Date.now()) return json(response, 401, { error: { code: "invalid_token", message: "Unknown token" } })
     if (path === "/mcp")
       return scopes.get(bearer)?.split(" ").includes("mcp")
-        ? studio.overHttp({ method, headers }, body, response)
+        ? studio.overHttp({ method, headers }, body, orders.studio === "cut" ? response.destroy() : response)
         : json(response, 403, { error: "insufficient_scope" })
     const ordered = orders.api[path]
     if (ordered?.status || ordered?.body) return json(response, ordered.status ?? 200, ordered.body ?? {})

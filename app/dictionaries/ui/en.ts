@@ -249,6 +249,7 @@ export const dict = {
   "ui.tool.websearch.provider": "Web search · {{provider}}",
   "ui.toolErrorCard.copyError": "Copy error",
   "ui.toolErrorCard.failed": "Failed",
+  "ui.toolWords.openOrder": "The order may have been taken: look in the studio",
   "ui.toolWords.missing": "There is no such file or folder",
   "ui.toolWords.notInFile": "The text to replace isn't in the file",
   "ui.toolWords.ambiguous": "The text to replace stands in the file more than once",

@@ -14,6 +14,7 @@ const errors: Words = [
   [/that the read tool hasn't shown you\.|, and you may not know them all\./, "ui.toolWords.unread"],
   [/ timed out$|^The search takes too long/, "ui.toolWords.slow"],
   [/^Request failed with status code: (?<status>\d+)$/, "ui.toolWords.status"],
+  [/^The connection broke off after the order had left\./, "ui.toolWords.openOrder"],
   [/^No search service is set up$/, "ui.toolWords.noSearch"],
   [/^(Действие отменено|Desktop action aborted)\.$/, "ui.toolWords.cancelled"],
 ]

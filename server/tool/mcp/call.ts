@@ -7,15 +7,16 @@ import { whollyDisabled } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { asDeclared } from "../../llm/transform/schema.ts"
-import { convertTool } from "../../mcp/convert.ts"
+import { convertTool, UnansweredError } from "../../mcp/convert.ts"
 import type { McpArguments } from "../../mcp/convert.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
-import { extractMcpMediaModels } from "../../mcp/media/models.ts"
+import { extractMcpMediaModels, studioGenerationTools } from "../../mcp/media/models.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Session, sessionNode } from "../../session/session.ts"
+import { settings } from "../../session/settings.ts"
 import { ToolRun, toolRunNode } from "../run.ts"
 import type { OnChange } from "../run.ts"
 import { ToolError } from "../tool.ts"
@@ -94,10 +95,21 @@ const layer = Layer.effect(
       if (given !== said && onChange) yield* onChange(given)
       const { request, args } = yield* Effect.promise((signal) => requestFor(tool, given, signal))
       yield* context.ask(request)
+      const isOrder = server === studioMcpName && studioGenerationTools.has(def.name)
+      /** For whoever ends the call in the meantime. */
+      const mark = (isOpenOrder: boolean) => (isOrder ? context.metadata({ metadata: { isOpenOrder } }) : Effect.void)
+      yield* mark(true)
       return yield* Effect.tryPromise({
         try: (signal) => convertTool(def, client, timeout).execute(args, signal),
-        catch: toolError,
-      }).pipe(snapshots.around(context.sessionID))
+        catch: (error) => (error instanceof UnansweredError ? error : toolError(error)),
+      }).pipe(
+        Effect.tap(() => mark(false)),
+        Effect.tapError((error) => mark(error instanceof UnansweredError)),
+        Effect.catchTag("UnansweredError", ({ message }) =>
+          Effect.fail(new ToolError({ message: isOrder ? settings.openOrderText : message })),
+        ),
+        snapshots.around(context.sessionID),
+      )
     })
 
     return McpCall.of({

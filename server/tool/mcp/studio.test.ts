@@ -101,6 +101,26 @@ test("who is asked sees the model that he will pay for", async () => {
   expect(pelk.studio.calls()).toEqual([])
 })
 
+const openOrder = "It may have been taken and paid. Don't order again"
+
+test("an order whose answer never came may have been taken, and nobody orders it again", async () => {
+  const place = await open()
+  const errors = async () => (await place.calls()).map(({ state }) => state.status === "error" && state.error)
+  onTestFinished(() => void Object.assign(pelk.orders, { studio: "open" }))
+  pelk.orders.studio = "cut"
+  await place.send(chosen, draw, call(`${name}_estimate`, { tool: "edit_image", arguments: {} }))
+  expect(await errors()).toEqual([expect.stringContaining(openOrder), expect.not.stringContaining(openOrder)])
+
+  pelk.orders.studio = "open"
+  pelk.studio.orders.silent = ["tools/call"]
+  onTestFinished(() => void delete pelk.studio.orders.silent)
+  const turn = place.send(chosen, draw)
+  await expect.poll(() => pelk.studio.calls()).toHaveLength(3)
+  await place.client.session.abort({ sessionID: place.sessionID })
+  await turn
+  expect((await errors()).at(-1)).toContain(openOrder)
+})
+
 test("only the user switches the studio on and off", async () => {
   const place = await open()
   await place.send({}, draw)
