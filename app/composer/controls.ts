@@ -1,6 +1,7 @@
 // What the composer needs of the page around it.
 import { useNavigate, useSearchParams } from "@solidjs/router"
 import { batch, createMemo, type Accessor } from "solid-js"
+import { beingAnswered } from "../../contract/answer.ts"
 import { base64Encode } from "../../contract/encode.ts"
 import { ServerConnection, serverName } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
@@ -35,6 +36,15 @@ export const createPromptInputController = (input: {
   })
   /** The agents that are missing until their files are right. */
   const faults = createMemo(() => (sync().data.config.faults ?? []).filter(({ kind }) => kind === "agent"))
+  /** The agent of the turn that runs. */
+  const atWork = createMemo(() => {
+    const id = input.sessionID()
+    const { data } = sync()
+    if (!id || !data.session_working(id)) return undefined
+    const messages = data.message[id] ?? []
+    const answered = beingAnswered(messages) ?? messages.findLast(({ role }) => role === "user")?.id
+    return messages.find((message) => message.id === answered)?.agent
+  })
   const paid = createMemo(() => providers.paid().length > 0)
   const areAgentsLoading = () => sync().status !== "complete" && local.agent.list().length === 0
   const areProvidersReady = () => providers.all().size > 0 || sync().data.provider_ready
@@ -46,6 +56,7 @@ export const createPromptInputController = (input: {
       faults: faults(),
       current: local.agent.current()?.name ?? local.agent.away() ?? "",
       away: local.agent.away(),
+      atWork: atWork(),
       loading: areAgentsLoading(),
       visible: local.agent.visible(),
       select: local.agent.set,

@@ -21,7 +21,10 @@ import "./execution-controls.css"
 
 interface ExecutionProps {
   control: PermissionControl
-  agents: Pick<ComposerControls["agents"], "available" | "options" | "faults" | "current" | "away" | "select">
+  agents: Pick<
+    ComposerControls["agents"],
+    "available" | "options" | "faults" | "current" | "away" | "atWork" | "select"
+  >
   /** When something is chosen: who has done that writes on. */
   onDone: () => void
 }
@@ -31,12 +34,17 @@ const agentDescriptions: Readonly<Record<string, TextKey>> = {
   plan: "corvane.chat.modePlan",
 }
 
+/** The agent of the turn that runs, when another one is chosen for what comes after it. */
+const stillAtWork = ({ atWork, current }: ExecutionProps["agents"]) => (atWork === current ? undefined : atWork)
+
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
   const menu = createMenuActions()
   const agent = () => {
     const { away, current } = props.agents
-    return away === undefined ? corvaneAgentLabel(current, t) : t("corvane.agents.away", { agent: away })
+    if (away !== undefined) return t("corvane.agents.away", { agent: away })
+    const label = corvaneAgentLabel(current, t)
+    return stillAtWork(props.agents) ? t("corvane.agents.next", { agent: label }) : label
   }
   const summary = () => {
     const access = [t(permissionLabel(props.control.mode()))]
@@ -75,6 +83,8 @@ export const CorvaneExecutionOptions = (props: ExecutionProps & { run: MenuActio
   const confirmFullAccess = useFullAccess()
   const onDone = () => props.onDone()
   const describe = (name: string) => {
+    const atWork = name === props.agents.current && stillAtWork(props.agents)
+    if (atWork) return t("corvane.agents.nextHint", { agent: corvaneAgentLabel(atWork, t) })
     const key = Object.hasOwn(agentDescriptions, name) ? agentDescriptions[name] : undefined
     return key ? t(key) : props.agents.available.find((agent) => agent.name === name)?.description
   }

@@ -17,6 +17,8 @@ export const dict = {
   "corvane.agents.away.description":
     "This agent’s file is gone or has a fault. Bring it back, or choose another agent.",
   "corvane.agents.build": "Build",
+  "corvane.agents.next": "{{agent}}: for new messages",
+  "corvane.agents.nextHint": "For new messages: the agent finishes what it has begun in “{{agent}}”.",
   "corvane.agents.plan": "Plan",
   "corvane.browser.agentUnavailable": "The agent has no access to a browser",
   "corvane.browser.connectBeforeTask": "Connect a browser in the settings, then try again.",

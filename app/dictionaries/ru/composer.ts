@@ -16,6 +16,8 @@ export const dict = {
   "corvane.agents.build": "Работа",
   "corvane.agents.away": "{{agent}} · недоступен",
   "corvane.agents.away.description": "Файла этого агента нет, или в нём ошибка. Верни его или выбери другого агента.",
+  "corvane.agents.next": "{{agent}}: для новых сообщений",
+  "corvane.agents.nextHint": "Для новых сообщений: начатое агент закончит в режиме «{{agent}}».",
   "corvane.agents.plan": "План",
   "corvane.browser.agentUnavailable": "У агента нет доступа к браузеру",
   "corvane.browser.connectBeforeTask": "Подключи браузер в настройках и повтори попытку.",
