@@ -15,6 +15,7 @@ import {
   write,
   written,
 } from "../drivers/screens/composer.ts"
+import { foldingDock } from "../drivers/screens/docks.ts"
 import { newSession, sessionRow } from "../drivers/screens/home.ts"
 import { openSessionMenu, sessionAction, sessionTitle, titleEditor } from "../drivers/screens/session-header.ts"
 import { rowsOf, section } from "../drivers/screens/sidebar.ts"
@@ -75,6 +76,53 @@ journey(
     await expect(page.getByText("З", { exact: true })).toBeVisible()
     await expect(stopButton(page)).toBeHidden()
     expect((await talk(app)).join("")).toBe("0А1Б2В3Г5Д4Е6Ж7З")
+  },
+)
+
+journey(
+  "what waits, and what is taken back, goes with the mode and the model that are shown by then",
+  async ({ start }) => {
+    const app = await start({ script: [held("А", new Promise(() => {})), say("Б"), say("В")] })
+    const { page } = app
+    const client = await app.client()
+    /** How the user's messages were sent. */
+    const sent = async () => {
+      const session = (await client.session.list()).data.at(-1)!
+      const { data } = await client.session.messages({ sessionID: session.id })
+      return data.flatMap(({ info, parts }) => {
+        const text = parts.find((part) => part.type === "text")?.text
+        return info.role === "user" ? `${text}: ${info.agent} ${info.model.modelID}` : []
+      })
+    }
+    const chooseMode = async (name: string) => {
+      await page.getByRole("button", { name: "Режим работы и доступ" }).click()
+      await page.getByRole("menuitemradio", { name: new RegExp(`^${name}`) }).click()
+    }
+    await newSession(page)
+    await send(page, "0")
+    await expect(page.getByText("А", { exact: true })).toBeVisible()
+    await queue(page, "1")
+    await chooseMode("План")
+    await expect(page.getByRole("button", { name: "Режим работы и доступ" })).toContainText("План: для новых сообщений")
+    await page.getByRole("button", { name: "Режим работы и доступ" }).click()
+    await shoot(page, "mode-next")
+    await page.keyboard.press("Escape")
+    await chooseMode("Работа")
+    await stopButton(page).click()
+    await expect(stopButton(page)).toBeHidden()
+    await chooseMode("План")
+    await foldingDock(page, "followup").getByRole("button", { name: "Продолжить" }).click()
+    await expect(page.getByText("Б", { exact: true })).toBeVisible()
+    await expect(stopButton(page)).toBeHidden()
+    expect(await sent()).toEqual(["0: build scripted", "1: plan scripted"])
+
+    await page.keyboard.press("Control+'")
+    await page.getByRole("dialog").getByText("gpt-scripted").first().click()
+    await slash(page, "undo")
+    await expect.poll(() => written(page)).toBe("1")
+    await send(page)
+    await expect(page.getByText("В", { exact: true })).toBeVisible()
+    expect((await sent()).at(-1)).toBe("1: plan gpt-scripted")
   },
 )
 

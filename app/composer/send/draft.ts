@@ -39,6 +39,8 @@ export interface PromptDraft {
   strategyName?: string | undefined
 }
 
+export type Choice = Pick<PromptDraft, "agent" | "model" | "variant">
+
 export interface DraftDelivery {
   readonly api: Pick<PageApi["session"], "command" | "prompt">
   readonly sync: Pick<DirectorySync, "data" | "session">

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { Part } from "../../../contract/message.ts"
 import type { ContextItem } from "../../state/prompt/state.ts"
 import { buildRequestParts } from "./request-parts.ts"
-import { sentContext } from "./sent-with.ts"
+import { chosenSince, sentContext, takenAlong } from "./sent-with.ts"
 
 test("the lines and remarks of a message come back as they were chosen, each once", () => {
   const selection = { startLine: 3, startChar: 0, endLine: 5, endChar: 0 }
@@ -23,4 +23,32 @@ test("the lines and remarks of a message come back as they were chosen, each onc
     "e.ts",
   ])
   expect(sentContext(parts, "/home/me/my project")).toMatchObject(context)
+})
+
+/** "build small high": an agent, a model, and maybe how deeply it thinks. */
+const choice = (text: string) => {
+  const [agent, modelID, variant] = text.split(" ") as [string, string, string?]
+  return { agent, model: { providerID: "p", modelID }, variant }
+}
+
+test.each([
+  // waiting, before, now, goes as
+  ["build small", "build small", "plan small", "plan small"],
+  ["plan small", "build small", "build large", "plan large"],
+  ["build large", "plan small", "plan tiny", "build large"],
+  ["build small low", "build small low", "build small high", "build small high"],
+  ["build small high", "build small low", "build small", "build small high"],
+  ["build small high", "build small low", "build large", "build large"],
+])("what waits as %j, when %j gave way to %j, goes as %j", (waiting, before, now, expected) => {
+  expect(takenAlong(choice(waiting), choice(before), choice(now))).toEqual(choice(expected))
+  const own = { ...choice(waiting), isWorkflowAgent: true }
+  expect(takenAlong(own, choice(before), choice(now)).agent).toBe(own.agent)
+})
+
+test("a change of the model alone leaves the mode, and the other way round", () => {
+  const before = choice("build small low")
+  expect(chosenSince(before, before)).toEqual({})
+  expect(chosenSince(before, choice("plan small low"))).toEqual({ agent: "plan" })
+  for (const now of ["build small high", "build large low"].map(choice))
+    expect(chosenSince(before, now)).toEqual({ model: now.model, variant: now.variant })
 })

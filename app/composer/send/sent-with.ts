@@ -1,7 +1,7 @@
 // What goes with a prompt beside its words, and comes back with them: by an undo, in a fork and out of the queue.
 import { batch } from "solid-js"
 import type { PartID } from "../../../contract/identifier.ts"
-import type { Part, UserMessage } from "../../../contract/message.ts"
+import type { ModelRef, Part, UserMessage } from "../../../contract/message.ts"
 import { hasWorkflowAgent } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
@@ -15,7 +15,7 @@ import {
   type CommentMetadata,
 } from "../../state/prompt/comment-note.ts"
 import type { ContextItem, PromptStateValue } from "../../state/prompt/state.ts"
-import type { PromptDraft } from "./draft.ts"
+import type { Choice, PromptDraft } from "./draft.ts"
 import { filesOfRemark } from "./request-parts.ts"
 
 export type SentWith = Pick<PromptDraft, "model" | "variant" | "skill" | "strategy" | "studio"> & {
@@ -69,6 +69,41 @@ export const sentContext = (parts: ReadonlyArray<Part>, directory = ""): (Contex
     const preview = quote?.split("\n").slice(0, 2).join("\n")
     return { type: "file", path: normalize(url), selection, quote, preview, commentID }
   })
+}
+
+type ModeAndModel = Pick<SentWith, "agent" | "model" | "variant">
+
+/** Those of the next prompt. Nothing while it couldn't be sent. */
+export const nextModeAndModel = ({ agent, model }: Local): Choice | undefined => {
+  const mode = agent.current()
+  const reference = model.reference()
+  return mode && reference && { agent: mode.name, model: reference, variant: model.variant.current() }
+}
+
+const isSame = (one: ModelRef, other: ModelRef) => one.providerID === other.providerID && one.modelID === other.modelID
+
+/** What the user has chosen after `before`. */
+export const chosenSince = (before: ModeAndModel, now: Choice): Partial<Choice> => ({
+  ...(now.agent !== before.agent && { agent: now.agent }),
+  ...(!(isSame(now.model, before.model) && now.variant === before.variant) && {
+    model: now.model,
+    variant: now.variant,
+  }),
+})
+
+/** What waits with the choice of `before` goes with the present one instead. A choice of its own stays. */
+export const takenAlong = (
+  waiting: Choice & Pick<PromptDraft, "isWorkflowAgent">,
+  before: ModeAndModel,
+  now: Choice,
+): Choice => {
+  const { agent, model, variant, isWorkflowAgent } = waiting
+  const isOther = !isSame(now.model, before.model)
+  const follows = isSame(model, before.model) && (isOther || variant === before.variant)
+  return {
+    agent: agent === before.agent && !isWorkflowAgent ? now.agent : agent,
+    ...(follows ? { model: { ...now.model }, variant: now.variant } : { model, variant }),
+  }
 }
 
 type Chosen = { [Name in keyof SentWith]?: SentWith[Name] | null | undefined } & Pick<PromptDraft, "isWorkflowAgent">

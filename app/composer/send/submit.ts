@@ -16,7 +16,14 @@ import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/context
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useMissingModel } from "../missing-model.ts"
 import { strategyName } from "../strategies/catalogue.ts"
-import { messageLookup, sendFollowupDraft, unlessArrived, type DraftDelivery, type PromptDraft } from "./draft.ts"
+import {
+  messageLookup,
+  sendFollowupDraft,
+  unlessArrived,
+  type Choice,
+  type DraftDelivery,
+  type PromptDraft,
+} from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
 import { useSessionStart, type NewSessionPage, type NewSessionPermissions } from "./new-session.ts"
@@ -46,8 +53,6 @@ type Submission =
       readonly show: (() => Promise<unknown>) | undefined
     }
 const kept: Submission = { kind: "kept" }
-
-type Choice = Pick<PromptDraft, "agent" | "model" | "variant">
 
 export const createPromptSubmit = (page: NewSessionPage, permissions: NewSessionPermissions) => {
   const sdk = useSDK()

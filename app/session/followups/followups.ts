@@ -1,15 +1,18 @@
 // What the user sends during a turn waits in the session's queue, and leaves when the session is at rest again.
 import { createEffect, createMemo, onCleanup } from "solid-js"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { usePromptHistory } from "../../composer/history.ts"
 import { stopTurn, type PromptDraft } from "../../composer/send/draft.ts"
+import { nextModeAndModel, sentWith } from "../../composer/send/sent-with.ts"
 import { keepInHistory } from "../../composer/wiring/comments.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useLocal } from "../../state/models/local.ts"
 import { useComments } from "../../state/prompt/comments.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
 import type { Prompt } from "../../state/prompt/state.ts"
-import { useSDK, useServerSync } from "../../sync/contexts.ts"
+import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionScroll } from "../scrolling/scroll.ts"
@@ -33,6 +36,8 @@ export const createFollowups = (input: {
 }) => {
   const { page, composer, scroll } = input
   const sdk = useSDK()
+  const sync = useSync()
+  const local = useLocal()
   const serverSync = useServerSync()
   const prompt = usePrompt()
   const history = usePromptHistory()
@@ -46,7 +51,29 @@ export const createFollowups = (input: {
   setShownPlace(sender.place)
   onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
 
+  /**
+   * Before the user lets the queue go on that he, or a failure, has held back. The mode that a prompt was written in and
+   * left behind is no choice made since; a model that has failed would fail again.
+   */
+  const takeAlong = (sessionID = shown(), hasFailed = isFailed(sessionID)) => {
+    const { message, part } = sync().data
+    const now = nextModeAndModel(local)
+    const partsOf = (id: string) => part[id] ?? []
+    const sent = message[sessionID]?.findLast((info) => isPrompt({ info, parts: partsOf(info.id) }))
+    if (!now || sent?.role !== "user") return
+    const last = sentWith(sent, partsOf(sent.id))
+    const written = queue.items(sessionID).filter(({ id, isWorkflowAgent }) => id > sent.id && !isWorkflowAgent)
+    const { agent, model, variant } = written.toSorted((a, b) => (a.id < b.id ? 1 : -1))[0] ?? last
+    void queue.takeAlong(sessionID, hasFailed ? { ...last, agent } : { agent, model, variant }, now)
+  }
+  const isFailed = (sessionID: string) => {
+    const answer = sync().data.message[sessionID]?.findLast(({ role }) => role === "assistant")
+    return answer?.role === "assistant" && ![undefined, "MessageAbortedError"].includes(answer.error?.name)
+  }
+  const isHeldBack = () => queue.record.paused[shown()] === true || queue.record.failed[shown()] !== undefined
+
   const sendNow = async (id: string) => {
+    if (isHeldBack()) takeAlong()
     const view = page.ownership.capture()
     if (await sender.send(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
   }
@@ -74,6 +101,7 @@ export const createFollowups = (input: {
   })
 
   const editFollowup = (id: string) => {
+    if (isHeldBack()) takeAlong()
     const item = find(shown(), id)
     if (!item || sending[shown()] || !prompt.ready() || queue.record.edit[shown()]) return
     if (!isOccupied()) return void queue.beginEdit(withNotes(item))
@@ -99,6 +127,7 @@ export const createFollowups = (input: {
       isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
     onQueue(draft: PromptDraft) {
       const { sessionID } = draft
+      if (queue.record.paused[sessionID]) takeAlong() // the others go on behind it
       if (!isWorking(sessionID)) scroll.resumeScroll() // it leaves at once, or what waits before it does
       void queue.add(
         { ...draft, id: Identifier.ascending("message") },
@@ -127,6 +156,7 @@ export const createFollowups = (input: {
     async replaceTurn(sessionID: string, replace: () => Promise<void>) {
       const before = queue.record.paused[sessionID]
       await queue.setPaused(sessionID, true)
+      takeAlong(sessionID, true)
       await replace()
       await queue.setPaused(sessionID, before)
     },
@@ -143,6 +173,7 @@ export const createFollowups = (input: {
             paused: queue.record.paused[shown()] === true,
             onGoOn() {
               scroll.resumeScroll()
+              takeAlong()
               void queue.setPaused(shown(), false)
             },
             onSend: (id: string) => void sendNow(id),
