@@ -18,7 +18,7 @@ import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ServerSync } from "../../sync/server-sync.ts"
 import { settings } from "../settings.ts"
 import { buildRequestParts, note, toOptimisticPart, type RequestPart } from "./request-parts.ts"
-import { slashed } from "./workflows.ts"
+import { commandIn } from "./workflows.ts"
 
 export interface PromptDraft {
   sessionID: SessionID
@@ -73,12 +73,7 @@ export const languageInstruction = () => {
 export const commandOf = (
   { prompt }: Pick<PromptDraft, "prompt">,
   commands: ReadonlyArray<{ readonly name: string }>,
-): { command: string; arguments: string } | undefined => {
-  const { word, rest = "" } = slashed(promptContent(prompt)) ?? {}
-  return word !== undefined && commands.some(({ name }) => name === word)
-    ? { command: word, arguments: rest }
-    : undefined
-}
+): ReturnType<typeof commandIn> => commandIn(promptContent(prompt), commands)
 
 interface Departure {
   readonly draft: PromptDraft

@@ -60,7 +60,7 @@ const working = () => {
   const answers: Record<string, unknown> = {
     "app.agents": [{ name: "build", mode: "primary", permission: [] }],
     "provider.list": { all: [provider], connected: ["local"], default: { local: "m" } },
-    "command.list": ["greet", "new"].map((name) => ({ name, template: "" })),
+    "command.list": ["greet", "new", "new brand"].map((name) => ({ name, template: "" })),
     "worktree.create": { directory: "/trees/one" },
     "session.promptAsync": true,
     "session.command": {},
@@ -177,7 +177,7 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   const drafting = await field()
   await enter("/mcp")
   await see("/mcp isn’t available right now")
-  await enter("/new\nAda and Bob") // the user's own goes before the page's
+  await enter("/new brand\nAda and Bob") // the user's own goes before the page's
   await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected)
   await attach("later.txt")
   await type("!")
@@ -186,9 +186,27 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   await see("later.txt")
   expect(sent).toMatchObject([
     { operation: "session.create", directory: "/project" },
-    { operation: "session.command", body: { command: "new", arguments: "Ada and Bob", model: "local/m" } },
+    { operation: "session.command", body: { command: "new brand", arguments: "Ada and Bob", model: "local/m" } },
     { operation: "session.shell", body: { command: "git status", agent: "build" } },
   ])
+})
+
+it("keeps a command in the field that a pull has changed, and asks whether to trust it, also once it was refused", async () => {
+  const { server, sent } = working()
+  const answer = server.intercept!
+  const claims = [{ kind: "program", name: "/deploy", detail: "make deploy" }]
+  let untrusted: object | undefined
+  server.intercept = (request, operation) =>
+    operation === "config.get" ? Response.json({ untrusted }) : answer(request, operation)
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await see("Build")
+  untrusted = { asks: false, whole: false, claims }
+  await enter("/deploy now")
+  await see("/deploy isn’t available right now")
+  await see("make deploy")
+  expect((await field()).textContent).toBe("/deploy now")
+  expect(sent).toEqual([])
 })
 
 it("takes a line of the shell for sent when the server has it, though the connection broke", async () => {

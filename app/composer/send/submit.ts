@@ -28,7 +28,7 @@ import { failureText } from "./failure.ts"
 import { leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
 import { useSessionStart, type NewSessionPage, type NewSessionPermissions } from "./new-session.ts"
 import { createPromptSubmissionState } from "./submission.ts"
-import { corvaneWorkflow, slashed, type Workflow } from "./workflows.ts"
+import { commandIn, corvaneWorkflow, type Workflow } from "./workflows.ts"
 
 /** Where a prompt goes. */
 interface Addressee {
@@ -125,9 +125,7 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
   /** The page's own slash word, unless the server has a command of that name. */
   const workflowOf = ({ mode, prompt }: Written, commands: ReadonlyArray<{ readonly name: string }>) => {
     const text = promptContent(prompt)
-    return mode === "normal" && !commands.some(({ name }) => name === slashed(text)?.word)
-      ? corvaneWorkflow(text, t)
-      : undefined
+    return mode === "normal" && !commandIn(text, commands) ? corvaneWorkflow(text, t) : undefined
   }
 
   interface Way extends Pick<DraftDelivery, "sync" | "serverSync" | "optimisticBusy"> {

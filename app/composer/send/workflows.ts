@@ -27,6 +27,19 @@ export const slashed = (text: string): { word: string; rest: string } | undefine
   return word === undefined ? undefined : { word, rest }
 }
 
+/** The command that the text begins with: the one with the longest name, which may have blanks. */
+export const commandIn = (
+  text: string,
+  commands: ReadonlyArray<{ readonly name: string }>,
+): { command: string; arguments: string } | undefined => {
+  const written = text.trimStart()
+  const names = commands
+    .map(({ name }) => name)
+    .filter((name) => written.startsWith(`/${name}`) && !/^\S/.test(written.slice(1 + name.length)))
+  const command = names.toSorted((a, b) => b.length - a.length)[0]
+  return command === undefined ? undefined : { command, arguments: written.slice(1 + command.length + 1) }
+}
+
 /** The word that the user's language has for it. */
 export const workflowTrigger = ({ shortcut }: Workflow, t: Language["t"]): string => t(shortcut).slice("/".length)
 

@@ -1,7 +1,9 @@
 // What Enter does: it sends the prompt and sees to all that goes with it, or stops the turn.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createComputed, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { reconcile } from "solid-js/store"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCommand } from "../../settings/command.tsx"
 import { useLocal } from "../../state/models/local.ts"
 import { useComments } from "../../state/prompt/comments.ts"
 import { clonePrompt, isImagePart, promptContent, type PromptStateValue } from "../../state/prompt/state.ts"
@@ -15,7 +17,7 @@ import type { PromptDraft } from "../send/draft.ts"
 import type { NewSessionPage, NewSessionPermissions } from "../send/new-session.ts"
 import { createPromptSubmit } from "../send/submit.ts"
 import { until } from "../send/until.ts"
-import { corvaneWorkflow, slashed } from "../send/workflows.ts"
+import { commandIn, corvaneWorkflow, slashed } from "../send/workflows.ts"
 import { settings } from "../settings.ts"
 import { historyComments, takeComments } from "./comments.ts"
 
@@ -47,6 +49,7 @@ export const useEnter = (input: {
   const local = useLocal()
   const comments = useComments()
   const history = usePromptHistory()
+  const command = useCommand()
   const submit = createPromptSubmit(page, input.permissions)
   const { t } = useLanguage()
   /** Until its folder has loaded, a prompt can be called back. */
@@ -109,6 +112,7 @@ export const useEnter = (input: {
       remember()
       return target
     }
+    if (mode === "normal" && isLeftOut(promptContent(written))) return target
     const isBeside = isWorking()
     setStage(sessionID() ? undefined : "starting")
     const queues = page.shouldQueue?.() === true
@@ -155,17 +159,35 @@ export const useEnter = (input: {
     return false
   }
 
+  const isKnown = (text: string) => commandIn(text, sync().data.command) || corvaneWorkflow(text, t)
+
   /** The file of a command that isn't known may have been written since: its words would leave as mere text. */
   const readCommands = (text: string) => {
     const { data, set } = sync()
-    const isKnown = () => data.command.some(({ name }) => name === slashed(text)?.word) || corvaneWorkflow(text, t)
-    if (!data.command_ready || isKnown()) return () => data.command_ready
+    if (!data.command_ready || isKnown(text)) return () => data.command_ready
     const [isRead, setRead] = createSignal(false)
-    loadCommands(sdk().directory, sdk())
-      .then((command) => set({ command }))
+    const { api, directory } = sdk()
+    const read = async () => {
+      const config = await api.config.get({ location: { directory } })
+      if (config) set("config", reconcile(config))
+      set({ command: await loadCommands(directory, sdk()) })
+    }
+    read()
       .catch(() => {})
       .finally(() => setRead(true))
     return isRead
+  }
+
+  /** A command of the project that the user hasn't agreed to: he is told, and asked. */
+  const isLeftOut = (text: string): boolean => {
+    const claims = sync().data.config.untrusted?.claims ?? []
+    const commands = claims.filter(({ name }) => name.startsWith("/")).map(({ name }) => ({ name: name.slice(1) }))
+    const found = isKnown(text) ? undefined : commandIn(text, commands)
+    if (!found) return false
+    const title = t("corvane.command.unavailable.title", { command: `/${found.command}` })
+    showToast({ title, description: t("corvane.command.unavailable.description") })
+    command.trigger("project.trust")
+    return true
   }
 
   return {

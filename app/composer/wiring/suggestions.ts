@@ -10,7 +10,7 @@ import type { McpResource, Reference } from "../../sync/directory/directory-stor
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
-import { corvaneWorkflows, slashed, workflowTrigger } from "../send/workflows.ts"
+import { commandIn, corvaneWorkflows, slashed, workflowTrigger } from "../send/workflows.ts"
 import { commandDescription } from "./labels.ts"
 import { useSecondEnter } from "./second-enter.ts"
 
@@ -140,7 +140,7 @@ export const useSuggestionSources = (
       const { word = "", rest = "" } = (step ? { word: step } : slashed(text)) ?? {}
       const isAlone = !rest.trim()
       const slash = slashWords.find((slash) => triggerOf(slash) === word)
-      if (!slash || isOwn(word) || !(isAlone || ofConversation.includes(slash))) return false
+      if (!slash || commandIn(text, sync().data.command) || !(isAlone || ofConversation.includes(slash))) return false
       const run = builtIn(({ trigger }) => trigger === word)
       if (!run) {
         const title = t("corvane.command.unavailable.title", { command: `/${word}` })
