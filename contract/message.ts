@@ -197,10 +197,10 @@ export type AgentPart = typeof AgentPart.Type
 
 const Input = Metadata
 /**
- * Who didn't let a call run: the user, the one before it that he denied, his rules, or the agent's that only plans. A
- * question is dismissed.
+ * Who didn't let a call run: the user, the one before it that he denied or that has failed, his rules, or the agent's
+ * that only plans. A question is dismissed.
  */
-export const Refusal = Schema.Literals(["rejected", "unasked", "forbidden", "planning", "dismissed"])
+export const Refusal = Schema.Literals(["rejected", "unasked", "skipped", "forbidden", "planning", "dismissed"])
 export type Refusal = typeof Refusal.Type
 
 export const ToolState = Schema.Union([

@@ -8,6 +8,7 @@ import type { Prompt, PromptPart, UserMessage, WithParts } from "../../contract/
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
+import type { CallOrder } from "./call-order.ts"
 import type { RepeatedCalls } from "./repeated-calls.ts"
 import type { RunnerBusy } from "./runner.ts"
 import type { StageCall, StrategyPolicy } from "./strategy/policy.ts"
@@ -63,6 +64,7 @@ export interface Turn {
   readonly extra: TurnExtra
   /** The run's calls so far. */
   readonly repeats?: RepeatedCalls
+  readonly order: CallOrder
   /** Shows a running call's progress. Metadata is merged, not replaced. */
   readonly report: (
     callID: string,

@@ -126,8 +126,10 @@ const layer = Layer.effect(
         return {
           ...offered,
           execute: (given, { toolCallId: callID, abortSignal: abort = new AbortController().signal }) => {
+            const inOrder = turn.order(tool)
             const args = structuredClone(given) // the conversation keeps what the model said, whatever hooks change
             const call = Effect.gen(function* () {
+              if (abort.aborted) return yield* Effect.interrupt // it has waited, and the turn was stopped meanwhile
               let changed = {}
               // the user sees what ran, and the conversation keeps no password that a plug-in has put there
               const onChange: OnChange = (args) => {
@@ -161,7 +163,7 @@ const layer = Layer.effect(
               if (abort.aborted) yield* turn.complete(callID, result)
               return result
             })
-            return runPromise(Effect.raceFirst(call, stopAfter(abort)))
+            return runPromise(Effect.raceFirst(inOrder(call), stopAfter(abort)))
           },
         }
       }),

@@ -15,6 +15,7 @@ import { application } from "../../server/services.ts"
 import { Agent } from "../../server/session/agent/agent.ts"
 import { permissionSavedNode } from "../../server/session/asking/permission-saved.ts"
 import { Permission, permissionNode } from "../../server/session/asking/permission.ts"
+import { makeCallOrder } from "../../server/session/call-order.ts"
 import { Session } from "../../server/session/session.ts"
 import type { Turn } from "../../server/session/turn.ts"
 import { SeenFiles } from "../../server/tool/change/seen-files.ts"
@@ -102,6 +103,7 @@ export const callTool = (name: string, args: unknown, options: Options) =>
       ...{ session, messages: [], extra: {}, model: makeModel("m"), agent: yield* (yield* Agent).defaultInfo() },
       user: { info: {}, parts: [] } as unknown as Turn["user"],
       assistantMessageID: MessageID.ascending(),
+      order: makeCallOrder(),
       report: (_callID, progress) => Effect.sync(() => onLine?.({ progress })),
       complete: (_callID, result) => Effect.sync(() => (afterAbort = result)),
     }

@@ -208,6 +208,7 @@ export const dict = {
   "ui.strategyAgent.rejected": "denied by you",
   "ui.strategyAgent.running": "working",
   "ui.strategyAgent.scan": "Looking for secrets",
+  "ui.strategyAgent.skipped": "left out after an error",
   "ui.strategyAgent.stopped": "stopped",
   "ui.strategyAgent.unasked": "not asked",
   "ui.strategyAgent.waiting": "The report will appear here.",

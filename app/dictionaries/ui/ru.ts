@@ -228,6 +228,7 @@ export const dict = {
   "ui.strategyAgent.rejected": "отклонено тобой",
   "ui.strategyAgent.running": "в работе",
   "ui.strategyAgent.scan": "Поиск секретов",
+  "ui.strategyAgent.skipped": "пропущено после ошибки",
   "ui.strategyAgent.stopped": "остановлен",
   "ui.strategyAgent.unasked": "не спрошено",
   "ui.strategyAgent.waiting": "Здесь появится отчёт.",

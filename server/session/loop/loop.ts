@@ -36,6 +36,7 @@ import { environmentText, subAgentText } from "../agent/environment.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
+import { makeCallOrder } from "../call-order.ts"
 import { closeAnswer, stopError } from "../close.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest, textOf } from "../history.ts"
@@ -276,6 +277,7 @@ const layer = Layer.effect(
           strategy: strategyPolicy(session.permission),
           extra: { promptOps: run.promptOps },
           repeats: run.repeats,
+          order: makeCallOrder(),
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)

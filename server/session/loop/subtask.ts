@@ -17,6 +17,7 @@ import { ToolRegistry } from "../../tool/registry.ts"
 import { ToolRun } from "../../tool/run.ts"
 import type { ToolOutput } from "../../tool/tool.ts"
 import { Agent, requireAgent } from "../agent/agent.ts"
+import { makeCallOrder } from "../call-order.ts"
 import { partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { Session } from "../session.ts"
 import { strategyVariant } from "../strategy/policy.ts"
@@ -93,6 +94,7 @@ export const makeRunSubtask = Effect.gen(function* () {
         messages: msgs,
         assistantMessageID: message.id,
         extra: { bypassAgentCheck: true, promptOps, strategy, attached },
+        order: makeCallOrder(),
         report,
         complete: () => Effect.void,
       }
