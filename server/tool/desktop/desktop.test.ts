@@ -162,6 +162,14 @@ test("the user reads what would be typed, also inside a series", async () => {
   expect(programs.runs()).toEqual([])
 })
 
+test("a key that one answer presses behind a text comes when the text stands there", async () => {
+  programs.answer({ resolve: reply({ handle: 9, pid: 7 }), clipboard_get: reply({ text: "mine" }) })
+  const session = await openAllowed()
+  const calls = [act({ action: "type", title: "Notes", text: "Привет" }), act({ action: "keys", keys: "enter" })]
+  await session.prompt("go", { steps: calls.flatMap(({ steps = [] }) => steps) }, say("Done"))
+  expect(requests().flatMap(({ keys }) => keys ?? [])).toEqual(["cmd+v", "enter"])
+})
+
 test("stopped typing ends a program that ignores SIGTERM, and gives the clipboard back", async () => {
   programs.answer({ resolve: reply({ handle: 9, pid: 7 }), clipboard_get: reply({ text: "mine" }), "cmd+v": "hang" })
   const session = await openAllowed()
