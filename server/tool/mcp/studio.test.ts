@@ -127,15 +127,21 @@ test("only the user switches the studio on and off", async () => {
   expect([place.offersStudio(), place.tellsOfStudio(), pelk.studio.calls()]).toEqual([false, false, []])
 
   await place.send(chosen)
-  for (const text of ["one", "two", "three", "four"]) await place.prompt(text, say("yes ".repeat(20_000)))
+  const long = { text: ["yes ".repeat(20_000)] }
+  for (const text of ["one", "two", "three", "four"]) await place.prompt(text, { steps: [long] })
   place.script.push(say("A summary"))
   await place.client.session.summarize({ sessionID: place.sessionID, providerID: "local", modelID: "scripted" })
   await place.send({}, draw)
   expect(JSON.stringify(place.requests.at(-1).messages)).toContain("A summary")
   expect(pelk.studio.calls()).toMatchObject([{ arguments: { model: "portrait" } }])
 
+  // and after one within the turn
+  const tooLong = { status: 413, body: { error: { message: "too long" } } }
+  await place.send(chosen, { steps: [long, ...draw.steps!] }, tooLong, say("Another summary"), draw)
+  expect(pelk.studio.calls()).toHaveLength(3)
+
   await place.send({ ...chosen, corvaneStudioActive: false }, draw)
-  expect([place.offersStudio(), place.tellsOfStudio(), pelk.studio.calls().length]).toEqual([false, true, 1])
+  expect([place.offersStudio(), place.tellsOfStudio(), pelk.studio.calls().length]).toEqual([false, true, 3])
 })
 
 test("what any server's generator has made becomes a file that the model is told of", async () => {

@@ -16,13 +16,9 @@ export interface StudioModel {
 export const studioIsOff = "Студия выключена в этом диалоге."
 const longestModelID = 200
 
-/** Of the parts that the user has written. A message with only attachments has an empty one to carry it. */
+/** A message with only attachments has an empty text to carry it, and the server's words after a summary repeat it. */
 const metadataOf = ({ info, parts }: WithParts) =>
-  parts.flatMap((part) =>
-    info.role === "user" && part.type === "text" && !part.ignored && !(part.synthetic && part.text)
-      ? [part.metadata ?? {}]
-      : [],
-  )
+  parts.flatMap((part) => (info.role === "user" && part.type === "text" && !part.ignored ? [part.metadata ?? {}] : []))
 
 /** Nothing for a message that doesn't say. */
 export const studioSwitch = (message: WithParts): boolean | undefined =>
