@@ -116,7 +116,17 @@ export const SessionStatus = Schema.Union([
 ]).annotate({ identifier: "SessionStatus" })
 export type SessionStatus = typeof SessionStatus.Type
 /** Messages of "retry" that the page tells in the user's language. */
-export const retryTexts = { overloaded: "Provider is overloaded", tooMany: "Too Many Requests" } as const
+export const retryTexts = {
+  overloaded: "Provider is overloaded",
+  tooMany: "Too Many Requests",
+  unreachable: "The model's service can't be reached: check your connection",
+  /** Of a provider that the user has set up himself: he may have mistyped its address. */
+  unreachableAddress: "The model's service can't be reached: check your connection and the provider's address",
+} as const
+
+/** Whether a request has failed because there is no way to its host: no network, or no such host. */
+export const isUnreachable = (message: string): boolean =>
+  /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/.test(message)
 
 const changed = <const Type extends string>(type: Type) =>
   define({ type, schema: { sessionID: SessionID, info: Session }, durable })

@@ -8,6 +8,7 @@ const api = (message: string, data: Partial<ApiError["data"]> = {}): ApiError =>
   name: "APIError",
   data: { message, isRetryable: false, ...data },
 })
+const offline = api("Cannot connect to API: getaddrinfo ENOTFOUND api.example.com", { isRetryable: true })
 const limit = JSON.stringify({ error: "BriskUsageLimitError", metadata: { workspace: "wrk_1", limitName: "Weekly" } })
 
 test.for([
@@ -20,8 +21,14 @@ test.for([
   [{ name: "UnknownError", data: { message: "RESOURCE_EXHAUSTED" } }, "Provider is overloaded"],
   [{ name: "UnknownError", data: { message: "terminated" } }, "terminated"],
   [{ name: "UnknownError", data: { message: "no such tool" } }, undefined],
-] as const)("%j is repeated with %j", ([error, message]) => {
-  expect(retryable(error, "p")?.message).toBe(message)
+  [offline, "The model's service can't be reached: check your connection"],
+  [
+    offline,
+    "The model's service can't be reached: check your connection and the provider's address",
+    "corvane-custom-mine",
+  ],
+] as const)("%j is repeated with %j", ([error, message, provider = "p"]) => {
+  expect(retryable(error, provider)?.message).toBe(message)
 })
 
 test("a plan's limit says when it ends and where to go on", () => {

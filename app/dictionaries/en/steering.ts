@@ -26,6 +26,9 @@ export const dict = {
   "corvane.session.details": "Session details",
   "corvane.retry.overloaded": "The model's service is overloaded.",
   "corvane.retry.tooMany": "The model's service is getting too many requests.",
+  "corvane.retry.unreachable": "The model's service can't be reached. Check your connection.",
+  "corvane.retry.unreachableAddress":
+    "The model's service can't be reached. Check your connection and the provider's address.",
   "corvane.retry.goOn": "Go on.",
   "corvane.retry.goOnWith": "Continue now with {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Open settings",

@@ -26,6 +26,9 @@ export const dict = {
   "corvane.session.details": "Сведения о сессии",
   "corvane.retry.overloaded": "Сервис модели перегружен.",
   "corvane.retry.tooMany": "Сервис модели получает слишком много запросов.",
+  "corvane.retry.unreachable": "Нет связи с сервисом модели. Проверь подключение к интернету.",
+  "corvane.retry.unreachableAddress":
+    "Нет связи с сервисом модели. Проверь подключение к интернету и адрес провайдера.",
   "corvane.retry.goOn": "Продолжай.",
   "corvane.retry.goOnWith": "Продолжить сейчас с {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Открыть настройки",

@@ -3,6 +3,7 @@ import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
+import { isUnreachable } from "../../../contract/session.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
@@ -33,10 +34,13 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
   }
   if (error.name !== "APIError") return isOwn && error.name !== "MessageAbortedError" ? { help: "signIn" } : undefined
   const { statusCode, responseBody, message } = error.data
-  const isUnreached =
-    statusCode === 404 ? !/model/i.test(message + (responseBody ?? "")) : /ECONNREFUSED|ENOTFOUND/.test(message)
-  if (providerID.startsWith(customProviderPrefix) && isUnreached)
-    return { help: "address", text: "corvane.error.address" }
+  const isCustom = providerID.startsWith(customProviderPrefix)
+  if (isUnreachable(message))
+    return isCustom
+      ? { help: "address", text: "corvane.retry.unreachableAddress" }
+      : { text: "corvane.retry.unreachable" }
+  const isSilent = statusCode === 404 ? !/model/i.test(message + (responseBody ?? "")) : /ECONNREFUSED/.test(message)
+  if (isCustom && isSilent) return { help: "address", text: "corvane.error.address" }
   if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }
   if (!isOwn || (statusCode !== 402 && statusCode !== 403)) return undefined
   const body = parseRecord(responseBody).error

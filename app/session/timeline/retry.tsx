@@ -1,11 +1,16 @@
 import { createEffect, createSignal, onCleanup, Show, type ParentProps } from "solid-js"
 import { retryTexts, type SessionStatus } from "../../../contract/session.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { TextKey } from "../../i18n/texts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Loader } from "../../ui/status/progress.tsx"
 
 /** What the texts about each limit are called by. */
 export const usageLimits = { free_tier_limit: "freeTier", account_rate_limit: "accountRateLimit" } as const
+
+const ownTexts: ReadonlyMap<string, TextKey> = new Map(
+  (Object.keys(retryTexts) as (keyof typeof retryTexts)[]).map((name) => [retryTexts[name], `corvane.retry.${name}`]),
+)
 
 /** Why the model's last answer failed, and when it is asked again. */
 export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus, { type: "retry" }> }>) => {
@@ -25,9 +30,8 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
     if (action) return t(`dialog.usageExceeded.${usageLimits[action.reason]}.description`)
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
-    if (message === retryTexts.overloaded) return t("corvane.retry.overloaded")
-    if (message === retryTexts.tooMany) return t("corvane.retry.tooMany")
-    return message
+    const own = ownTexts.get(message)
+    return own ? t(own) : message
   }
   const attempt = () => {
     const { attempt } = props.status
