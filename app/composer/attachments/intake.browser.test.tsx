@@ -58,6 +58,15 @@ test.for([
   expect(shown.draft.state).toMatchObject({ cursor: 5, prompt: { 0: { content: "typed" } } })
 })
 
+test("of a kind that can't be attached a file of the project is named, and no other", async () => {
+  const pathOf = { "letter.docx": "/work/post/letter.docx", "other.docx": "/work too/other.docx" }
+  const getPathForFile = ({ name }: File) => pathOf[name as keyof typeof pathOf]
+  const { intake, told, shown } = open({ getPathForFile, directory: () => "/work" })
+  for (const name of Object.keys(pathOf)) await intake.addAttachments([new File(["PK\u0003\u0004\0\0"], name)])
+  expect(shown.draft.state.prompt).toMatchObject([{ content: "typed" }, { path: "post/letter.docx" }, { content: " " }])
+  expect(told).toEqual(["unsupported"])
+})
+
 test("of the files that were picked, one that can't be read or is too large leaves the others", async () => {
   const offer = (name: string, read: () => Promise<File>, size = 1) => ({ name, size, read })
   const picked = [

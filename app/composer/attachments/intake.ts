@@ -6,6 +6,7 @@ import { uuid } from "../../../contract/encode.ts"
 import { fileRowType } from "../../file-tree/drag.ts"
 import type { PickedFile, Platform } from "../../platform/platform.ts"
 import { attachmentMime } from "../../state/files/mime.ts"
+import { pathWithin } from "../../state/files/paths.ts"
 import { textPart } from "../../state/prompt/parts.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt/state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
@@ -28,7 +29,7 @@ export interface AttachmentOptions {
 }
 
 /** The draft that was shown when the user acted. It gets the file, wherever the user has gone by then. */
-type Target = Pick<PromptInputStore, "state" | "addAttachment">
+type Target = Pick<PromptInputStore, "state" | "addAttachment" | "addMention">
 
 interface IntakeInput extends AttachmentOptions {
   readonly capture: () => Target | undefined
@@ -59,9 +60,15 @@ export const createPromptInputAttachments = (input: IntakeInput) => {
     const file = input.prepareFile ? await input.prepareFile(given) : given
     if (!file) return "refused"
     const mime = await attachmentMime(file)
-    if (!mime) return "unknown"
-    const blob = await (input.store ?? blobReference)(file)
     const sourcePath = input.getPathForFile?.(given) || undefined
+    if (!mime) {
+      // the agent has tools for more kinds, and finds a file of the project by its name
+      const path = sourcePath && pathWithin(sourcePath, input.directory())
+      if (!path) return "unknown"
+      target.addMention({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
+      return "taken"
+    }
+    const blob = await (input.store ?? blobReference)(file)
     const isSameSource = (part: ImagePart) =>
       sourcePath ? part.sourcePath === sourcePath : !part.sourcePath && (fromClipboard || part.filename === given.name)
     const known = () => target.state.prompt.filter(isImagePart).filter(isSameSource)

@@ -148,7 +148,7 @@ export const dict = {
   "prompt.toast.commandSendFailed.title": "Could not send the command",
   "prompt.toast.modelAgentRequired.description": "If there is no model, connect a provider: Settings, Providers.",
   "prompt.toast.pasteUnsupported.description":
-    "Pictures, PDF documents, text files and spreadsheets can be attached. Save a HEIC photograph as JPEG first.",
+    "Pictures, PDF documents, text files and spreadsheets can be attached. Put any other file into the project's folder and name it with @. Save a HEIC photograph as JPEG first.",
   "prompt.toast.pasteUnsupported.title": "This kind of file is not supported",
   "prompt.toast.promptSendFailed.description": "The session is not available.",
   "prompt.toast.promptSendFailed.left": "Its project was still loading when you left. The text is where you wrote it.",

@@ -145,7 +145,7 @@ export const dict = {
   "prompt.toast.commandSendFailed.title": "Не удалось отправить команду",
   "prompt.toast.modelAgentRequired.description": "Если моделей нет, подключи провайдера: «Настройки», «Провайдеры».",
   "prompt.toast.pasteUnsupported.description":
-    "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы. Фотографию HEIC сначала сохрани как JPEG.",
+    "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы. Любой другой файл положи в папку проекта и назови через @. Фотографию HEIC сначала сохрани как JPEG.",
   "prompt.toast.pasteUnsupported.title": "Такой файл не поддерживается",
   "prompt.toast.promptSendFailed.description": "Сессия недоступна.",
   "prompt.toast.promptSendFailed.left":

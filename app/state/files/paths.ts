@@ -38,11 +38,19 @@ const pathOfAddress = (input: string): string => {
   }
 }
 
+/** The path as it is where the root doesn't hold it. */
 const withoutRoot = (path: string, root: string): string => {
   const canonical = (text: string) => (isWindowsRoot(root) ? text.toLowerCase() : text).replaceAll("\\", "/")
   const rest = path.slice(root.length)
   const endsAtSeparator = /[\\/]$/.test(root) || /^([\\/]|$)/.test(rest)
   return endsAtSeparator && canonical(path.slice(0, root.length)) === canonical(root) ? rest : path
+}
+
+/** Relative to the root, with "/" on every system; nothing for a file that lies elsewhere. */
+export const pathWithin = (path: string, root: string): string | undefined => {
+  const rest = withoutRoot(path, root)
+  if (rest === path) return undefined
+  return (isWindowsRoot(root) ? rest.replaceAll("\\", "/") : rest).replace(/^\//, "") || undefined
 }
 
 /** `root` is read at every call. */
