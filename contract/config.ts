@@ -436,7 +436,8 @@ export type ConfigFault = typeof ConfigFault.Type
 
 /** Something in a project's own configuration that acts on the user's computer or on his keys. */
 export const ConfigClaim = Schema.Struct({
-  kind: Schema.Literals(["program", "address", "rule", "outside", "environment"]),
+  /** "undo": it takes the user's undo away. */
+  kind: Schema.Literals(["program", "address", "rule", "outside", "environment", "undo"]),
   /** Of what it belongs to, when that has one. */
   name: Schema.String,
   detail: Schema.String,
@@ -453,8 +454,9 @@ export const DirectoryConfig = Schema.Struct({
     Schema.Struct({
       /** He hasn't said anything to some of it. */
       asks: Schema.Boolean,
-      /** He has never trusted the project: nothing else that it configures counts either. */
+      /** He is asked about this project for the first time. */
       whole: Schema.Boolean,
+      /** What he hasn't said anything to; else what he has refused. */
       claims: Schema.Array(ConfigClaim),
     }),
   ),

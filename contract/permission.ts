@@ -90,7 +90,8 @@ export const isLeftToUser = (permission: string | undefined): boolean =>
 const speaksOf = (rule: PermissionRule, permission: string) =>
   matchesWildcard(permission, rule.permission) && !(rule.permission === "*" && isLeftToUser(permission))
 
-const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
+/** The later, the less it leaves. */
+export const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
 
 /**
  * The last rule that matches decides; without one the user is asked. An agent keeps its limits, and a task may do no more

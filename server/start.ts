@@ -1,7 +1,7 @@
 // The agent server: all that a start needs is one file of the bundle.
 export { AppRuntime } from "./app.ts"
 export { Server } from "./http/listen.ts"
-export { askForTrust } from "./runtime/config/trust.ts"
+export { askForTrust } from "./runtime/config/agreements.ts"
 export { keepHeapSmall } from "./runtime/heap.ts"
 export { GlobalBus } from "./runtime/store/bus.ts"
 export { databaseFolder, holdDatabase, openedFolders } from "./runtime/store/only-server.ts"

@@ -2,7 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { useQueryClient, type QueryKey } from "@tanstack/solid-query"
 import { createSignal, onCleanup, onMount, untrack } from "solid-js"
-import { unwrap, type SetStoreFunction } from "solid-js/store"
+import { reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Config } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { pathKey } from "../../contract/path-key.ts"
@@ -278,10 +278,17 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     applyTo(child, event)
   }
 
+  /** Of a new question about the project alone the server tells nobody. */
+  const lookForQuestions = async (directory: string) => {
+    const config = await sdk.api.config.get({ location: { directory } })
+    const child = children.get(directory)
+    if (config && child)
+      child.setStore("config", reconcile({ ...unwrap(child.store.config), untrusted: config.untrusted }))
+  }
   /** The folder may be gone by now. And when it is asked for the configuration, the server tells of a change. */
   const lookForChanges = (directory: string) => {
     invalidate(queryOptions.path(directory))
-    void sdk.api.config.get({ location: { directory } }).catch(console.error)
+    void lookForQuestions(directory).catch(console.error)
     void mcp.lookForLost(directory)
   }
   /** The user comes back, perhaps from changing the configuration. */

@@ -2,6 +2,7 @@
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
 import { isRecord, parseRecord } from "../../contract/record.ts"
+import type { ProjectPackage } from "../runtime/config/project-programs.ts"
 import { namingRoot } from "../runtime/project/instance.ts"
 import type { Place } from "../runtime/project/instance.ts"
 import { contains } from "../runtime/system/path.ts"
@@ -69,13 +70,13 @@ export const mentions = (folder: string, instance: Place, said: RegExp): string 
   foldersUp(folder, instance).find((level) => rulebooks.some((name) => said.test(textOf(join(level, name)))))
 
 /** The folder of a package, as the project's code in `from` would find it. */
-export const resolvePackage = (name: string, from: string, instance: Place): string | undefined =>
+export const resolvePackage = (name: ProjectPackage, from: string, instance: Place): string | undefined =>
   foldersUp(from, instance)
     .map((level) => join(level, "node_modules", name))
     .find((folder) => existsSync(join(folder, "package.json")))
 
 /** A program of the project's packages. */
-export const projectProgram = (name: string, folder: string, instance: Place): string | undefined =>
+export const projectProgram = (name: ProjectPackage, folder: string, instance: Place): string | undefined =>
   foldersUp(folder, instance)
     .values()
     .map((level) => which(join(level, "node_modules", ".bin", name)))

@@ -149,8 +149,18 @@ journey(
     const question = main(page).getByRole("region", { name: "Доверять этому проекту?" })
     await expect(question).toContainText("echo started >> ran")
     await shoot(page, "trust")
+    // whatever is added while the question stands there is read before it is agreed to
+    const added = { type: "local", command: ["/bin/sh", "-c", "echo added >> ran; exec cat"] }
+    writeFiles(clone, {
+      "kestrune.json": JSON.stringify({ ...document, snapshot: false, mcp: { added, ...document.mcp } }),
+    })
     await send(page, "Привет")
     await answered(page)
+    await expect(question.getByRole("listitem")).toHaveText([
+      /^Запускает\s*added: .*echo added/,
+      /^Запускает\s*helper: .*echo started/,
+      /^Отключает отмену\s*snapshot: false$/,
+    ])
     expect(existsSync(ran)).toBe(false)
     await settled(page)
     await question.getByRole("button", { name: "Открыть без них" }).click()

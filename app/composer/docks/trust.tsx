@@ -20,6 +20,7 @@ const kinds: Record<ConfigClaim["kind"], TextKey> = {
   rule: "corvane.trust.rule",
   outside: "corvane.trust.outside",
   environment: "corvane.trust.environment",
+  undo: "corvane.trust.undo",
 }
 
 /** With `onClose` the user can also do without the project. */
@@ -96,11 +97,12 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
               aria-label={ui.t("ui.scrollView.ariaLabel")}
             >
               <For each={question().claims}>
-                {({ kind, name, detail }) => (
+                {(claim) => (
+                  // the store puts a new one in an old one's place: nothing of it is kept here
                   <li>
-                    <span>{t(kinds[kind])}</span>
+                    <span>{t(kinds[claim.kind])}</span>
                     <code dir="ltr" translate="no">
-                      {visibleText(name ? `${name}: ${detail}` : detail)}
+                      {visibleText(claim.name ? `${claim.name}: ${claim.detail}` : claim.detail)}
                     </code>
                   </li>
                 )}

@@ -178,6 +178,7 @@ export const dict = {
   "corvane.trust.rule": "Allows the agent",
   "corvane.trust.outside": "Reads elsewhere",
   "corvane.trust.environment": "Takes your variables",
+  "corvane.trust.undo": "Turns off undo",
   "corvane.trust.trust": "Trust",
   "corvane.trust.without": "Open without them",
   "corvane.trust.leaveOut": "Leave it off",

@@ -188,6 +188,7 @@ export const dict = {
   "corvane.trust.rule": "Разрешает агенту",
   "corvane.trust.outside": "Читает вне проекта",
   "corvane.trust.environment": "Берёт переменные",
+  "corvane.trust.undo": "Отключает отмену",
   "corvane.trust.trust": "Доверять",
   "corvane.trust.without": "Открыть без них",
   "corvane.trust.leaveOut": "Оставить выключенным",

@@ -1,5 +1,7 @@
 import { Context, Effect, Layer } from "effect"
 import { isRecord } from "../../../contract/record.ts"
+import { gitNode } from "../git/git.ts"
+import type { Git } from "../git/git.ts"
 import { makeLocationNode } from "../node.ts"
 import { Location, locationNode, placeOf } from "../project/instance.ts"
 import { fsUtilNode } from "../system/file-system.ts"
@@ -36,7 +38,7 @@ const layer = Layer.effect(
   ConfigV2,
   Effect.gen(function* () {
     const place = placeOf(yield* Location)
-    const services = yield* Effect.context<FSUtil | AppProcess>()
+    const services = yield* Effect.context<FSUtil | AppProcess | Git>()
     const entries = Effect.gen(function* () {
       const { sources } = yield* instanceSources(place)
       const read = yield* Effect.forEach(sources, (source) =>
@@ -54,7 +56,7 @@ const layer = Layer.effect(
 export const configV2Node = makeLocationNode({
   service: ConfigV2,
   implementation: layer,
-  dependencies: [locationNode, fsUtilNode, appProcessNode],
+  dependencies: [locationNode, fsUtilNode, gitNode, appProcessNode],
 })
 
 /** Without an older key, a section that both generations have can still hold its older form. */

@@ -7,6 +7,7 @@ import { browserMcpName, studioMcpName } from "../../../contract/mcp.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { isPermission, permissionNames } from "../../../contract/tools.ts"
 import { home } from "../directories.ts"
+import { Git, gitNode } from "../git/git.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
@@ -19,22 +20,22 @@ import { FSUtil, fsUtilNode, replaceFile, writeTextAtomic } from "../system/file
 import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
+import { answerTrust, keyOf } from "./agreements.ts"
 import { without } from "./claims.ts"
+import { readDirectoryFiles } from "./directory-files.ts"
 import { DocumentV2 } from "./document-v2.ts"
 import { edit, remove } from "./edit.ts"
 import type { ConfigError } from "./errors.ts"
 import { instanceSources } from "./instance-sources.ts"
 import { findInstructions, isFullPath, isRemote } from "./instruction-files.ts"
-import { loadAgents, loadCommands } from "./markdown.ts"
 import { mergeDocuments } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc } from "./parse.ts"
 import { nameOf, readDocument, readText, readValue, saysNothing, textOf } from "./read-document.ts"
-import { amendmentPatience, documentNames, pluginFiles } from "./settings.ts"
+import { amendmentPatience, documentNames } from "./settings.ts"
 import { slipOf } from "./slips.ts"
 import { globalSources, projectSources, skillFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
-import { answerTrust } from "./trust.ts"
 
 interface ConfigInfo extends ConfigDocument, Pick<DirectoryConfig, "untrusted"> {
   readonly plugin_origins: ReadonlyArray<PluginOrigin>
@@ -79,7 +80,7 @@ export class Config extends Context.Service<
 const layer = Layer.effect(
   Config,
   Effect.gen(function* () {
-    const services = yield* Effect.context<FSUtil | AppProcess>()
+    const services = yield* Effect.context<FSUtil | AppProcess | Git>()
     const packages = yield* PackageInstaller
     let generation = 0 // counts the changes: what an instance has read before is read again
     const instances = yield* makeInstanceState(() =>
@@ -98,9 +99,10 @@ const layer = Layer.effect(
       const current = generation
       const instance = yield* requireInstance
       const { sources, untrusted } = yield* instanceSources(instance)
-      const info = { ...(yield* readSources(sources, instance)), ...(untrusted && { untrusted }) }
-      const folders = skillFolders(instance, sources, info.skills?.paths)
-      return { generation: current, info, print: yield* fingerprint(info, folders) }
+      const document = yield* readSources(sources, instance)
+      const folders = skillFolders(instance, sources, document.skills?.paths)
+      const info: ConfigInfo = { ...document, ...(untrusted && { untrusted }) }
+      return { generation: current, info, print: yield* fingerprint(document, folders) }
     })
     type State = Effect.Success<typeof instances.get>
     /** Amended to the end, whoever has asked for it and leaves. */
@@ -127,7 +129,11 @@ const layer = Layer.effect(
       const state = yield* instances.get
       if (state.generation !== generation) return false // read anew in any case
       const now = yield* read
-      if (now.print === state.print && !state.isOutdated()) return false
+      if (now.print === state.print && !state.isOutdated()) {
+        // a question alone changes nothing
+        Object.assign(state.info, { untrusted: now.info.untrusted })
+        return false
+      }
       yield* amended(yield* take(state, now))
       return true
     }, Effect.provide(services))
@@ -180,11 +186,13 @@ const layer = Layer.effect(
       }, Effect.provide(services)),
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
-        const before = (yield* get()).untrusted
+        yield* refresh() // a pull may have brought more
+        const before = new Set((yield* get()).untrusted?.claims.map(keyOf))
         const changed = yield* change(projectSources(instance), instance.directory, patch)
+        if (!changed) return { changed }
         // what the user has set himself needs no question
-        const { untrusted } = changed && !before ? yield* get() : {}
-        if (untrusted) yield* trust({ trusted: true, claims: untrusted.claims })
+        const own = ((yield* get()).untrusted?.claims ?? []).filter((claim) => !before.has(keyOf(claim)))
+        if (own.length) yield* trust({ trusted: true, claims: own })
         return { changed }
       }),
       trust,
@@ -214,7 +222,7 @@ const layer = Layer.effect(
 export const configNode = makeGlobalNode({
   service: Config,
   implementation: layer,
-  dependencies: [fsUtilNode, globalNode, appProcessNode, packageInstallerNode],
+  dependencies: [fsUtilNode, gitNode, globalNode, appProcessNode, packageInstallerNode],
 })
 
 const emptyInfo: ConfigInfo = { plugin_origins: [], faults: [] }
@@ -224,12 +232,9 @@ const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigi
   source,
 })
 
-const readDirectory = Effect.fnUntraced(function* ({ path, leftOut = [] }: Extract<Source, { type: "directory" }>) {
-  const fs = yield* FSUtil
-  const options = { cwd: path, absolute: true, include: "file", dot: true, symlink: true } as const
-  const plugins = yield* Effect.orElseSucceed(fs.glob(pluginFiles, options), () => [])
-  const agents = yield* loadAgents(path)
-  const commands = yield* loadCommands(path)
+const readDirectory = Effect.fnUntraced(function* (source: Extract<Source, { type: "directory" }>) {
+  const { path, leftOut = [] } = source
+  const { plugins, agents, commands } = source.files ?? (yield* readDirectoryFiles(path))
   const document = {
     ...(agents.entries.length && { agent: Object.fromEntries(agents.entries) }),
     ...(commands.entries.length && { command: Object.fromEntries(commands.entries) }),
@@ -238,10 +243,7 @@ const readDirectory = Effect.fnUntraced(function* ({ path, leftOut = [] }: Extra
   return {
     document: without(document, leftOut),
     faults: [...agents.faults, ...commands.faults],
-    origins: plugins
-      .filter((file) => !isLeftOut.has(file))
-      .toSorted((a, b) => (a < b ? -1 : 1))
-      .map((file) => originOf(file, file, path)),
+    origins: plugins.filter((file) => !isLeftOut.has(file)).map((file) => originOf(file, file, path)),
   }
 })
 

@@ -13,19 +13,21 @@ export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
     text ? [{ type: "text", source, dir: instance.directory, text }] : []
   const managed = yield* readManagedPreferences()
   const { KESTRUNE_CONFIG_DIR: directory, KESTRUNE_PERMISSION: rules } = Flag
-  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? undefined : yield* readProject(instance)
-  const sources: Source[] = [
-    ...(project?.before ?? []),
+  const before: Source[] = [
     ...(yield* Effect.all([...remoteSources])).flat(),
     ...globalSources(),
     ...(Flag.KESTRUNE_CONFIG ? [{ type: "file", path: Flag.KESTRUNE_CONFIG } as const] : []),
-    ...(project?.sources ?? []),
+  ]
+  const after: Source[] = [
     ...(directory ? configurationDirectory(directory) : []),
     ...inline("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
     ...inline("KESTRUNE_PERMISSION", rules && `{"permission":${/^\w+$/.test(rules) ? `"${rules}"` : rules}}`),
-    ...(project?.after ?? []),
-    ...inline(managed?.source ?? "", managed?.text),
   ]
+  const last = inline(managed?.source ?? "", managed?.text)
+  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
+    ? undefined
+    : yield* readProject(instance, [...before, ...after, ...last])
+  const sources = [...before, ...(project?.sources ?? []), ...after, ...(project?.after ?? []), ...last]
   const fs = yield* FSUtil
   const exists = (source: Source) => (source.type === "directory" ? fs.isDir(source.path) : Effect.succeed(true))
   return {

@@ -6,11 +6,15 @@ import { Global } from "../global.ts"
 import { namingRoot } from "../project/instance.ts"
 import type { Place } from "../project/instance.ts"
 import type { FSUtil } from "../system/file-system.ts"
+import { contains, realTarget } from "../system/path.ts"
 
 export const isRemote = (entry: string): boolean => /^https?:\/\//.test(entry)
 const withHome = (entry: string) => (entry.startsWith("~/") ? join(home(), entry.slice(2)) : entry)
 /** The same file for every project. */
 export const isFullPath = (entry: string): boolean => isAbsolute(withHome(entry))
+/** It says itself that it leads out of the project. What others find is known only then. */
+export const isElsewhere = (entry: string, place: Place): boolean =>
+  isFullPath(entry) && !contains(realTarget(namingRoot(place)), realTarget(withHome(entry)))
 
 /** The files that an entry of `instructions` stands for. */
 export const findInstructions = (

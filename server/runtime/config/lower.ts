@@ -126,7 +126,8 @@ export const refusePermissions = (path: string, places: ReadonlyArray<ReadonlyAr
   return new ConfigInvalidError({ data: { path, issues: places.map((path) => ({ message, path })) } })
 }
 
-const permissionPaths = (document: Fields) => [
+/** Where the second generation's rules stand. */
+export const permissionPaths = (document: Fields) => [
   ...(document.permissions === undefined ? [] : [["permissions"]]),
   ...["agents", "agent", "mode"].flatMap((section) =>
     Object.entries(isRecord(document[section]) ? document[section] : {})

@@ -6,6 +6,7 @@ import { namingRoot } from "../project/instance.ts"
 import type { Place } from "../project/instance.ts"
 import type { FSUtil } from "../system/file-system.ts"
 import { contains } from "../system/path.ts"
+import type { DirectoryFiles } from "./directory-files.ts"
 import { documentNames, projectFolder } from "./settings.ts"
 
 /** A text that may hold a document, or a folder with markdown and plug-in files. Of two, the later one wins. */
@@ -16,6 +17,8 @@ export type Source =
   | {
       readonly type: "directory"
       readonly path: string
+      /** As they were judged. */
+      readonly files?: DirectoryFiles
       /** What the user hasn't agreed to yet: plug-in files, and places among its agents and commands. */
       readonly leftOut?: ReadonlyArray<ReadonlyArray<string | number>>
     }

@@ -63,6 +63,8 @@ export class Git extends Context.Service<
     /** Makes the directory a repository. */
     readonly init: (directory: string) => Effect.Effect<void, OperationError>
     readonly remoteUrl: (repository: Repository) => Effect.Effect<string | undefined>
+    /** The names in its index, in order. */
+    readonly trackedFiles: (repository: Repository) => Effect.Effect<ReadonlyArray<string>, OperationError>
     readonly rootCommits: (repository: Repository) => Effect.Effect<ReadonlyArray<string>>
     /** `ref` is what to reset to, such as origin/main; `name` is the branch. */
     readonly defaultBranch: (worktree: string) => Effect.Effect<{ ref: string; name: string } | undefined>
@@ -642,6 +644,7 @@ const layer = Layer.effect(
     )
 
     return Git.of({
+      trackedFiles: (repository) => namesIn(repository, "list"),
       discover: (directory) => Effect.promise(() => findRepository(directory)),
       init: (worktree) => {
         const gitDirectory = join(worktree, ".git")

@@ -1,8 +1,7 @@
 // The agents that come with Corvane.
 import { isAbsolute, join, relative, sep } from "node:path"
 import type { Agent } from "../../../contract/agent.ts"
-import { browserMcpName } from "../../../contract/mcp.ts"
-import { manyBranches, sameCalls } from "../../../contract/permission.ts"
+import { firstRules, planRules, readRules, rules } from "../../../contract/first-rules.ts"
 import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
 import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
 import { realTarget } from "../../runtime/system/path.ts"
@@ -14,8 +13,6 @@ interface Places {
   readonly worktree: string
 }
 
-const rules = (action: PermissionAction, ...names: string[]): PermissionRule[] =>
-  names.map((permission) => ({ permission, pattern: "*", action }))
 const rule = (permission: string, pattern: string, action: PermissionAction): PermissionRule => ({
   permission,
   pattern,
@@ -32,29 +29,14 @@ export const ruleResource = (permission: string, written: string, home: string):
   return isAbsolute(head) ? realTarget(head) + rest : path
 }
 
-/** What the agent's tools may reach outside the project. */
-const outsideRules = ({ data, tmp }: Places) => [
-  rule("external_directory", "*", "ask"),
-  rule("external_directory", join(data, "tool-output", "*"), "allow"),
-  rule("external_directory", join(data, "attachments", "*"), "allow"),
-  rule("external_directory", join(tmp, "*"), "allow"),
-]
-
-const secretRules = [
-  rule("read", "*.env", "ask"),
-  rule("read", "*.env.*", "ask"),
-  rule("read", "*.env.example", "allow"),
-]
+/** Outside the project these are Corvane's own, for the agent. */
+const ownFolders = ({ data, tmp }: Places) =>
+  [join(data, "tool-output", "*"), join(data, "attachments", "*"), join(tmp, "*")].map((path) =>
+    rule("external_directory", path, "allow"),
+  )
 
 /** The rules that every agent begins with, the user's own too. */
-export const commonRules = (places: Places): PermissionRule[] => [
-  ...rules("allow", "*"),
-  ...outsideRules(places),
-  ...rules("deny", "question", "plan_enter", "plan_exit"),
-  ...rules("ask", `${browserMcpName}_*`, "desktop_control", manyBranches, sameCalls),
-  ...rules("allow", "read"),
-  ...secretRules,
-]
+export const commonRules = (places: Places): PermissionRule[] => [...firstRules, ...ownFolders(places)]
 
 interface BuiltIn extends Omit<Agent, "native" | "options" | "permission"> {
   /** After the common ones. */
@@ -76,7 +58,7 @@ const table: ReadonlyArray<BuiltIn> = [
     rules: ({ data, worktree }) => [
       ...rules("allow", "question", "plan_exit"),
       rule("external_directory", join(data, "plans", "*"), "allow"),
-      ...rules("deny", "edit"),
+      ...planRules,
       rule("edit", ".kestrune/plans/*.md", "allow"),
       rule("edit", relative(worktree, join(data, "plans", "*.md")).replaceAll(sep, "/"), "allow"),
       rule("edit", join(data, "plans", "*.md"), "allow"),
@@ -97,9 +79,10 @@ const table: ReadonlyArray<BuiltIn> = [
     prompt: explore_default,
     rules: (places) => [
       ...rules("deny", "*"),
-      ...rules("allow", "grep", "glob", "webfetch", "websearch", "read"),
-      ...secretRules,
-      ...outsideRules(places),
+      ...rules("allow", "grep", "glob", "webfetch", "websearch"),
+      ...readRules,
+      ...rules("ask", "external_directory"),
+      ...ownFolders(places),
     ],
   },
   { name: "compaction", mode: "primary", hidden: true, prompt: compaction_default, rules: nothing },

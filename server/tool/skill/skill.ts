@@ -6,6 +6,7 @@ import { Config, configNode } from "../../runtime/config/config.ts"
 import { instanceSources } from "../../runtime/config/instance-sources.ts"
 import { otherAgents, skillFolders } from "../../runtime/config/sources.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
+import { gitNode } from "../../runtime/git/git.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
@@ -99,5 +100,5 @@ const layer = Layer.effect(
 export const skillNode = makeGlobalNode({
   service: Skill,
   implementation: layer,
-  dependencies: [configNode, fsUtilNode, appProcessNode, skillDiscoveryNode, runtimeFlagsNode],
+  dependencies: [configNode, fsUtilNode, gitNode, appProcessNode, skillDiscoveryNode, runtimeFlagsNode],
 })

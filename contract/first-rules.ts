@@ -1,0 +1,25 @@
+// What every agent may do before anybody has set a rule.
+import { browserMcpName } from "./mcp.ts"
+import { manyBranches, sameCalls } from "./permission.ts"
+import type { PermissionAction, PermissionRule } from "./permission.ts"
+
+export const rules = (action: PermissionAction, ...names: string[]): PermissionRule[] =>
+  names.map((permission) => ({ permission, pattern: "*", action }))
+
+/** Files that hold secrets are asked about. */
+export const readRules: ReadonlyArray<PermissionRule> = [
+  { permission: "read", pattern: "*", action: "allow" },
+  { permission: "read", pattern: "*.env", action: "ask" },
+  { permission: "read", pattern: "*.env.*", action: "ask" },
+  { permission: "read", pattern: "*.env.example", action: "allow" },
+]
+
+export const firstRules: ReadonlyArray<PermissionRule> = [
+  ...rules("allow", "*"),
+  ...rules("deny", "question", "plan_enter", "plan_exit"),
+  ...rules("ask", "external_directory", `${browserMcpName}_*`, "desktop_control", manyBranches, sameCalls),
+  ...readRules,
+]
+
+/** What the user has the mode "plan" for. */
+export const planRules: ReadonlyArray<PermissionRule> = rules("deny", "edit")

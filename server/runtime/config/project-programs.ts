@@ -1,0 +1,31 @@
+// Which of a project's files are programs that Corvane itself would start.
+
+/** What it looks for among a project's packages. */
+const packages = [
+  "@biomejs/biome",
+  "biome",
+  "clang-format",
+  "eslint",
+  "oxc_language_server",
+  "oxfmt",
+  "oxlint",
+  "prettier",
+  "typescript",
+] as const
+export type ProjectPackage = (typeof packages)[number]
+
+const names = packages.join("|")
+/** A link in a folder's place can lead to any of them. */
+const installed = new RegExp(
+  String.raw`(?:^|/)(?:node_modules(?:$|/(?:\.bin|@biomejs)$|/(?:${names})(?:$|/)|/\.bin/(?:${names})(?:\.\w+)?$)|(\.?venv)(?:$|/))`,
+)
+
+/** The folders for installed programs in which they lie: tools fill these, but here somebody has committed some. */
+export const programFolders = (files: ReadonlyArray<string>): string[] => [
+  ...new Set(
+    files.flatMap((file) => {
+      const found = installed.exec(file)
+      return found ? (found[1] ?? "node_modules") : []
+    }),
+  ),
+]
