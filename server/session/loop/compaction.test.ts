@@ -72,6 +72,26 @@ test("a provider that always refuses gets one compaction, then the error shows",
   expect(events("session.error")).toHaveLength(1)
 })
 
+test.each([
+  [32_768, 32],
+  [60_000, 72],
+])("with a context of %i the model reads a pasted log of %i KB also late in a conversation", async (context, size) => {
+  const log = Array.from({ length: size * 25 }, (_, at) => `${at}: a line of the log that somebody pastes`).join("\n")
+  const { prompt, requests } = await agent.open({
+    limit: { context, output: 4096 },
+    answer: (request) =>
+      isSummary(request)
+        ? say("Summary")
+        : { ...say("many words ".repeat(context / 20)), usage: { input: tokensOf(request) } },
+  })
+  for (let turn = 0; turn < 5; turn++) await prompt("Go on")
+  await prompt(`What broke here?\n${log}`)
+  expect(requests.filter(isSummary)).toHaveLength(1)
+  const last = JSON.stringify(requests.at(-1))
+  const ends = ["Summary", "What broke here?\\n0: a line", `${size * 25 - 1}: a line`]
+  expect(ends.filter((text) => last.includes(text))).toEqual(ends)
+})
+
 test("the agent's steps go on counting after a compaction", async () => {
   const { prompt, requests } = await agent.open({ config: { agent: { build: { steps: 3 } } } })
   await prompt("go", bash("true"), bash("true"), tooLong, say("Summary"), say("Done"))

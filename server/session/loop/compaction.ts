@@ -235,7 +235,7 @@ const layer = Layer.effect(
         // also when all of it would fit: somebody wants it shorter
         const half = estimateMessages(history) / 2
         const { tail, ...older } = splitHistory(history, {
-          request: Math.min(limits.request, half),
+          request: limits.request,
           keep: Math.min(limits.keep, half),
         })
         const { request: most } = yield* surelyLimitsOf(model, model === turnModel ? size.context : undefined)
