@@ -51,6 +51,10 @@ export const settings = {
   /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */
   keptTokens: 20_000,
   bufferTokens: 20_000,
+  /** Left free at least, or a fifth of a small context: the model has to answer, and no count is exact. */
+  leastBuffer: 3300,
+  /** A request for a summary has at least so much of the conversation. */
+  leastSummarised: 500,
   /** The context of a model that doesn't tell its own, when it has to write a summary. */
   assumedContext: 100_000,
   /** What the system's text and the tools are taken to cost until an answer was counted. */

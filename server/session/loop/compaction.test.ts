@@ -5,8 +5,10 @@ import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { contextLimits, estimate, summaryPrompt } from "./context-size.ts"
+import { cutResult } from "./cut-results.ts"
 import { nextStep } from "./next-step.ts"
 import { plan, turnPlan } from "./prune.ts"
+import type { CompletedCall } from "./prune.ts"
 
 const agent = await startAgent()
 afterAll(agent.stop)
@@ -90,6 +92,22 @@ test.each([
   const last = JSON.stringify(requests.at(-1))
   const ends = ["Summary", "What broke here?\\n0: a line", `${size * 25 - 1}: a line`]
   expect(ends.filter((text) => last.includes(text))).toEqual(ends)
+})
+
+test("a service that counts 100 tokens for everything gets a summary of the real conversation", async () => {
+  let refusals = 0
+  const { prompt, requests } = await agent.open({
+    answer: (request) => {
+      if (isSummary(request)) return say("Summary")
+      return refusals-- > 0 ? tooLong : { ...say("Done"), usage: { input: 100 } }
+    },
+  })
+  for (const name of ["first", "second", "third"]) await prompt(`The ${name} wish. ${"many words ".repeat(500)}`)
+  refusals = 2
+  await prompt("The last wish", bash("seq 2000"))
+  expect(requests.filter(isSummary)).toHaveLength(1)
+  expect(JSON.stringify(requests.find(isSummary))).toContain("The first wish")
+  expect(JSON.stringify(requests.at(-1))).toContain("The last wish")
 })
 
 test("the agent's steps go on counting after a compaction", async () => {
@@ -245,8 +263,24 @@ describe("the rules", () => {
       { buffer: 50_000, keep: 500 },
       { request: 150_000, keep: 500 },
     ],
+    [{ context: 32_768, output: 0 }, {}, { request: 29_468, keep: 5893 }],
+    [{ context: 16_384, output: 0 }, {}, { request: 13_107, keep: 2621 }],
     [{ context: 0, output: 8000 }, {}, undefined],
   ])("limits of %o with %o", (model, configured, limits) => expect(contextLimits(model, configured)).toEqual(limits))
+
+  test.each([
+    ["words", "many words\n".repeat(5000), 13_750],
+    ["figures", "1.25,-30\n".repeat(5000), 37_500],
+    ["words before figures", "many words\n".repeat(5000) + "1.25,-30\n".repeat(5000), 51_250],
+  ])("%s are measured, and cut, as a model counts them", (_, output, tokens) => {
+    expect(estimate(output)).toBe(tokens)
+    for (const tool of ["read", "bash"]) {
+      const part = { tool, state: { output, input: {}, metadata: {} } } as CompletedCall
+      const size = estimate(cutResult({ part, room: 5000 }, "/all.txt"))
+      expect(size).toBeGreaterThan(4800)
+      expect(size).toBeLessThanOrEqual(5000)
+    }
+  })
 
   test("the request for a summary fits, with the beginning and the end", () => {
     const text = summaryPrompt(

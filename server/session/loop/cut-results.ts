@@ -6,7 +6,7 @@ import { moreNotice } from "../../tool/look/read.ts"
 import { keepLines } from "../../tool/output/lines.ts"
 import { unsentFrom, unsentTexts } from "../history.ts"
 import { settings } from "../settings.ts"
-import { estimate } from "./context-size.ts"
+import { bytesWithin, estimate } from "./context-size.ts"
 import type { CompletedCall } from "./prune.ts"
 
 export interface Cut<Part = CompletedCall | TextPart> {
@@ -47,10 +47,12 @@ export const cutsWithin = (
 
 /** What the model reads of it: both ends, since the user's question may stand before a long log or behind it. */
 export const cutText = ({ part: { text }, room }: Cut<TextPart>, path: string): string => {
-  const maxBytes = Math.max(0, room - settings.noticeTokens) * 2
+  const half = Math.max(0, room - settings.noticeTokens) / 2
   const lines = text.split("\n")
-  const head = keepLines(lines, { maxLines: lines.length, maxBytes }, "head")
-  const tail = keepLines(lines, { maxLines: lines.length, maxBytes }, "tail")
+  const keep = (end: "head" | "tail") =>
+    keepLines(lines, { maxLines: lines.length, maxBytes: bytesWithin(text, half, end) }, end)
+  const head = keep("head")
+  const tail = keep("tail")
   const removed = Buffer.byteLength(text) - head.bytes - tail.bytes
   const notice = `...${removed} bytes of this text are left out: it is too long for this model. All of it stands in ${path}. Search it with Grep, or read it with Read and offset/limit...`
   return [head.text, notice, tail.text].join("\n\n")
@@ -58,9 +60,9 @@ export const cutText = ({ part: { text }, room }: Cut<TextPart>, path: string): 
 
 /** What the model reads of it. `path`: a file that holds the whole output, unless the tool can be called for the rest. */
 export const cutResult = ({ part: { tool, state }, room }: Cut<CompletedCall>, path: string | undefined): string => {
-  const maxBytes = Math.max(0, room - settings.noticeTokens) * 4
   const lines = state.output.split("\n")
   const end = toolDoes(tool, "run") ? "tail" : "head"
+  const maxBytes = bytesWithin(state.output, Math.max(0, room - settings.noticeTokens), end)
   const kept = keepLines(lines, { maxLines: lines.length, maxBytes }, end)
   if (path !== undefined) {
     const removed = `${Buffer.byteLength(state.output) - kept.bytes} bytes`
