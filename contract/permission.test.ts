@@ -34,6 +34,18 @@ test("the last matching rule decides, and without one the user is asked", () => 
   expect(evaluate("read", "a.txt", [...rules, { permission: "*", pattern: "*", action: "deny" }]).action).toBe("deny")
 })
 
+test.for([
+  ["edit", "Документы/a.txt", "документы/*", "win32", "deny"],
+  ["edit", "SRC/Защита/a", "src/защита/*", "darwin", "deny"],
+  ["edit", "Документы/a.txt", "документы/*", "linux", "ask"],
+  ["bash", "DEL a.txt", "del *", "win32", "deny"],
+  ["bash", "DEL a.txt", "del *", "darwin", "ask"],
+  ["skill", "Write", "write", "win32", "ask"],
+] as const)("capitals: %s %j under %j on %s", ([permission, name, pattern, platform, expected]) => {
+  const rules: PermissionRuleset = [{ permission, pattern, action: "deny" }]
+  expect(evaluate(permission, name, rules, platform).action).toBe(expected)
+})
+
 test("a task may do what its own rules and those of all its callers allow", () => {
   const rule = (permission: string, pattern: string, action: PermissionAction) => ({ permission, pattern, action })
   const caller = [rule("bash", "*", "ask"), rule("bash", "git *", "allow"), rule("edit", "*", "deny")]

@@ -93,13 +93,29 @@ const speaksOf = (rule: PermissionRule, permission: string) =>
 /** The later, the less it leaves. */
 export const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
 
+/** Where one file answers to both, and on Windows one program: "Документы" is the folder "документы". */
+const mindsCapitals = (permission: string, platform: string): boolean => {
+  if (permission === "bash") return platform !== "win32"
+  return !["read", "edit", "external_directory"].includes(permission) || !["win32", "darwin"].includes(platform)
+}
+
 /**
- * The last rule that matches decides; without one the user is asked. An agent keeps its limits, and a task may do no more
- * than its caller.
+ * The last rule that matches decides, by whichever of its names it knows what is asked for; without one the user is
+ * asked. An agent keeps its limits, and a task may do no more than its caller. The server's platform matters for files
+ * and commands.
  */
-export const evaluate = (permission: string, pattern: string, rules: PermissionRuleset): PermissionRule => {
+export const evaluate = (
+  permission: string,
+  names: string | ReadonlyArray<string>,
+  rules: PermissionRuleset,
+  platform = "",
+): PermissionRule => {
+  const spelled = (text: string) => (mindsCapitals(permission, platform) ? text : text.toLowerCase())
+  const known = [names].flat().map(spelled)
   const decide = (rules: PermissionRuleset) =>
-    rules.findLast((rule) => speaksOf(rule, permission) && matchesWildcard(pattern, rule.pattern))
+    rules.findLast(
+      (rule) => speaksOf(rule, permission) && known.some((name) => matchesWildcard(name, spelled(rule.pattern))),
+    )
   const [own = [], ...others] = bySet(rules)
   return others
     .map(decide)

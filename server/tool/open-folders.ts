@@ -17,7 +17,7 @@ export const isFolderOpen = Effect.fnUntraced(function* (
   rules: PermissionRuleset,
   path: string,
 ) {
-  if (evaluate("external_directory", `${path}/*`, rules).action === "deny") return false
+  if (evaluate("external_directory", `${path}/*`, rules, process.platform).action === "deny") return false
   const named = (yield* references.list()).map((reference) => realTarget(reference.path))
   const folders = (yield* skills.all()).flatMap((skill) => folderOf(skill) ?? []).map(realTarget)
   return [...folders, ...named.filter((folder) => !contains(folder, home()))].some((folder) => contains(folder, path))

@@ -210,6 +210,7 @@ export const dict = {
   "ui.strategyAgent.scan": "Looking for secrets",
   "ui.strategyAgent.skipped": "left out after an error",
   "ui.strategyAgent.stopped": "stopped",
+  "ui.strategyAgent.timedOut": "time-out",
   "ui.strategyAgent.unasked": "not asked",
   "ui.strategyAgent.waiting": "The report will appear here.",
 

@@ -230,6 +230,7 @@ export const dict = {
   "ui.strategyAgent.scan": "Поиск секретов",
   "ui.strategyAgent.skipped": "пропущено после ошибки",
   "ui.strategyAgent.stopped": "остановлен",
+  "ui.strategyAgent.timedOut": "время вышло",
   "ui.strategyAgent.unasked": "не спрошено",
   "ui.strategyAgent.waiting": "Здесь появится отчёт.",
 

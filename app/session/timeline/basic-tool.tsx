@@ -229,7 +229,10 @@ export const InnerCalls = (props: { calls: unknown; status: ToolStatus }) => {
   )
 }
 
-export const CallStatus = (props: { status: ToolStatus | "stopped" | "background" | Refusal; role?: "status" }) => {
+export const CallStatus = (props: {
+  status: ToolStatus | "stopped" | "timedOut" | "background" | Refusal
+  role?: "status"
+}) => {
   const ui = useI18n()
   // the plan's approval is a question, too
   const status = () => (props.status === "dismissed" ? "rejected" : props.status)

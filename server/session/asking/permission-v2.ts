@@ -19,7 +19,7 @@ import type { AgentRecord } from "../agent/agent-v2.ts"
 import { Session, sessionNode } from "../session.ts"
 import { permissionSavedNode } from "./permission-saved.ts"
 import { makePermission } from "./permission.ts"
-import type { AskError } from "./permission.ts"
+import type { AskError, OtherNames } from "./permission.ts"
 
 export class NotFoundError extends Schema.TaggedError<NotFoundError>()("PermissionV2.NotFoundError", {
   requestID: Schema.String,
@@ -29,6 +29,7 @@ type Question = Omit<PermissionV2Request, "id"> & {
   readonly id?: PermissionID | undefined
   /** The session's own unless told otherwise. */
   readonly agent?: string | undefined
+  readonly names?: OtherNames | undefined
 }
 
 /** Asks the user whether a tool of the second generation may do something. */
@@ -102,6 +103,7 @@ const layer = Layer.effect(
         save: always = [],
         metadata = {},
         source,
+        names,
       } = request
       const tool = source && { messageID: source.messageID, callID: source.callID }
       yield* core.ask({
@@ -112,6 +114,7 @@ const layer = Layer.effect(
         always,
         metadata,
         tool,
+        names,
         ruleset: yield* rules(request),
       })
     })

@@ -61,13 +61,20 @@ export const blockKinds: Readonly<Record<string, "rejected" | "corrected" | "den
   PermissionDeniedError: "denied",
 }
 
+/** By a request's pattern: what else rules may call the same thing. */
+export type OtherNames = ReadonlyMap<string, ReadonlyArray<string>>
+
 /** Asks the user whether a tool call may run. */
 export class Permission extends Context.Service<
   Permission,
   {
     /** Succeeds when the call may run. The rules are the agent's, then the session's. */
     readonly ask: (
-      input: Omit<PermissionRequest, "id"> & { readonly id?: PermissionID; readonly ruleset: PermissionRuleset },
+      input: Omit<PermissionRequest, "id"> & {
+        readonly id?: PermissionID
+        readonly ruleset: PermissionRuleset
+        readonly names?: OtherNames | undefined
+      },
     ) => Effect.Effect<void, PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError>
     readonly reply: (
       input: PermissionReplyBody & { readonly requestID: PermissionID },
@@ -96,6 +103,7 @@ export type AskError = PermissionDeniedError | PermissionRejectedError | Permiss
 interface Pending {
   readonly info: PermissionRequest
   readonly ruleset: PermissionRuleset
+  readonly names: OtherNames | undefined
   readonly done: Deferred.Deferred<void, AskError>
 }
 
@@ -140,16 +148,14 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     ]
   })
   /** By the rules together with what the user has granted. */
-  const isAllowed = (
-    { permission, patterns, always }: PermissionRequest,
-    ruleset: PermissionRuleset,
-    granted: PermissionRuleset,
-  ) => {
+  const isAllowed = ({ info, ruleset, names }: Omit<Pending, "done">, granted: PermissionRuleset) => {
+    const { permission, patterns, always } = info
     if (permission === "external_directory") {
       const given = granted.filter((grant) => grant.permission === permission)
       return always.length > 0 && always.every((wanted) => given.some(({ pattern }) => coversGrant(pattern, wanted)))
     }
-    const isIn = (rules: PermissionRuleset, pattern: string) => evaluate(permission, pattern, rules).action === "allow"
+    const isIn = (rules: PermissionRuleset, pattern: string) =>
+      decide(permission, pattern, rules, names).action === "allow"
     return patterns.every((pattern) => isIn(ruleset, pattern) || isIn(granted, pattern))
   }
 
@@ -180,18 +186,18 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   })
 
   return Permission.of({
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = PermissionID.ascending(), ...request }) {
+    ask: Effect.fn("Permission.ask")(function* ({ ruleset, names, id = PermissionID.ascending(), ...request }) {
       const { permission, patterns, sessionID } = request
       let needsAnswer = false
       for (const pattern of patterns) {
-        const rule = evaluate(permission, pattern, ruleset)
+        const rule = decide(permission, pattern, ruleset, names)
         yield* Effect.logDebug("evaluated", { permission, action: rule.action })
         if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: [rule] })
         needsAnswer ||= rule.action === "ask"
       }
       if (!needsAnswer) return
       const info: PermissionRequest = { ...request, id }
-      if (isAllowed(info, ruleset, yield* grants(sessionID))) return
+      if (isAllowed({ info, ruleset, names }, yield* grants(sessionID))) return
 
       const { pending } = yield* state.get
       const done = yield* Deferred.make<void, AskError>()
@@ -202,7 +208,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
         return pending.delete(id) ? tell(info, "reject") : Effect.void
       })
       waiting.add(id)
-      pending.set(id, { info, ruleset, done })
+      pending.set(id, { info, ruleset, names, done })
       yield* announce.asked(info).pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
     }),
     reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
@@ -225,10 +231,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       if (reply === "once") return
       // also sub-agents and other sessions wait for what now holds for the project
       for (const other of [...pending.values()])
-        if (
-          other.info.permission === info.permission &&
-          isAllowed(other.info, other.ruleset, yield* grants(other.info.sessionID))
-        )
+        if (other.info.permission === info.permission && isAllowed(other, yield* grants(other.info.sessionID)))
           yield* follow(other, "always")
     }, Effect.uninterruptible),
     list: Effect.fn("Permission.list")(function* () {
@@ -246,6 +249,10 @@ const layer = Layer.effect(
     }),
   ),
 )
+
+/** What the rules say on this computer, by whichever name they know the pattern. */
+export const decide = (permission: string, pattern: string, rules: PermissionRuleset, names?: OtherNames) =>
+  evaluate(permission, [pattern, ...(names?.get(pattern) ?? [])], rules, process.platform)
 
 const allow = (permission: string, pattern: string): PermissionRule => ({ permission, pattern, action: "allow" })
 

@@ -5,6 +5,7 @@ import { setFlagsFromString } from "node:v8"
 import type { Node, Parser } from "web-tree-sitter"
 import { exactPattern, matchesWildcard } from "../../../contract/wildcard.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
+import { otherNames, plainCommand } from "./command-names.ts"
 import { knownPath, pathArgs, pathsOf } from "./command-paths.ts"
 import type { NamedPath } from "./command-paths.ts"
 import { callOf, innerStart, isOneOf, prefix, taskStart, unquoted } from "./command-words.ts"
@@ -14,6 +15,8 @@ import type { Token } from "./command-words.ts"
 export interface Command {
   readonly text: string
   readonly always: string
+  /** How else rules may call it. */
+  readonly names?: ReadonlyArray<string>
 }
 
 export interface CommandLine {
@@ -203,6 +206,10 @@ const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass)
 /** On a drive of Windows anybody may make a folder. At "/" nobody does, and a word such as "/api" is none. */
 const isOnDrive = (path: string) => process.platform === "win32" && /^[a-z]:[\\/][^\\/:]+$/i.test(path)
 
+/** By signs outside quotes. A caret takes the next one's meaning. */
+const commandsInCmdLine = (line: string): string[] =>
+  Array.from(line.matchAll(/(?:"[^"]*"?|\^.|\d?[<>]&\d|[^"^&|()])+/gs), ([command]) => command.trim()).filter(Boolean)
+
 /** Without a grammar: each word can be a path. */
 const pathsInCmdLine = (line: string): NamedPath[] => {
   const words = [...line.replace(/[<>]&\d/g, " ").matchAll(/(>?)\s*((?:"[^"]*"|[^\s"&|<>])+)/g)]
@@ -233,9 +240,16 @@ export const readCommandLine = async (
       })
       .filter(({ path, pattern }) => path || pattern)
   const whole = (line: string): Command => ({ text: line.trim(), always: exactPattern(line.trim()) })
-  if (shell === "cmd")
-    return { commands: [whole(line)], paths: pathsInCmdLine(line).flatMap((named) => known(named, env)) }
+  if (shell === "cmd") {
+    const commands = commandsInCmdLine(line).map((text) => ({ ...whole(text), names: otherNames(text, shell) }))
+    return {
+      commands: commands.length ? commands : [whole(line)],
+      paths: pathsInCmdLine(line).flatMap((named) => known(named, env)),
+    }
+  }
   const parser = await parserOf(shell === "powershell" ? "powershell" : "bash")
+  const commandOf = (text: string, always: string): Command =>
+    shell === "powershell" ? { text, always: plainCommand(always), names: otherNames(text, shell) } : { text, always }
 
   const read = (line: string, depth: number, outer: NodeJS.ProcessEnv): CommandLine => {
     const tree = parser.parse(line)
@@ -275,7 +289,7 @@ export const readCommandLine = async (
       return {
         commands: [
           ...(root.hasError || !found.length ? [whole(line)] : []),
-          ...found.map((node) => ({ text: statement(node), always: alwaysPattern(node, parts(node, allTypes)) })),
+          ...found.map((node) => commandOf(statement(node), alwaysPattern(node, parts(node, allTypes)))),
           ...piped,
           ...(found.length ? statements.map(({ text }) => whole(text)) : []),
           ...inner.flatMap(({ commands }) => commands),

@@ -5,6 +5,30 @@ import { settings } from "../settings.ts"
 
 const longest = `No command may take more than ${settings.longestCommandTimeout} milliseconds.`
 
+/** How a command is left running, with its output in the file, and how to wait until it has ended. */
+const background = (shell: string, platform: string, tmp: string): readonly [start: string, wait: string] => {
+  const log = `"${tmp}${platform === "win32" ? "\\" : "/"}dev.log"`
+  const posix = `npm run dev > ${log} 2>&1 & echo $!`
+  switch (Shell.class(shell)) {
+    case "cmd": // which tells no number of a process
+      return [`start /b npm run dev > ${log} 2>&1`, "ping -n 61 127.0.0.1 > nul"]
+    case "powershell":
+      return [
+        platform === "win32"
+          ? `(Start-Process cmd -ArgumentList '/c', 'npm run dev > ${log} 2>&1' -WindowStyle Hidden -PassThru).Id`
+          : `sh -c '${posix}'`,
+        "Wait-Process -Id PID",
+      ]
+    case "posix":
+      return [posix, "while kill -0 PID 2>/dev/null; do sleep 1; done"]
+  }
+}
+/** Also said where a command has met its time-out. */
+export const backgroundText = (shell: string, platform: string, tmp: string): string => {
+  const [start, wait] = background(shell, platform, tmp)
+  return `What may take longer, and what is to go on running, such as a development server, runs in the background and writes to a file in the temporary folder: \`${start}\`. Wait for its end in calls of their own, as many as it takes: \`${wait}\`. Then read the file.`
+}
+
 interface Profile {
   readonly intro: string
   readonly workdirSection: string
@@ -40,6 +64,7 @@ const windowsSection = (words: {
   readonly badWorkdir: string
   readonly limits: Limits
   readonly defaultTimeoutMs: number
+  readonly inBackground: string
 }) => {
   const [glob, grep, read, change, text] = words.instead
   const { maxLines, maxBytes } = words.limits
@@ -56,7 +81,7 @@ ${words.quoting}
 
 Usage notes:
 ${eachCall}
-  - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds. ${longest}
+  - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds. ${longest} ${words.inBackground}
   - If the output exceeds ${maxLines} lines or ${maxBytes} bytes, it will be truncated and the full output will be written to a file. Read it with Read and offset/limit or search it with Grep. ${words.paging}
   - Prefer the dedicated tools:
     - File search: Glob (NOT ${glob})
@@ -73,7 +98,7 @@ ${eachCall}
     <bad-example>${words.badWorkdir}</bad-example>`
 }
 
-const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile => ({
+const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number, inBackground: string): Profile => ({
   intro,
   workdirSection,
   commandSection: windowsSection({
@@ -94,6 +119,7 @@ const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile =
     badWorkdir: `command="cd /d C:\\project && npm test"`,
     limits,
     defaultTimeoutMs,
+    inBackground,
   }),
   gitCommands: "git commands",
   gitCommandRestriction: "git commands",
@@ -107,6 +133,7 @@ const powershell = (
   platform: string,
   limits: Limits,
   defaultTimeoutMs: number,
+  inBackground: string,
 ): Profile => {
   const path = (...names: string[]) => (platform === "win32" ? ["C:", ...names].join("\\") : `/${names.join("/")}`)
   const isOld = name === "powershell"
@@ -140,6 +167,7 @@ const powershell = (
       badWorkdir: `command="Set-Location -LiteralPath '${project}'${isOld ? "; if ($?) { npm test }" : " && npm test"}"`,
       limits,
       defaultTimeoutMs,
+      inBackground,
     }),
     gitCommands: "git commands",
     gitCommandRestriction: "git commands",
@@ -151,15 +179,19 @@ const powershell = (
   }
 }
 
-const posix = (intro: string, { maxLines, maxBytes }: Limits, defaultTimeoutMs: number): Profile => ({
+const posix = (
+  intro: string,
+  { maxLines, maxBytes }: Limits,
+  defaultTimeoutMs: number,
+  inBackground: string,
+): Profile => ({
   intro,
   workdirSection: `All commands run in the current working directory by default. Use the \`workdir\` parameter to run a command in another directory. AVOID \`cd <directory> && <command>\`: use \`workdir\` instead.`,
   commandSection: `Usage notes:
 ${eachCall}
-  - What is to go on running, such as a development server, ends with \`&\` and writes to a file: \`npm run dev > dev.log 2>&1 &\`.
   - Put paths that contain spaces in double quotes.
   - Before a command creates files or directories, check that the parent directory exists.
-  - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds. ${longest}
+  - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds. ${longest} ${inBackground}
   - Output over ${maxLines} lines or ${maxBytes} bytes is truncated and the full output is saved to a file. Search it with Grep or read it with Read and offset/limit; don't pipe commands through \`head\` or \`tail\` for that.
   - Prefer the dedicated tools: Glob (NOT find or ls), Grep (NOT grep or rg), Read (NOT cat, head or tail). Change files with the tools made for it (NOT with sed, awk, echo or heredoc redirection). Talk to the user in plain text (NOT with echo or printf).
   - When commands don't depend on each other, make several bash calls in one message: they run in parallel.
@@ -177,16 +209,17 @@ EOF
 )"`,
 })
 
-export const profile = (shell: string, platform: string, limits: Limits, defaultTimeoutMs: number): Profile => {
+const profile = ({ shell, platform, tmp, limits, defaultTimeoutMs }: Parameters<typeof describe>[0]): Profile => {
+  const inBackground = backgroundText(shell, platform, tmp)
   const name = Shell.name(shell)
   const intro = `Executes a given ${displayNames[name] ?? name} command with optional timeout, ensuring proper handling and security measures.`
   switch (Shell.class(shell)) {
     case "cmd":
-      return cmd(intro, limits, defaultTimeoutMs)
+      return cmd(intro, limits, defaultTimeoutMs, inBackground)
     case "powershell":
-      return powershell(intro, name, platform, limits, defaultTimeoutMs)
+      return powershell(intro, name, platform, limits, defaultTimeoutMs, inBackground)
     case "posix":
-      return posix(intro, limits, defaultTimeoutMs)
+      return posix(intro, limits, defaultTimeoutMs, inBackground)
   }
 }
 
@@ -198,7 +231,7 @@ export const describe = (input: {
   readonly defaultTimeoutMs: number
 }): string => {
   const { shell, platform, tmp } = input
-  const text = profile(shell, platform, input.limits, input.defaultTimeoutMs)
+  const text = profile(input)
   return `${text.intro}
 
 Be aware: OS: ${platform}, Shell: ${Shell.name(shell)}

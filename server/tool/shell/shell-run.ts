@@ -20,7 +20,7 @@ import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { readCommandLine } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
-import { describe } from "./shell-description.ts"
+import { backgroundText, describe } from "./shell-description.ts"
 import { StartedCommands } from "./started-commands.ts"
 
 export const ShellParameters = Schema.Struct({
@@ -61,6 +61,7 @@ interface Caller {
 /** Added to an output, for the model and the user. */
 const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
 const stoppedByUser = "User aborted the command"
+const timeoutNote = (limit: number) => `The command was stopped after ${limit} ms, its time-out`
 const stoppedByClosing = "The command was stopped: Corvane was closed"
 
 export const makeRunShell = Effect.gen(function* () {
@@ -91,6 +92,7 @@ export const makeRunShell = Effect.gen(function* () {
       patterns: unique(line.commands.map(({ text }) => text)),
       always: unique(line.commands.map(({ always }) => always)),
       metadata: { command },
+      names: new Map(line.commands.map(({ text, names = [] }) => [text, names])),
     })
   })
 
@@ -111,7 +113,7 @@ export const makeRunShell = Effect.gen(function* () {
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
       Effect.map(aborted(caller.abort), stopNote),
-      Effect.as(Effect.sleep(limit), `The command was stopped after ${limit} ms, its time-out`),
+      Effect.as(Effect.sleep(limit), timeoutNote(limit)),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
       Effect.tap((end) => {
@@ -191,7 +193,13 @@ export const makeRunShell = Effect.gen(function* () {
       const exit = typeof end === "number" ? end : undefined
       // a line that prints nothing still says how it has ended
       const isSilent = caller.user === "line" && !text && exit
+      const timedOut = end === timeoutNote(limit)
       const problem = typeof end === "string" ? note(end) : isSilent ? note(`Exit code: ${exit}`) : ""
+      const advice = timedOut
+        ? note(`${end}\n${backgroundText(shell, process.platform, tmp)}`)
+        : exit
+          ? note(`Exit code: ${exit}`)
+          : problem
       const incomplete = file?.problem ? `\nThe file is not complete: ${file.problem}` : ""
       return {
         /** What the user sees. */
@@ -199,9 +207,10 @@ export const makeRunShell = Effect.gen(function* () {
         /** What the model reads. */
         output:
           (file ? withNotice(text, file.removed, truncationNotice(file.path) + incomplete, "tail") : text) +
-          (exit && !caller.user ? note(`Exit code: ${exit}`) : problem),
+          (caller.user ? problem : advice),
         ...(exit !== undefined && { exit }),
         ...(typeof end === "string" && { interrupted: true }),
+        ...(timedOut && { timedOut }),
         truncated: file !== undefined,
         ...(file && { outputPath: file.path }),
       }

@@ -262,10 +262,17 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     Effect.gen(function* () {
       const { directory } = yield* project
       const { result } = yield* bash(directory, "echo hi; sleep 60", { timeout: 2000 })
-      assert.equal(
-        result?.output,
-        "hi\n\n\n<metadata>\nThe command was stopped after 2000 ms, its time-out\n</metadata>",
+      assert.match(
+        result!.output,
+        /^hi\n\n\n<metadata>\nThe command was stopped after 2000 ms, its time-out\n.+\n<\/metadata>$/,
       )
+      assert.deepInclude(result?.metadata, { interrupted: true, timedOut: true })
+      // what the model reads there does what it promises
+      const [start, wait] = Array.from(result!.output.matchAll(/`([^`]+)`/g), ([, command]) => command!)
+      const begun = yield* bash(directory, start!.replace("npm run dev", "sh -c 'sleep 1; echo built'"))
+      yield* bash(directory, wait!.replace("PID", begun.result!.output.trim()))
+      assert.equal(readFileSync(/"(.+)"/.exec(start!)![1]!, "utf8"), "built\n")
+
       const { largestOutputFile } = settings
       Object.assign(settings, { largestOutputFile: 1e6 })
       const long = yield* bash(directory, "yes | head -c 3000000")

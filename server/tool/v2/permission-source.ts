@@ -11,10 +11,10 @@ import type { ToolContextV2 } from "./tool-v2.ts"
 
 const askFor =
   (permission: PermissionV2["Service"], context: ToolContextV2): AskForFiles =>
-  ({ permission: action, patterns: resources, always: save, metadata }) => {
+  ({ permission: action, patterns: resources, always: save, metadata, names }) => {
     const { sessionID, agent, assistantMessageID: messageID, toolCallID: callID } = context
     const source = { type: "tool", messageID, callID } as const
-    return permission.assert({ action, resources, save, metadata, sessionID, agent, source })
+    return permission.assert({ action, resources, save, metadata, names, sessionID, agent, source })
   }
 
 /** Asks in the first generation's words, for work that both have in common. */

@@ -37,7 +37,7 @@ const ShellTool = (props: ToolProps) => {
             {(code) => <span data-slot="tool-status">{t("corvane.task.exit", { code: code() })}</span>}
           </Show>
           <Show when={props.metadata.interrupted === true}>
-            <CallStatus status="stopped" />
+            <CallStatus status={props.metadata.timedOut === true ? "timedOut" : "stopped"} />
           </Show>
         </>
       }
