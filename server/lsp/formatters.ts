@@ -4,6 +4,7 @@ import type { FormatterEntry } from "../../contract/config.ts"
 import type { ProjectPackage } from "../runtime/config/project-programs.ts"
 import { Process } from "../runtime/system/process.ts"
 import { which } from "../runtime/system/which.ts"
+import type { Startable } from "./consent.ts"
 import type { Instance } from "./definition.ts"
 import { extensionsOf, scripts } from "./languages.ts"
 import {
@@ -22,12 +23,8 @@ type Context = Instance & {
   /** The file's: in a project of several parts each can have its own settings. */
   readonly folder: string
 }
-/** An argument may hold "$FILE". */
-export type Command = ReadonlyArray<string>
-
-/** How it is started, and where: there it finds its settings. */
-export interface Found {
-  readonly command: Command
+/** How it is started, and where: there it finds its settings. An argument may hold "$FILE". */
+export interface Found extends Startable {
   readonly cwd: string
 }
 
@@ -45,6 +42,14 @@ const onPath =
   async ({ directory }) => {
     const program = which(name)
     return program ? { command: [program, ...args], cwd: directory } : false
+  }
+
+/** For one that runs nothing of the project's. */
+const reading =
+  (enabled: Formatter["enabled"]): Formatter["enabled"] =>
+  async (context) => {
+    const found = await enabled(context)
+    return found && { ...found, asksAbout: false }
   }
 
 /** For formatters with a style of their own, which only a project that has chosen them wants. */
@@ -116,7 +121,7 @@ const builtIn: ReadonlyArray<Formatter> = [
       return code === 0 && { command: [program, "format", "--offline", "--", "--force-exclude", "$FILE"], cwd }
     },
   },
-  { name: "gofmt", extensions: extensionsOf("go"), enabled: onPath("gofmt", "-w", "$FILE") },
+  { name: "gofmt", extensions: extensionsOf("go"), enabled: reading(onPath("gofmt", "-w", "$FILE")) },
   {
     name: "rustfmt",
     extensions: extensionsOf("rust"),
@@ -144,7 +149,7 @@ const builtIn: ReadonlyArray<Formatter> = [
         /\bshfmt\b|^\s*(?:shell_variant|switch_case_indent|space_redirects)\b/m,
       )
       const found = cwd !== undefined && (await onPath("shfmt", "-w", "$FILE")(context))
-      return found && { ...found, cwd }
+      return found && { ...found, cwd, asksAbout: false }
     },
   },
 ]
@@ -168,7 +173,7 @@ export const configuredFormatters = (
         enabled:
           known && !command
             ? known.enabled
-            : async ({ directory }) => (command?.length ? { command, cwd: directory } : false),
+            : async ({ directory }) => (command?.length ? { command, cwd: directory, asksAbout: false } : false),
       })
   }
   return [...table.values()]

@@ -72,6 +72,7 @@ const context = (flags: Partial<LaunchContext["flags"]> = {}, added: string[] = 
       return join(root, "installed", spec)
     },
   },
+  mayStart: async () => true,
   signal: new AbortController().signal,
 })
 const launch = (id: string, ...rest: Parameters<typeof context>) => definition(id).launch(context(...rest))

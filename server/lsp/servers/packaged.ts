@@ -65,6 +65,7 @@ export const TypeScript: Launcher = async (context) => {
       tsserver: { path: tsserverOf(compiler), useSyntaxServer: "never" },
     },
     diagnose: askTsserver,
+    asksAbout: own ?? false,
   }
 }
 
