@@ -2,12 +2,16 @@
 export const diffCacheLimit = 16
 /** Unchanged lines that stay unfolded around a change. */
 export const CONTEXT_LINES = 4
-/** In each of the two pools that colour code. */
-export const HIGHLIGHT_WORKERS = 2
+/** In each of the pools that colour code, and in the one for texts. */
+export const HIGHLIGHT_WORKERS = { unified: 2, split: 2, prose: 1 } as const
 /** A worker that takes longer to start is replaced. On a busy machine the next one would be as slow. */
 export const WORKER_START_MS = 60_000
-/** Longer lines get neither colours nor marks on their changed words. */
-export const LONGEST_COLOURED_LINE = 1000
+/** Longer lines of code are cut, and get neither colours nor marks on their changed words. */
+export const LONGEST_CODE_LINE = 1000
+/** The same for texts, where a line is a paragraph. */
+export const LONGEST_PARAGRAPH = 20_000
+/** The words of a longer one that was written anew would take a second to compare. */
+export const LONGEST_COMPARED_PARAGRAPH = 5000
 /** Characters above which a text is drawn only where it shows, and a diff goes without colours. */
 export const VIRTUALIZE_BYTES = 500_000
 /** On either side, the lines by which one is known again after a change of its file. */

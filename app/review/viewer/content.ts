@@ -1,5 +1,5 @@
 // What a viewer is to draw, from its props.
-import { parseDiffFromFile, type FileContents, type FileDiffMetadata } from "@pierre/diffs"
+import { getFiletypeFromFileName, parseDiffFromFile, type FileContents, type FileDiffMetadata } from "@pierre/diffs"
 import { createMemo, type Accessor } from "solid-js"
 import { checksum } from "../../../contract/encode.ts"
 import type { FileProps, ShownFile } from "../../ui/file-component.tsx"
@@ -13,6 +13,10 @@ export interface Content {
   readonly rows: Rows
   readonly kind: ViewKind
 }
+
+const proseLanguages = ["asciidoc", "latex", "markdown", "mdx", "rst", "tex", "text"]
+const isProse = ({ name, lang = getFiletypeFromFileName(name) }: Pick<FileContents, "name" | "lang">) =>
+  proseLanguages.includes(lang)
 
 const sameFile = (a: FileContents | undefined, b: FileContents | undefined) =>
   a?.name === b?.name && a?.contents === b?.contents && a?.lang === b?.lang
@@ -35,7 +39,7 @@ export const createTextContent = (props: FileProps): Accessor<Content | undefine
     const rows = textRows(shown.contents)
     const isVirtual =
       shown.contents.length > VIRTUALIZE_BYTES || rows.rowOf({ lineNumber: lineThreshold + 1 }) !== undefined
-    return { drawn, rows, kind: { mode: "text", pool: "unified", isVirtual } }
+    return { drawn, rows, kind: { mode: "text", pool: isProse(drawn) ? "prose" : "unified", isVirtual } }
   })
 }
 
@@ -62,7 +66,7 @@ export const createDiffContent = (props: FileProps): Accessor<Content | undefine
       // a pool would colour it whatever the view's settings say
       drawn: isLarge ? { ...parsed, lang: "text" } : parsed,
       rows: diffRows(parsed, style()),
-      kind: { mode: "diff", pool: isLarge ? "unified" : style(), isVirtual: isVirtual() },
+      kind: { mode: "diff", pool: isLarge ? "unified" : isProse(parsed) ? "prose" : style(), isVirtual: isVirtual() },
     }
   })
 }

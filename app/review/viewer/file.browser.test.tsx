@@ -56,7 +56,7 @@ const added = (number: number, cell = "line") => `[data-${cell}="${number}"][dat
 const drag = (from: Element, to: Element) =>
   userEvent.dragAndDrop(from, to, { sourcePosition: { x: 15, y: 12 }, targetPosition: { x: 30, y: 12 } })
 
-test("new colours reach an open diff without a word to the workers, of which there are at most four", async () => {
+test("new colours reach an open diff without a word to the workers, of which code has at most four", async () => {
   expect(workers).not.toHaveBeenCalled()
   await (await show({ fileDiff: small, diffStyle: "split" })).coloured()
   const { one, coloured, theme } = await show({ fileDiff: small })
@@ -139,6 +139,22 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
     if (cell === "line" && diffStyle === "unified")
       expect(getSelection()!.toString()).toBe(`${codeLine(3)}\n${codeLine(4)}\n${codeLine(3)} // changed\nco`)
   })
+})
+
+test("a paragraph is shown to its end, where a word has changed; of a long line of code a button shows the rest", async () => {
+  const diff = (file: string) => {
+    const line = (end: string) => `${"So many words. ".repeat(100)}${end}`
+    const patch = `--- a/${file}\n+++ b/${file}\n@@ -1 +1 @@\n-${line("Bad.")}\n+${line("Good.")}\n`
+    return { fileDiff: resolveFileDiff({ file, patch }) }
+  }
+  const paper = await show(diff("paper.md"))
+  await expect.poll(() => paper.all("[data-diff-span]").map(({ textContent }) => textContent)).toEqual(["Bad", "Good"])
+
+  const { one, ends } = await show(diff("code.ts"))
+  expect(one(removed(1)).textContent).not.toContain("Bad.")
+  await userEvent.click(one(`${removed(1)} button`))
+  await expect.poll(() => one(removed(1)).textContent).toContain("Bad.")
+  expect(ends).not.toHaveBeenCalled()
 })
 
 test("a press beside any row of a wrapped line selects it, also below the sign for a note", async () => {

@@ -19,6 +19,8 @@ export const selectByMouse = (wrapper: HTMLElement, viewer: Selecting) => {
   /** Of the last drag. The note that opens on it takes the focus, and the text selection with it. */
   let text = ""
   const lineOf = (event: MouseEvent) => lineAround(event.composedPath()[0])
+  /** One that shows the rest of a line stands in the line. */
+  const isOnButton = (event: MouseEvent) => event.composedPath().some((element) => element instanceof HTMLButtonElement)
 
   /** Whether the last press met the code, and the one before it. */
   let presses = [false, false]
@@ -28,7 +30,7 @@ export const selectByMouse = (wrapper: HTMLElement, viewer: Selecting) => {
   makeEventListener(wrapper, "mousedown", (event) => {
     text = ""
     // the second half of a double click on what stood here before is no word about the code
-    const isMeant = event.button === 0 && (event.detail < 2 || presses[1])
+    const isMeant = event.button === 0 && !isOnButton(event) && (event.detail < 2 || presses[1])
     const element = isMeant ? lineOf(event) : undefined
     drag = element && { element, start: addressOf(element) }
   })

@@ -3,9 +3,9 @@ import { DEFAULT_VIRTUAL_FILE_METRICS, i18n, type BaseDiffOptions } from "@pierr
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import type { UiText } from "../../ui/i18n.tsx"
 import { lineCommentStyles } from "../comments/styles.ts"
-import { LONGEST_COLOURED_LINE, UNFOLDED_LINES } from "../settings.ts"
+import { UNFOLDED_LINES } from "../settings.ts"
 import shadowStyles from "./shadow.css?raw"
-import { lineDiffTypeOf, theme } from "./workers.ts"
+import { theme } from "./workers.ts"
 
 /** The page's style sheets don't reach into the widget's shadow root. */
 export const unsafeCSS = shadowStyles + lineCommentStyles
@@ -25,9 +25,6 @@ export const createDefaultOptions = (diffStyle: DiffStyle = "unified") =>
     disableBackground: false,
     expansionLineCount: UNFOLDED_LINES,
     hunkSeparators: "line-info-basic",
-    lineDiffType: lineDiffTypeOf(diffStyle),
-    maxLineDiffLength: LONGEST_COLOURED_LINE,
-    tokenizeMaxLineLength: LONGEST_COLOURED_LINE,
     disableFileHeader: true,
     unsafeCSS,
   }) as const satisfies BaseDiffOptions & { lineHoverHighlight: string }

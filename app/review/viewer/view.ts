@@ -13,26 +13,27 @@ import {
   type FileDiffOptions,
   type FileOptions,
 } from "@pierre/diffs"
-import type { DiffStyle, LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
+import type { LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { virtualMetrics } from "./options.ts"
 import type { Rows } from "./rows.ts"
 import { applyViewerScheme, elementOf } from "./shadow.ts"
 import { acquireVirtualizer, scrollParent } from "./virtualizer.ts"
-import { getWorkerPool } from "./workers.ts"
+import { getWorkerPool, lineOptions, type PoolName } from "./workers.ts"
 
 export type ViewOptions = FileDiffOptions<unknown, undefined> & FileOptions<unknown, undefined>
 
 /** A view keeps these for its life. */
 export interface ViewKind {
   readonly mode: "text" | "diff"
-  readonly pool: DiffStyle
+  readonly pool: PoolName
   readonly isVirtual: boolean
 }
 
 export type View = ReturnType<typeof createView>
 
-export const createView = (container: HTMLElement, kind: ViewKind, options: ViewOptions) => {
+export const createView = (container: HTMLElement, kind: ViewKind, given: ViewOptions) => {
+  const options = { ...given, ...lineOptions[kind.pool] }
   // in the page before the first drawing: a virtualised view measures where it stands
   const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
   applyViewerScheme(host)
@@ -50,7 +51,8 @@ export const createView = (container: HTMLElement, kind: ViewKind, options: View
     kind,
     host,
     root,
-    draw(content: FileContents | FileDiffMetadata, next: ViewOptions, annotations: readonly LineAnnotation[]) {
+    draw(content: FileContents | FileDiffMetadata, given: ViewOptions, annotations: readonly LineAnnotation[]) {
+      const next = { ...given, ...lineOptions[kind.pool] }
       const forceRender = !areOptionsEqual(widget.options, next)
       widget.setOptions(next)
       const common = { fileContainer: host, forceRender }
