@@ -2,6 +2,7 @@ import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { now } from "./documents.ts"
+import type { Document } from "./documents.ts"
 import { Findings } from "./findings.ts"
 
 beforeEach(() => void vi.useFakeTimers())
@@ -11,7 +12,8 @@ const path = resolve("/a")
 const uri = pathToFileURL(path).href
 const otherUri = pathToFileURL(resolve("/b")).href
 const error = { message: "bad", range: { start: { line: 0, character: 0 } } }
-const make = (answer: unknown = null) => new Findings({ request: async () => answer, document: () => undefined })
+const make = (answer: unknown = null, document: () => Document | undefined = () => undefined) =>
+  new Findings({ request: async () => answer, document })
 
 /** Publishes at the given times, and gives the time at which the wait for version 2 of "/a" ended. */
 const waitEnds = async (publications: ReadonlyArray<readonly [at: number, publication: object]>, age = 60_000) => {
@@ -61,6 +63,32 @@ test("a server that has just started may find nothing before it has looked at th
   ] as const
   expect(await waitEnds(late, 0)).toBe(1500)
   expect(await waitEnds([], 0)).toBe(10_000)
+})
+
+test("who is overtaken by another edit waits for what is found in that one's text, pushed or pulled", async () => {
+  const text = (version: number, at: number) => ({ version, changed: { version, at } }) as Document
+  let document = text(2, now())
+  const answers = [{ items: [] }, { items: [error] }]
+  const pulled = new Findings({
+    request: async () => {
+      const answer = answers.shift()
+      await new Promise((resolve) => setTimeout(resolve, 100))
+      return answer
+    },
+    document: () => document,
+  })
+  pulled.register("", {})
+  const pushed = make(null, () => document)
+  const began = now()
+  const ends = [pulled, pushed].map((findings) =>
+    findings.waitForDocumentDiagnostics({ path, version: 2 }).then(() => Math.round(now() - began)),
+  )
+  setTimeout(() => (document = text(3, now())), 50)
+  for (const version of [2, 3])
+    setTimeout(() => pushed.published({ uri, version, diagnostics: [error] }), version * 1000)
+  await vi.runAllTimersAsync()
+  expect(await Promise.all(ends)).toEqual([200, 3300])
+  expect([pulled, pushed].map((findings) => [...findings.current().values()])).toEqual([[[error]], [[error]]])
 })
 
 test.each([

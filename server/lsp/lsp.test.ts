@@ -162,6 +162,19 @@ test("a patch tells the errors of all its files", async () => {
   expect(output).toMatch(/A b\.x\n\n.*these files, please fix:\n\S+a\.x:\n\[1:1\] BAD 1\n\S+b\.x:\n\[1:1\] BAD 2$/)
 })
 
+test("errors in a file that has changed since it was read needn't be the agent's", async () => {
+  const place = await withStub({ errors: "pulled" })
+  writeFiles(place.directory, { "a.x": "one\ntwo" })
+  await place.use("read", { filePath: "a.x" })
+  writeFiles(place.directory, { "a.x": "one\nBAD" })
+  const edit = (oldString: string, newString: string) => place.use("edit", { filePath: "a.x", oldString, newString })
+  expect((await edit("one", "1")).output).toMatch(
+    /at line 1\. The file has changed since you read it\.\n\n.*this file; some may not be yours:\n/,
+  )
+  await place.use("read", { filePath: "a.x" })
+  expect((await edit("1", "one")).output).toMatch(/at line 1\.\n\n.*this file, please fix:\n/)
+})
+
 test("a file that is read is open before it is edited, and only the last of them", async () => {
   const place = await withStub({ errors: "pulled" })
   writeFiles(place.directory, { "a.x": "a", "b.x": "b" })

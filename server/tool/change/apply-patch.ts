@@ -5,7 +5,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathMeant } from "../../runtime/system/path.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { editorOf, formattedNote, makeChangeFiles, replacedText } from "./change-files.ts"
+import { editorOf, makeChangeFiles, notesOn, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeLanguageErrors } from "./language-errors.ts"
@@ -94,7 +94,7 @@ export const applyPatchTool = define(
         const at = (path: string) => pathMeant(directory, path)
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
-          changes.map(({ path: filePath, name: relativePath, isFormatted: _, ...change }) => ({
+          changes.map(({ path: filePath, name: relativePath, isFormatted: _, isUnlikeRead: __, ...change }) => ({
             ...change,
             filePath,
             relativePath,
@@ -107,12 +107,12 @@ export const applyPatchTool = define(
           files: records(changes),
         }))
         const changes = yield* changeFiles(editor, paths, (read) => planPatch(hunks, at, read))
-        const lines = changes.map((change) => `${letters[change.type]} ${change.name}${formattedNote(change)}`)
+        const lines = changes.map((change) => `${letters[change.type]} ${change.name}${notesOn(change)}`)
         const metadata = { diff: diffOf(changes), files: records(changes) }
         yield* context.metadata({ metadata })
 
         const left = changes.flatMap(({ type, path, movePath = path }) => (type === "delete" ? [] : [movePath]))
-        const { text } = yield* languageErrors(left)
+        const { text } = yield* languageErrors(context, left)
         const instructions = yield* folderInstructions(context, left)
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,

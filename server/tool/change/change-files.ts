@@ -61,11 +61,19 @@ export interface Changed extends Difference {
   readonly name: string
   /** A formatter has had a word: the text isn't the one that was planned. */
   readonly isFormatted?: true
+  /** It wasn't as the session knew it: somebody else may have a hand in it, or a command of the agent's own. */
+  readonly isUnlikeRead?: true
 }
 
-/** Behind the answer to a call: who quotes what he wrote may not find it. */
-export const formattedNote = ({ isFormatted }: Pick<Changed, "isFormatted">): string =>
-  isFormatted ? " A formatter has changed the text since: read it before you edit it again." : ""
+export const unlikeReadText = "The file has changed since you read it."
+/** Behind the answer to a call: who quotes what he wrote or read may not find it. */
+export const notesOn = ({ isFormatted, isUnlikeRead }: Pick<Changed, "isFormatted" | "isUnlikeRead">): string =>
+  [
+    isUnlikeRead && ` ${unlikeReadText}`,
+    isFormatted && " A formatter has changed the text since: read it before you edit it again.",
+  ]
+    .filter(Boolean)
+    .join("")
 
 const changedText = "changed since you read it"
 const unreadText = "that the read tool hasn't shown you"
@@ -203,7 +211,14 @@ export const makeChangeFiles = Effect.gen(function* () {
         const place = movePath ?? path
         const type = text === undefined ? "delete" : movePath !== undefined ? "move" : old ? "update" : "add"
         const shown = show(place, readable(lost), text === undefined ? "" : splitBom(text).text)
-        return { type, path, name: nameOf(place), ...shown, ...(movePath && { movePath }) }
+        return {
+          type,
+          path,
+          name: nameOf(place),
+          ...shown,
+          ...(movePath && { movePath }),
+          ...(known.get(path)?.isChanged && { isUnlikeRead: true as const }),
+        }
       }
       const changes = plans.map(describe)
       const touched = plans.flatMap(({ path, text, movePath }) => {

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { withTags } from "../../llm/prompts/reminders.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { formattedNote, makeChangeFile } from "./change-files.ts"
+import { makeChangeFile, notesOn } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeLanguageErrors } from "./language-errors.ts"
 import { emptyText, identicalText, replace } from "./replace.ts"
@@ -75,12 +75,12 @@ export const editTool = define(
         const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }
         yield* context.metadata({ metadata: { ...metadata, diagnostics: {} } })
 
-        const { diagnostics, text } = yield* languageErrors([path])
+        const { diagnostics, text } = yield* languageErrors(context, [path])
         const instructions = yield* folderInstructions(context, [path])
         return {
           title: name,
           metadata: { ...metadata, diagnostics, ...instructions },
-          output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${formattedNote(changed)}${text}`,
+          output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${notesOn(changed)}${text}`,
         }
       }),
     }

@@ -5,6 +5,8 @@ import { Config } from "../../runtime/config/config.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
 import { checkSkills } from "../skill/skill-files.ts"
+import type { ToolContext } from "../tool.ts"
+import { SeenFiles } from "./seen-files.ts"
 
 /** What is wrong with agents, commands and skills that have just been written: nobody else tells the model. */
 export const makeConfigurationErrors = Effect.gen(function* () {
@@ -18,11 +20,15 @@ export const makeConfigurationErrors = Effect.gen(function* () {
   })
 })
 
+/** Who shares the folder is never asked to mend what somebody else is writing. */
+export const notAllYours = "; some may not be yours"
+
 /** What the language servers say of files that have just been changed: all they know, and these files' errors. */
 export const makeLanguageErrors = Effect.gen(function* () {
   const lsp = yield* LSP
+  const seen = yield* SeenFiles
   const configurationErrors = yield* makeConfigurationErrors
-  return Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
+  return Effect.fnUntraced(function* ({ sessionID }: Pick<ToolContext, "sessionID">, paths: ReadonlyArray<string>) {
     yield* Effect.forEach(paths, (path) => lsp.touchFile(path, "document"), {
       concurrency: "unbounded",
       discard: true,
@@ -30,7 +36,9 @@ export const makeLanguageErrors = Effect.gen(function* () {
     const diagnostics = yield* lsp.diagnostics()
     const errors = paths.map((path) => report(path, diagnostics[normalizePath(path)] ?? [])).filter(Boolean)
     const place = paths.length === 1 ? "this file" : "these files"
-    const found = errors.length ? `\n\nLSP errors detected in ${place}, please fix:\n${errors.join("\n")}` : ""
+    const areOwn = yield* Effect.forEach(paths, (path) => seen.isAsKnown(sessionID, path))
+    const whose = areOwn.includes(false) ? notAllYours : ", please fix"
+    const found = errors.length ? `\n\nLSP errors detected in ${place}${whose}:\n${errors.join("\n")}` : ""
     return { diagnostics, text: found + (yield* configurationErrors(paths)) }
   })
 })

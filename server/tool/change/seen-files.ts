@@ -39,6 +39,8 @@ export class SeenFiles extends Context.Service<
     /** An undo has put these back: what the session knew of them went along. */
     readonly lookAgain: (sessionID: SessionID, paths: ReadonlyArray<string>) => Effect.Effect<void>
     readonly recall: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<Recalled>
+    /** The file on the disk, right now. */
+    readonly isAsKnown: (sessionID: SessionID, path: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/SeenFiles") {}
 
@@ -78,6 +80,15 @@ const layer = Layer.effect(
           Effect.succeed((error as NodeJS.ErrnoException).code === "ENOENT" ? { content: undefined } : undefined),
         ),
       )
+    const recall: SeenFiles["Service"]["recall"] = (sessionID, path, content) =>
+      db<{ hash: string; unread: number }>`select hash, unread from seen_file
+        where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(
+        Effect.map(([known]): Recalled => {
+          if (!known) return { isChanged: false, knows: "nothing" }
+          return { isChanged: known.hash !== fingerprint(content), knows: known.unread ? "part" : "all" }
+        }),
+        Effect.orDie,
+      )
     return SeenFiles.of({
       remember: (sessionID, path, content) => store(sessionID, path, content, 0, "replaced"),
       rememberPiece: (sessionID, path, content) => store(sessionID, path, content, linesOf(content), "kept"),
@@ -107,15 +118,11 @@ const layer = Layer.effect(
           if (found) yield* store(sessionID, path, found.content, 0, "kept")
         }
       }),
-      recall: (sessionID, path, content) =>
-        db<{ hash: string; unread: number }>`select hash, unread from seen_file
-          where session_id = ${sessionID} and path = ${realTarget(path)}`.pipe(
-          Effect.map(([known]): Recalled => {
-            if (!known) return { isChanged: false, knows: "nothing" }
-            return { isChanged: known.hash !== fingerprint(content), knows: known.unread ? "part" : "all" }
-          }),
-          Effect.orDie,
-        ),
+      recall,
+      isAsKnown: Effect.fnUntraced(function* (sessionID, path) {
+        const found = yield* contentAt(path)
+        return !found || !(yield* recall(sessionID, path, found.content)).isChanged
+      }),
     })
   }),
 )

@@ -7,9 +7,10 @@ import { normalizePath } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { formattedNote, makeChangeFile, replacedText } from "./change-files.ts"
+import { makeChangeFile, notesOn, replacedText } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
-import { makeConfigurationErrors } from "./language-errors.ts"
+import { makeConfigurationErrors, notAllYours } from "./language-errors.ts"
+import { SeenFiles } from "./seen-files.ts"
 import { inStyleOf } from "./text-file.ts"
 
 const Parameters = Schema.Struct({
@@ -29,6 +30,7 @@ export const writeTool = define(
   Effect.gen(function* () {
     const changeFile = yield* makeChangeFile
     const lsp = yield* LSP
+    const seen = yield* SeenFiles
     const folderInstructions = yield* makeFolderInstructions
     const configurationErrors = yield* makeConfigurationErrors
 
@@ -43,12 +45,13 @@ export const writeTool = define(
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
         const own = normalizePath(path)
+        const isOwn = yield* seen.isAsKnown(context.sessionID, path)
         let others = 0
         const reports = Object.entries(diagnostics).map(([file, list]) => {
           if (file !== own && others >= settings.otherFilesWithErrors) return ""
           const errors = report(file, list)
           if (errors && file !== own) others++
-          const place = file === own ? "this file, please fix" : "other files"
+          const place = file === own ? `this file${isOwn ? ", please fix" : notAllYours}` : "other files"
           return errors && `\n\nLSP errors detected in ${place}:\n${errors}`
         })
         const instructions = yield* folderInstructions(context, [path])
@@ -61,7 +64,7 @@ export const writeTool = define(
             filediff: { file: path, patch, additions, deletions },
             ...instructions,
           },
-          output: `Wrote file successfully.${formattedNote(changed)}${reports.join("")}${yield* configurationErrors([path])}`,
+          output: `Wrote file successfully.${notesOn(changed)}${reports.join("")}${yield* configurationErrors([path])}`,
         }
       }),
     }

@@ -11,7 +11,7 @@ import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { asksToRead, makeChangeFiles, staleText } from "../change/change-files.ts"
+import { asksToRead, makeChangeFiles, staleText, unlikeReadText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -42,6 +42,13 @@ const fileDiff = ({ name: file, type, patch, additions, deletions }: Changed): F
   ...{ file, patch, additions, deletions },
   status: statuses[type],
 })
+
+/** The files that weren't as the session knew them. */
+const unlikeRead = Schema.optional(Schema.Array(Schema.String))
+const unlikeReadOf = (changes: ReadonlyArray<Changed>) => {
+  const names = changes.flatMap(({ isUnlikeRead, name }) => (isUnlikeRead ? name : []))
+  return names.length > 0 && { unlikeRead: names }
+}
 
 const register = Effect.gen(function* () {
   const location = yield* Location
@@ -90,9 +97,12 @@ const register = Effect.gen(function* () {
         Schema.Boolean.annotate({ description: "Replace all exact occurrences of oldString (default false)" }),
       ),
     }),
-    output: Schema.Struct({ files: Schema.Array(FileDiff), replacements: Schema.Int }),
-    toModelOutput: ({ output: { files, replacements } }) => [
-      { type: "text", text: `Edited ${files[0]!.file}: ${replacements} replacement${replacements === 1 ? "" : "s"}` },
+    output: Schema.Struct({ files: Schema.Array(FileDiff), replacements: Schema.Int, unlikeRead }),
+    toModelOutput: ({ output: { files, replacements, unlikeRead } }) => [
+      {
+        type: "text",
+        text: `Edited ${files[0]!.file}: ${replacements} replacement${replacements === 1 ? "" : "s"}${unlikeRead ? `. ${unlikeReadText}` : ""}`,
+      },
     ],
     execute: Effect.fnUntraced(function* ({ path, oldString, newString, replaceAll = false }, context) {
       if (oldString === newString) return yield* new ToolFailure({ message: identicalText })
@@ -118,7 +128,7 @@ const register = Effect.gen(function* () {
           ),
         ),
       )
-      return { files: changed.map(fileDiff), replacements }
+      return { files: changed.map(fileDiff), replacements, ...unlikeReadOf(changed) }
     }),
   })
 
@@ -147,9 +157,14 @@ const register = Effect.gen(function* () {
   const patch = ToolV2.make({
     description: `Changes, creates, moves and deletes files with one patch. Either all of it fits or nothing is changed. ${rules}`,
     input: Schema.Struct({ patchText: text("The full patch text that describes all changes to be made") }),
-    output: Schema.Struct({ files: Schema.Array(FileDiff) }),
-    toModelOutput: ({ output: { files } }) => [
-      { type: "text", text: files.map(({ status, file }) => `${status} ${file}`).join("\n") },
+    output: Schema.Struct({ files: Schema.Array(FileDiff), unlikeRead }),
+    toModelOutput: ({ output: { files, unlikeRead } }) => [
+      {
+        type: "text",
+        text: files
+          .map(({ status, file }) => `${status} ${file}${unlikeRead?.includes(file) ? `. ${unlikeReadText}` : ""}`)
+          .join("\n"),
+      },
     ],
     execute: Effect.fnUntraced(function* ({ patchText }, context) {
       const hunks = yield* Effect.try({
@@ -160,7 +175,7 @@ const register = Effect.gen(function* () {
         change(context, pathsOf(hunks), (at, read) => planPatch(hunks, at, read)),
         (error) => fail("apply the patch", () => error._tag === "ToolError")(error),
       )
-      return { files: changed.map(fileDiff) }
+      return { files: changed.map(fileDiff), ...unlikeReadOf(changed) }
     }),
   })
 
