@@ -56,6 +56,8 @@ export class SessionRunState extends Context.Service<
     readonly isClosing: () => boolean
     /** The sessions at work in the current instance. */
     readonly working: Effect.Effect<ReadonlyArray<SessionID>>
+    /** The same for its whole checkout, of which another instance may have a folder. */
+    readonly workingInCheckout: Effect.Effect<ReadonlyArray<SessionID>>
     /** For sessions whose work is done elsewhere: `cancel` and `working` count them in. */
     readonly include: (others: Others) => void
     /** For what goes on when the session's work was stopped, as a command that tidies up. */
@@ -170,6 +172,15 @@ const layer = Layer.effect(
       working: Effect.gen(function* () {
         const { directory } = yield* requireInstance
         const own = Object.keys(yield* statuses.list()) as SessionID[]
+        return [...own, ...others.flatMap(({ workingIn }) => workingIn(directory))]
+      }),
+      workingInCheckout: Effect.gen(function* () {
+        const { directory, worktree } = yield* requireInstance
+        const isHere = (other: InstanceContext | undefined) =>
+          worktree === undefined ? other?.directory === directory : other?.worktree === worktree
+        const own = [...entries].flatMap(([sessionID, { runner, place }]) =>
+          runner.state !== "Idle" && isHere(place.instance) ? sessionID : [],
+        )
         return [...own, ...others.flatMap(({ workingIn }) => workingIn(directory))]
       }),
       include: (more) => void others.push(more),

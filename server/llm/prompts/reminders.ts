@@ -111,6 +111,10 @@ export const withTags = (text: string, file = ""): string =>
 
 export const reminder = (text: string): string => `<system-reminder>\n${withoutTags(text)}\n</system-reminder>`
 
+export const shared_folder = reminder(
+  "Another agent is at work in this folder: files may change meanwhile, and not every change is yours. Don't stash, reset or restore the whole folder, and don't switch its branch: that would put the other's work away.",
+)
+
 /** What Corvane itself has added to the user's words. */
 export const isReminder = (part: Part): boolean =>
   part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)

@@ -2,6 +2,7 @@ import { dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { Agent } from "../../../contract/agent.ts"
 import { PartID } from "../../../contract/identifier.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
 import { isCompletedSummary } from "../../../contract/message.ts"
 import type { TextPart, WithParts } from "../../../contract/message.ts"
 import type { Session as Info } from "../../../contract/session.ts"
@@ -11,11 +12,13 @@ import {
   plan_ended,
   plan_mode_default,
   reminder,
+  shared_folder,
 } from "../../llm/prompts/reminders.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
+import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import { SessionTodo, sessionTodoNode } from "../todo.ts"
 import { planPath } from "./plan.ts"
@@ -45,6 +48,7 @@ const layer = Layer.effect(
     const sessions = yield* Session
     const todos = yield* SessionTodo
     const files = yield* FSUtil
+    const runs = yield* SessionRunState
     const { experimentalPlanMode } = yield* RuntimeFlags
 
     /** With a plan file: said once at each change of the mode, and kept. */
@@ -77,6 +81,23 @@ const layer = Layer.effect(
       return reminder(["Your list of steps, as it stands:", ...lines].join("\n"))
     })
 
+    const rootOf = Effect.fnUntraced(function* (id: SessionID) {
+      let session = yield* sessions.get(id)
+      while (session.parentID) session = yield* sessions.get(session.parentID)
+      return session.id
+    })
+    /** Whether another session works there, and not for this one. */
+    const isShared = Effect.fnUntraced(
+      function* ({ id }: Info) {
+        const others = (yield* runs.workingInCheckout).filter((other) => other !== id)
+        if (!others.length) return false
+        const own = yield* rootOf(id)
+        const roots = yield* Effect.forEach(others, (other) => Effect.orElseSucceed(rootOf(other), () => own))
+        return roots.some((root) => root !== own)
+      },
+      Effect.orElseSucceed(() => false),
+    )
+
     return SessionReminders.of({
       apply: Effect.fn("SessionReminders.apply")(function* ({ messages, agent, session }) {
         const index = messages.findLastIndex(({ info }) => info.role === "user")
@@ -97,10 +118,15 @@ const layer = Layer.effect(
         const text = experimentalPlanMode ? yield* atChange(session, agent.name, isPlanning) : inMode()
         const isSaid = toldOfPlanMode([target]) === plans
         // it stays with its message: each request begins like the one before
-        const added =
+        const added: TextPart[] =
           text === undefined || isSaid
             ? []
             : [yield* sessions.updatePart({ ...reminderOf(text), metadata: { planMode: plans } })]
+        // only where the prompt is the last word: in the middle of a turn the model would read all of it anew
+        const begins = index === messages.length - 1
+        const isTold = target.parts.some((part) => part.type === "text" && part.metadata?.sharedFolder)
+        if (begins && !isTold && (yield* isShared(session)))
+          added.push(yield* sessions.updatePart({ ...reminderOf(shared_folder), metadata: { sharedFolder: true } }))
         const steps = yield* openSteps(messages, session)
         const parts = [...target.parts, ...added, ...(steps === undefined ? [] : [reminderOf(steps)])]
         return messages.with(index, { info: target.info, parts })
@@ -112,5 +138,5 @@ const layer = Layer.effect(
 export const sessionRemindersNode = makeGlobalNode({
   service: SessionReminders,
   implementation: layer,
-  dependencies: [sessionNode, sessionTodoNode, fsUtilNode, runtimeFlagsNode],
+  dependencies: [sessionNode, sessionRunStateNode, sessionTodoNode, fsUtilNode, runtimeFlagsNode],
 })

@@ -250,7 +250,7 @@ Only commit when the user asks for it. If that is unclear, ask first.
 
 - Look before you commit: run \`git status\`, \`git diff\` and \`git log\` as separate ${text.gitCommands} in one message. Write the message in the style of the earlier ones, one or two sentences about why.
 - Stage the files that belong to the change, never files with secrets (.env, credentials).
-- Do NOT change the git configuration, and do NOT use ${text.gitCommandRestriction} that destroy work (push --force, reset --hard, clean -f) or skip hooks, unless the user asks for exactly that.
+- Do NOT change the git configuration, and do NOT use ${text.gitCommandRestriction} that destroy work (push --force, reset --hard, clean -f, restore, checkout -- FILE) or skip hooks, unless the user asks for exactly that.
 - Do NOT amend a commit that was pushed or that you didn't make. When a hook rejects a commit, fix the problem and make a new commit.
 - Do NOT push unless the user asks for it.
 - Never use interactive flags (-i): nobody can answer.
