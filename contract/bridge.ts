@@ -1,6 +1,6 @@
 // Everything that a page can ask of the desktop shell. `BridgeCalls` and `BridgeSubscriptions` are the one list of it: the
 // page's `Bridge`, the shell's handlers and the contract test are all derived from them.
-import type { StudioCallResult, StudioViewStatus } from "./studio.ts"
+import type { StudioCallResult, StudioOwner, StudioViewStatus } from "./studio.ts"
 
 /** Why an update can't be installed: the application's folder, or the one around it, belongs to somebody else. */
 export const folderIsProtected = "The application's folder can't be written to"
@@ -120,6 +120,7 @@ export interface BridgeCalls {
   studioView(bounds: Rectangle | null, section?: string): StudioViewStatus
   studioReload(): void
   studioAuthorize(username: string, password: string): void
+  studioOwner(): StudioOwner
   /** In every window, and for its history, too. */
   studioSignOut(): void
   studioCall(request: { action: string; [field: string]: unknown }): StudioCallResult
@@ -277,6 +278,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   studioView: "call",
   studioReload: "call",
   studioAuthorize: "call",
+  studioOwner: "call",
   studioSignOut: "call",
   studioCall: "call",
   studioMcpStatus: "call",

@@ -42,6 +42,7 @@ export const globalRoutes = {
   "global.dispose": { method: "POST", path: "/global/dispose" },
   "global.upgrade": { method: "POST", path: "/global/upgrade" },
   "app.log": { method: "POST", path: "/log" },
+  "global.corvaneOwner": { method: "GET", path: "/global/corvane/owner" },
   "global.corvaneCredits": { method: "GET", path: "/global/corvane/credits", query: ["sessionID", "profile"] },
   "auth.set": { method: "PUT", path: "/auth/:providerID", body: "auth" },
   "auth.remove": { method: "DELETE", path: "/auth/:providerID" },

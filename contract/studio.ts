@@ -5,6 +5,13 @@ export type StudioKind = "image" | "video"
 /** "access": the site asks for a user name and password. */
 export type StudioViewStatus = "loading" | "access" | "ready" | "unavailable"
 
+export interface StudioOwner {
+  /** Tells who is signed in from others, else for whom the studio is still open. */
+  owner: string | null
+  /** It knows somebody's login. */
+  isOpen: boolean
+}
+
 export interface StudioAsset {
   /** Its position in the job, by which it is asked for. */
   index: number

@@ -8,6 +8,7 @@ import { useProviders } from "../state/models/providers.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../sync/credit-account.ts"
 import { modelProblemTexts } from "../sync/error-text.ts"
+import { studioOwner } from "../sync/studio-owner.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useConnectProvider } from "./connect/open.tsx"
 import { pelkProblem } from "./pelk-problem.ts"
@@ -26,7 +27,8 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   const provider = () => providers.all().get(CORVANE_PROVIDER_ID)
   const problem = () => pelkProblem(provider()?.options)
   const isConnected = () => providers.connected().some(({ id }) => id === CORVANE_PROVIDER_ID)
-  const canSignOut = () => isConnected() && ServerConnection.builtin(sdk().server)
+  /** The studio can outlive the sign-in with which it was opened. */
+  const canSignOut = () => (isConnected() || studioOwner().isOpen) && ServerConnection.builtin(sdk().server)
 
   const signOut = async () => {
     if (!canSignOut() || signingOut()) return
@@ -36,7 +38,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     setSigningOut(true)
     try {
       await platform.studio?.signOut() // the studio was opened with the same account
-      await api.provider.signOut({ providerID: CORVANE_PROVIDER_ID })
+      if (isConnected()) await api.provider.signOut({ providerID: CORVANE_PROVIDER_ID })
       await store.refreshProviders()
       showToast({
         variant: "success",

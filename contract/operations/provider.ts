@@ -34,6 +34,10 @@ export const ProviderAddress = Schema.Struct({
 export type ProviderAddress = typeof ProviderAddress.Type
 
 export const providerOperations = {
+  "global.corvaneOwner": {
+    answer: Schema.Struct({ owner: Schema.NullOr(Schema.String) }),
+    summary: "Tell the account that is signed in from others",
+  },
   "global.corvaneCredits": {
     request: { sessionID: text, profile: Schema.optional(Schema.Literal("1")) },
     answer: CorvaneCredits,

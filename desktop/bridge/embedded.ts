@@ -5,6 +5,7 @@ import { normalizePreviewUrl } from "../main/preview/address.ts"
 import { emptyState } from "../main/preview/tab.ts"
 import type { Application } from "../main/running.ts"
 import { handleStudioCall } from "../main/studio/client.ts"
+import { createStudioOwner } from "../main/studio/owner.ts"
 import { probeStudioMcp, studioPartition } from "../main/studio/site.ts"
 import { createStudioViews } from "../main/studio/view.ts"
 import type { Handlers } from "./handler.ts"
@@ -13,6 +14,10 @@ import type { Handlers } from "./handler.ts"
 export const embeddedCalls = (application: Application) => {
   const { platform, previews } = application
   const studios = createStudioViews((window, url) => void openLink(application, window, url).catch(() => {}))
+  const studioOwner = createStudioOwner(application, () => {
+    studios.close()
+    return platform.partition(studioPartition).clear()
+  })
   return {
     previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
     previewNavigate({ window }, id, typed) {
@@ -35,11 +40,14 @@ export const embeddedCalls = (application: Application) => {
     studioView: ({ window }, bounds, section) => studios.show(window, bounds, section ?? undefined),
     studioReload: ({ window }) => studios.of(window)?.reload(),
     studioAuthorize: ({ window }, username, password) => studios.of(window)?.authorize(username, password),
-    studioSignOut() {
-      studios.close()
-      return platform.partition(studioPartition).clear()
+    studioOwner: studioOwner.look,
+    studioSignOut: studioOwner.signOut,
+    async studioCall(_, request) {
+      const { owner } = await studioOwner.look() // nobody orders on another one's account
+      const answer = await handleStudioCall(platform.partition(studioPartition), request)
+      if (answer.ok) await studioOwner.opened(owner)
+      return answer
     },
-    studioCall: (_, request) => handleStudioCall(platform.partition(studioPartition), request),
     studioMcpStatus: () => probeStudioMcp(),
     pelkAddresses() {
       const { web, api } = pelkEnvironment(process.env)

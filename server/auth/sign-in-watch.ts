@@ -12,8 +12,8 @@ import { MCP, mcpNode } from "../mcp/mcp.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { ownerOf } from "./owner.ts"
 import { standing } from "./pelk/client.ts"
-import { whoami } from "./pelk/protocol.ts"
 import { Auth, authNode } from "./store/auth.ts"
 import { credentialFile } from "./store/credential-file.ts"
 
@@ -21,10 +21,6 @@ import { credentialFile } from "./store/credential-file.ts"
 const pause = 200
 /** In milliseconds. Two servers whose tokens are refused would else wake each other with every renewal. */
 const refusalPause = 60_000
-
-/** Whose credential it is: a renewed token is no other one. */
-const ownerOf = (credential: Credential) =>
-  credential.type === "oauth" ? (whoami(credential.access) ?? "") : JSON.stringify(credential)
 
 const layer = Layer.effectDiscard(
   Effect.gen(function* () {

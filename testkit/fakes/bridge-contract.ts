@@ -325,7 +325,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "pelkAddresses studioMcpStatus studioView studioCall studioReload studioAuthorize studioSignOut",
+    "pelkAddresses studioMcpStatus studioView studioCall studioReload studioAuthorize studioOwner studioSignOut",
     async ({ open }) => {
       const bridge = await open()
       assert.deepEqual(Object.keys(await bridge.pelkAddresses()), ["web", "api"])
@@ -333,6 +333,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       assert.equal(typeof (await bridge.studioView(null)), "string")
       await bridge.studioReload() // without a view there is nothing to do
       await bridge.studioAuthorize("user", "password")
+      assert.deepEqual(await bridge.studioOwner(), { owner: null, isOpen: false })
       await bridge.studioSignOut()
       assert.equal((await bridge.studioCall({ action: "no such action" })).ok, false)
     },

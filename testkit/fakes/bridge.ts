@@ -312,6 +312,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     studioView: () => "unavailable",
     studioReload: nothing,
     studioAuthorize: nothing,
+    studioOwner: () => ({ owner: null, isOpen: false }),
     studioSignOut: nothing,
     studioCall: () => ({ ok: false, status: 503, message: "unavailable" }),
     studioMcpStatus: () => "unavailable",

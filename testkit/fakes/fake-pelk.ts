@@ -111,7 +111,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
   const scopes = new Map<string, string>()
 
   const issue = (scope: string = pelkClient.scope) => {
-    const claims = { sub: "user-1", email: orders.account.email, jti: random("") }
+    const claims = { sub: `user of ${orders.account.email}`, email: orders.account.email, jti: random("") }
     const part = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url")
     const access = [part({ alg: "none" }), part(claims), random("")].join(".")
     const refresh = random(pelkClient.refreshPrefix)

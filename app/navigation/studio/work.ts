@@ -1,11 +1,13 @@
 // What the studio's screens of one window share: the page that is shown, the unsent drafts and the history of jobs.
-import { batch, createEffect, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { batch, createEffect, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { uuid } from "../../../contract/encode.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { StudioAsset, StudioJob, StudioKind, StudioOrder } from "../../../contract/studio.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
+import { setStudioOwner, studioOwner } from "../../sync/studio-owner.ts"
 import { usePageCover } from "../../ui/page-cover.tsx"
 import { HISTORY_REFRESH_MS, REMEMBERED_MODELS } from "../settings.ts"
 import { createJobFollower } from "./follow.ts"
@@ -31,6 +33,8 @@ export interface StudioAttempt {
 
 export interface StudioDraft {
   id: string
+  /** Whose it is. Absent until somebody signs in. */
+  owner?: string
   kind: StudioKind
   source?: StudioSource | undefined
   prompt: string
@@ -70,7 +74,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
   const service = createStudioService()
   const { covered, setCovered } = usePageCover()
   const [page, setPage] = createSignal<StudioPage>({ type: "media", section: "home" })
-  const [drafts, setDrafts] = persisted(
+  const [drafts, setDrafts, , draftsReady] = persisted(
     { ...Persist.global("corvane-studio-drafts.v1"), migrate: worthKeeping },
     createStore<StudioDraft[]>([]),
   )
@@ -79,7 +83,24 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
     createStore<StudioLinks>({ sources: {}, previous: {}, references: {}, models: {} }),
   )
   const jobs = createStudioHistory(service, covered, account)
+  const { studio } = usePlatform()
   let isVisited = false
+  const own = createMemo(() => drafts.filter(({ owner }) => owner === undefined || owner === studioOwner().owner))
+
+  const learnOwner = async () => {
+    const known = await studio?.owner().catch(() => undefined)
+    if (!known) return
+    const { owner } = known
+    await draftsReady.promise
+    batch(() => {
+      const before = studioOwner().owner
+      if (before !== null && owner !== before) setPage({ type: "media", section: "home" }) // what is shown was hers
+      setStudioOwner(known)
+      if (owner !== null) setDrafts((draft) => draft.owner === undefined, { owner })
+    })
+  }
+  const isAnswering = createMemo(() => jobs.history.data() !== undefined)
+  createEffect(on([account, isAnswering], ([now]) => now !== undefined && void learnOwner()))
 
   const show = (next: StudioPage) =>
     batch(() => {
@@ -98,12 +119,13 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
   const begin = (fields: Omit<StudioDraft, "id">) =>
     batch(() => {
       const id = uuid()
-      setDrafts([{ id, ...fields }, ...drafts])
+      const { owner } = studioOwner()
+      setDrafts([{ id, ...(owner !== null && { owner }), ...fields }, ...drafts])
       showDraft(id)
     })
 
   const newWork = (source?: StudioSource, kind: StudioKind = "image"): void => {
-    const known = drafts.find(
+    const known = own().find(
       // one whose order may have arrived is locked, and stands in the way of no other
       (draft) =>
         !draft.attempt &&
@@ -118,7 +140,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
 
   /** With an asset, a draft that changes that picture; without, one with the job's own brief. */
   const continueWork = (job: StudioJob, asset?: StudioAsset, instructions?: string): void => {
-    const known = drafts.find(
+    const known = own().find(
       ({ attempt, previous, reference, prompt }) =>
         !attempt &&
         previous === job.id &&
@@ -194,7 +216,8 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
     account,
     mode: (): "code" | "studio" => (covered() ? "studio" : "code"),
     page,
-    drafts: (): ReadonlyArray<StudioDraft> => drafts,
+    /** Of who is signed in. */
+    drafts: (): ReadonlyArray<StudioDraft> => own(),
     setDrafts,
     newWork,
     continueWork,

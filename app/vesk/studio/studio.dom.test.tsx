@@ -11,6 +11,7 @@ import { useTabs } from "../../state/tabs/tabs.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
 import { cacheDelete } from "../../storage/local.ts"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
+import { setStudioOwner, studioOwner } from "../../sync/studio-owner.ts"
 import "./page.tsx" // or the first test waits for it
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))
@@ -42,6 +43,14 @@ const job = (id: string, fields?: Partial<StudioJob>): StudioJob => ({
   ...fields,
 })
 
+/** Who is signed in. */
+let person: string | null = null
+afterEach(() => {
+  person = null
+  setStudioOwner({ owner: null, isOpen: false })
+})
+const owner = async () => ({ owner: person, isOpen: true })
+
 const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
   const answers: Answers = {
     catalog: () => ({ ok: true, data: { models: [{ id: "brush", power: "pro", label: "Brush", aspects: [] }] } }),
@@ -63,7 +72,7 @@ const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
   }
   const found = await useInApplication(inPage, {
     platform: {
-      studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn(), signOut: vi.fn() },
+      studio: { call, view: async () => "loading", reload: vi.fn(), authorize: vi.fn(), signOut: vi.fn(), owner },
       draftStore: createDraftStore({
         get: async () => null,
         set: async () => true,
@@ -151,6 +160,28 @@ it("sends an order that is on its way only once, also when its draft was left me
   // it stands in the way of no other picture
   studio.newWork()
   expect(studio.page()).not.toEqual({ type: "draft", id })
+})
+
+it("keeps a locked order for who has placed it, and shows it to nobody else", async () => {
+  person = "Ann"
+  const { studio } = await openStudio({ generate: failed(503) })
+  await write("sea")
+  await press()
+  const orders = () => studio.drafts().flatMap(({ prompt, attempt }) => (attempt ? prompt : []))
+  await vi.waitFor(() => expect(orders()).toEqual(["sea"]))
+  const signIn = async (name: string | null) => {
+    person = name
+    changeCorvaneCreditAccount("local")()
+    await vi.waitFor(() => expect(studioOwner().owner).toBe(name))
+  }
+  await signIn("Bob")
+  expect([orders(), studio.page()]).toEqual([[], { type: "media", section: "home" }])
+  studio.newWork()
+  await write("wood")
+  await signIn(null)
+  expect(studio.drafts()).toEqual([])
+  await signIn("Ann")
+  expect([orders(), studio.drafts().length]).toEqual([["sea"], 1])
 })
 
 it("has an unsent brief again in the next window, also one whose order was on its way", async () => {

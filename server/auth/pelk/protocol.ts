@@ -76,11 +76,16 @@ export const pkce = () => {
   return { verifier, challenge: challengeOf(verifier) }
 }
 
+const claimsOf = (token: string) => record(parseJson(Buffer.from(token.split(".")[1] ?? "", "base64url").toString()))
+
 /** Whom a token was made for, as it says itself: for showing, never for deciding. */
 export const whoami = (token: string) => {
-  const claims = record(parseJson(Buffer.from(token.split(".")[1] ?? "", "base64url").toString()))
+  const claims = claimsOf(token)
   return text(claims?.email) ?? text(claims?.preferred_username) ?? text(claims?.sub)
 }
+
+/** The same, for telling two people apart: an address can change. */
+export const subjectOf = (token: string) => text(claimsOf(token)?.sub) ?? whoami(token)
 
 // ---- refusals
 
