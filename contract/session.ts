@@ -32,10 +32,18 @@ export const SessionRevert = Schema.Struct({
   unsure: Schema.optional(Schema.Boolean),
   /** Where git stood before the turns, when it has gone on since: commits and branches stay. */
   head: Schema.optional(Schema.Struct({ commit: Schema.String, branch: Schema.optional(Schema.String) })),
+  /** Files that are in conflict again, as they were before the turns. */
+  conflicts: Schema.optional(Schema.Array(Schema.String)),
+  /** A rebase is still at work, with its files as the turns have left them. */
+  rebasing: Schema.optional(Schema.Boolean),
+  /** What it has taken from Git's index: an object beside the snapshots. */
+  index: Schema.optional(Schema.String),
   /** When the files went back. */
   time: Schema.optional(Time),
   /** Files on their way from one snapshot to another. Where a server died in that, the next one goes on. */
-  unsettled: Schema.optional(Schema.Struct({ from: Schema.String, to: Schema.String })),
+  unsettled: Schema.optional(
+    Schema.Struct({ from: Schema.String, to: Schema.String, index: Schema.optional(Schema.String) }),
+  ),
   /** Second generation: what was taken back, file by file. */
   files: Schema.optional(Schema.Array(Schema.Struct({ path: Schema.String, patch: Schema.String }))),
 })

@@ -155,8 +155,12 @@ export const dict = {
   "session.revertDock.final": "The next message makes that final",
   "session.revertDock.useGit":
     "What commands have changed goes back only where Git is installed and the project lies in a repository",
-  "session.revertDock.kept.one": "{{count}} file stays as it is (changed since)",
-  "session.revertDock.kept.other": "{{count}} files stay as they are (changed since)",
+  "session.revertDock.kept.one": "{{count}} file stays as it is",
+  "session.revertDock.kept.other": "{{count}} files stay as they are",
+  "session.revertDock.conflicts.one": "{{count}} file is in conflict again",
+  "session.revertDock.conflicts.other": "{{count}} files are in conflict again",
+  "session.revertDock.rebasing":
+    "A rebase is still in progress. “git rebase --abort” ends it, and takes changes along that aren't committed",
   "session.revertDock.history": "Git isn't set back. Before that: {{head}}",
   "session.revertDock.unsure": "Changes to files may remain",
   "session.redo.kept.one": "{{count}} file stays without its change: you have edited it since",

@@ -269,10 +269,14 @@ export const createRevert = ({
     const hasNoGit = project && project.vcs !== "git"
     return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.revertDock.useGit")] : [])]
   }
-  const gitNote = () => {
-    const head = page.info()?.revert?.head
+  const gitNotes = () => {
+    const { conflicts = [], rebasing, head } = page.info()?.revert ?? {}
     const place = head && [head.branch, head.commit.slice(0, 7)].filter(Boolean).join(" · ")
-    return place && t("session.revertDock.history", { head: place })
+    return [
+      conflicts.length > 0 && `${plural("session.revertDock.conflicts", conflicts.length)}: ${conflicts.join(", ")}`,
+      rebasing && t("session.revertDock.rebasing"),
+      place && t("session.revertDock.history", { head: place }),
+    ]
   }
 
   type Activate = (message: UserMessage | undefined) => void
@@ -289,7 +293,7 @@ export const createRevert = ({
             items: rolled(),
             changed: page.info()?.revert?.changed ?? 0,
             kept: page.info()?.revert?.kept ?? [],
-            notes: [...fileNotes(), gitNote()].filter((text) => text !== undefined),
+            notes: [...fileNotes(), ...gitNotes()].filter((text) => typeof text === "string"),
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),

@@ -8,12 +8,12 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
 import { mayChangeFiles } from "../../../contract/tools.ts"
-import type { Way } from "../../runtime/git/snapshot-files.ts"
 import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts"
-import type { Patch, Undo } from "../../runtime/git/snapshot.ts"
+import type { Patch, Undo, UndoWay } from "../../runtime/git/snapshot.ts"
+import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
-import { keptWith, leavesTrace, leftBy, putBack, undoneBy, whileStale } from "../loop/revert.ts"
+import { gitRecord, keptWith, leavesTrace, leftBy, putBack, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { asMessage, tell } from "./tell.ts"
 
@@ -55,6 +55,18 @@ const hasUnseenWork = (messages: ReadonlyArray<SessionMessageV2>, undo: Undo | u
     )
   })
 
+/** When the agent's calls ran. */
+const runsOf = (messages: ReadonlyArray<SessionMessageV2>): Run[] =>
+  messages.flatMap((message) =>
+    message.type !== "assistant"
+      ? []
+      : message.content.flatMap((item) => {
+          if (item.type !== "tool" || !mayChangeFiles(item.name)) return []
+          const { created, ran = created, completed = ran } = item.time
+          return [{ start: ran, end: completed }]
+        }),
+  )
+
 const services = Effect.all({ snapshots: Snapshot, seen: SeenFiles })
 
 /** What a server has left on its way. */
@@ -66,7 +78,7 @@ const settle = Effect.fnUntraced(function* ({ id, revert }: Info) {
 })
 
 /** The record goes first, with the way. */
-const carryOut = Effect.fnUntraced(function* (session: Info, during: Revert, way: Way, since: number) {
+const carryOut = Effect.fnUntraced(function* (session: Info, during: Revert, way: UndoWay, since: number) {
   yield* tell(session.id, SessionEvent.RevertStaged, { revert: during })
   const back = session.revert
     ? Effect.asVoid(tell(session.id, SessionEvent.RevertStaged, { revert: session.revert }))
@@ -92,6 +104,7 @@ export const SessionRevert = {
     const undo = yield* snapshots.planUndo({
       patches: input.files === false ? [] : patchesOf(taken, root),
       since: message.time.created,
+      runs: input.files === false ? [] : runsOf(taken),
       undone: undoneBy(session),
       keep: keptWith(session, input.keep),
     })
@@ -106,7 +119,7 @@ export const SessionRevert = {
     const revert: Revert = {
       ...{ messageID, ...around, diff, files },
       ...(undo?.kept.length && { kept: undo.kept }),
-      ...(undo?.head && { head: undo.head }),
+      ...(undo && gitRecord(undo)),
       ...(unsure && { unsure }),
     }
     if (undo) yield* carryOut(session, { ...revert, unsettled: undo.way }, undo.way, message.time.created)
@@ -126,7 +139,7 @@ export const SessionRevert = {
     }
     if (undo) {
       const { way } = undo
-      const during = { ...session.revert, unsettled: { from: way.to, to: way.from } }
+      const during = { ...session.revert, unsettled: { from: way.to, to: way.from, index: session.revert.index } }
       yield* carryOut(session, during, way, session.revert.time ?? 0)
     }
     yield* tell(session.id, SessionEvent.RevertCleared, undo?.kept.length ? { kept: undo.kept } : {})
