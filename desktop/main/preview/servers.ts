@@ -1,5 +1,7 @@
 // One server for each folder, for the previews of all windows. A browser keeps what a page has stored by its port: so each
-// folder has one of its own, also after a restart.
+// folder has one of its own, also after a restart and under another name.
+import { realpath, stat } from "node:fs/promises"
+import { isAbsolute } from "node:path"
 import { isRecord } from "../../../contract/record.ts"
 import { settings } from "../../settings.ts"
 import type { Store } from "../stores.ts"
@@ -13,23 +15,28 @@ interface Running {
 
 export const createPreviewServers = (store: Store) => {
   const running = new Map<string, Running>()
-  const ports = createPorts(store)
-  /** Until the last of those who have asked for it calls `stop`. */
+  const end = async (root: string) => {
+    const entry = running.get(root)
+    running.delete(root)
+    await entry?.server.then(
+      (server) => server.stop(),
+      () => {},
+    )
+  }
+  const ports = createPorts(store, end)
+  /** Until the last of those who have asked for it calls `stop`, or the folder is served under another name. */
   return async (directory: string, onChange: () => void): Promise<PreviewServer> => {
+    if (!isAbsolute(directory)) throw new Error("INVALID_FILE")
+    const root = await realpath(directory)
     const tellAll = () => users.forEach((tell) => tell())
-    const users = running.get(directory)?.users ?? new Set<() => void>()
-    const entry = running.get(directory) ?? { users, server: createPreviewServer(directory, tellAll, ports) }
-    running.set(directory, entry)
+    const users = running.get(root)?.users ?? new Set<() => void>()
+    const entry = running.get(root) ?? { users, server: createPreviewServer(root, tellAll, ports) }
+    running.set(root, entry)
     const tell = () => onChange()
     users.add(tell)
     const stop = () => {
       users.delete(tell)
-      if (users.size || running.get(directory) !== entry) return
-      running.delete(directory)
-      entry.server.then(
-        (server) => server.stop(),
-        () => {},
-      )
+      if (!users.size && running.get(root) === entry) void end(root)
     }
     try {
       return { ...(await entry.server), stop }
@@ -40,25 +47,47 @@ export const createPreviewServers = (store: Store) => {
   }
 }
 
-const createPorts = (store: Store): FindPort => {
-  let loading: Promise<Record<string, unknown>> | undefined
+/** Stays the folder's own when it gets another name. Nothing where the disk doesn't tell when a folder was made. */
+const identityOf = async (root: string) => {
+  const { ino, birthtimeNs } = await stat(root, { bigint: true })
+  return birthtimeNs ? `${ino} ${birthtimeNs}` : undefined
+}
+
+interface Place {
+  readonly port: number
+  readonly identity?: string | undefined
+}
+
+/** `giveUp` ends what serves a folder under the name that it had before. */
+const createPorts = (store: Store, giveUp: (root: string) => Promise<void>): FindPort => {
+  let loading: Promise<Record<string, Place>> | undefined
   const load = async () => {
     const stored = await store.get("ports")
-    return isRecord(stored) ? { ...stored } : {}
+    return isRecord(stored) ? { ...(stored as Record<string, Place>) } : {}
   }
-  return async (folder, listen) => {
+  return async (root, listen) => {
     const known = await (loading ??= load())
-    const own = known[folder]
-    if (typeof own === "number" && (await listen(own))) return
+    const identity = await identityOf(root)
+    const keep = (port: number) => {
+      known[root] = { port, identity }
+      store.set("ports", known).catch(() => {}) // it serves all the same
+    }
+    const former = identity && Object.keys(known).find((name) => known[name]!.identity === identity)
+    if (former && former !== root && (await identityOf(former).catch(() => undefined)) !== identity) {
+      await giveUp(former)
+      const { port } = known[former]!
+      delete known[former]
+      keep(port)
+    }
+    const own = known[root]
+    if (own && own.identity !== identity) keep(own.port)
+    if (own && (await listen(own.port))) return
     const { first, end } = settings.previewPorts
     for (let tries = 0; tries < settings.previewPortTries; tries++) {
       const port = first + Math.floor(Math.random() * (end - first))
-      if (Object.values(known).includes(port) || !(await listen(port))) continue
+      if (Object.values(known).some((other) => other.port === port) || !(await listen(port))) continue
       // where its own port is taken, this one serves for this time
-      if (own === undefined) {
-        known[folder] = port
-        store.set("ports", known).catch(() => {}) // it serves all the same
-      }
+      if (!own) keep(port)
       return
     }
     throw new Error("There is no free port for a preview")
