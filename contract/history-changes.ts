@@ -266,8 +266,8 @@ export const changes: Readonly<Record<string, (source: Source, event: EventV2) =
   "session.compaction.delta": (source, { data }) =>
     updateMessage(source, isRunningCompaction, (message) => ({ ...message, summary: message.summary + data.text })),
   "session.compaction.ended": (source, event) => {
-    const { reason, text: summary, recent } = event.data
-    const end = { type: "compaction", status: "completed", reason, summary, recent } as const
+    const { reason, text: summary, recent, asked } = event.data
+    const end = { type: "compaction", status: "completed", reason, summary, recent, asked } as const
     const change = updateMessage(source, isRunningCompaction, (message) => ({ ...message, ...end }))
     return change.touched.length ? change : add(source, { ...own(event), ...end })
   },

@@ -126,6 +126,7 @@ export const SessionV2Message: Schema.Codec<SessionMessageV2> = Union([
     reason: String,
     summary: text,
     recent: text,
+    asked: text,
     error: optional(Unknown),
   }),
 ]).annotate({ identifier: "Session.Message" })

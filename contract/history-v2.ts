@@ -133,6 +133,8 @@ export interface CompactionV2 extends Common {
   reason: string
   summary?: string
   recent?: string
+  /** The user's own words of the turn that it came into, where `recent` doesn't have them. */
+  asked?: string
   error?: unknown
 }
 /** One entry of a session's history. Servers may send further types, which no view shows. */

@@ -22,14 +22,17 @@ export const lineOf = (parts: ReadonlyArray<Part>): string => {
   return lines.find((line) => typeof line === "string") ?? ""
 }
 
+/** A remark of the user's on lines of a file. */
+export const isRemark = (part: Part): boolean =>
+  part.type === "text" && (part.metadata?.kestruneComment !== undefined || part.text.startsWith(commentOpening))
+
 /** What the user has written, or had done. One without parts counts, too: they may not be here yet. */
 export const isPrompt = (message: WithParts): message is WithParts<UserMessage> => {
   const { info, parts } = message
   if (info.role !== "user") return false
   const isHis = (part: Part) => {
     if (part.type !== "text") return !(part.type === "compaction" && part.auto)
-    const isRemark = part.metadata?.kestruneComment !== undefined || part.text.startsWith(commentOpening)
-    return !part.synthetic || isRemark || isWordlessStrategy(part)
+    return !part.synthetic || isRemark(part) || isWordlessStrategy(part)
   }
   return !parts.length || isOwnCommand(parts) || parts.some(isHis)
 }

@@ -105,7 +105,7 @@ export const SessionEvent = {
 
   CompactionStarted: stored("session.compaction.started", compaction),
   CompactionDelta: told("session.compaction.delta", { text }),
-  CompactionEnded: stored("session.compaction.ended", { ...compaction, text, recent: text }),
+  CompactionEnded: stored("session.compaction.ended", { ...compaction, text, recent: text, asked: optional(text) }),
   CompactionFailed: stored("session.compaction.failed", { ...compaction, error: Failure }),
 
   RevertStaged: stored("session.revert.staged", { revert: SessionRevert }),

@@ -69,6 +69,8 @@ export const settings = {
   attachmentTokens: 1500,
   /** Characters of each tool output in the conversation that is summarised: the first with which it fits. */
   summarisedOutputs: [4000, 1000, 200, 0],
+  /** Characters of the user's own words that follow a summary in the middle of his turn. */
+  ownWords: 6000,
   emptySummaryText: "The model wrote no summary",
 
   /**

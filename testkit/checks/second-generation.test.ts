@@ -224,6 +224,16 @@ test("files that hold commands or secrets are guarded; a rejection ends the turn
   expect(await ask()).toMatchObject({ effect: "ask" })
 })
 
+test("after each compaction in the middle of a turn the user's own words are there", async () => {
+  const { prompt, requests } = await openSecond(server, { limit: { context: 20_000, output: 1000 } })
+  const wish = "Rename nothing, add no package, keep the comments, write no tests, and don't commit."
+  const step = { steps: [{ text: "long ".repeat(16_000) }, ...bash("true").steps!] }
+  await prompt(wish, step, say("Loose"), step, say("Looser"), step, say("Loosest"), say("Done"))
+  const after = [2, 4, 6].map((at) => sent(requests[at]))
+  expect(after.map((request) => request.split(wish).length - 1)).toEqual([1, 1, 1])
+  expect(after[2]).toContain("Loosest")
+})
+
 test("the system text stays while the surroundings change, until a compaction", async () => {
   const opened = await openSecond(server, { limit: { context: 20_000, output: 1000 } })
   const { api, sessionID, directory, prompt, script, requests, messages } = opened

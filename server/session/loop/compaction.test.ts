@@ -150,6 +150,23 @@ test("after a summary within its turn the agent still knows that it only plans",
   expect(isTold).toEqual([true, true, true, false, true])
 })
 
+test("after each summary in the middle of a turn the user's own words are there", async () => {
+  const { client, sessionID, prompt, requests, script } = await agent.open()
+  const held = Promise.withResolvers<void>()
+  const wish = `${"Rename nothing. ".repeat(50)}No new packages.`
+  script.push(bash("true"), tooLong, say("Loose"), bash("true"), tooLong, say("Looser"), bash("true"), tooLong)
+  const last = { steps: [{ pause: held.promise }, { text: "Loosest" }] }
+  const turn = prompt(wish, last, say("Done"))
+  await until(() => requests.filter(isSummary).length === 3)
+  await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "And a sixth condition" }] })
+  held.resolve()
+  await turn
+  await until(() => !script.length)
+  const after = requests.flatMap((request, at) => (isSummary(request) ? [JSON.stringify(requests[at + 1])] : []))
+  expect(after.map((request) => request.split(wish).length - 1)).toEqual([1, 1, 1])
+  expect(after[2]).toMatch(/Loosest.*And a sixth condition/)
+})
+
 test("after a summary the agent still has its list of steps", async () => {
   const { client, sessionID, prompt, requests, script } = await agent.open()
   const todos = [{ content: "Paint the door", status: "in_progress", priority: "high" }]

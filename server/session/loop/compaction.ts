@@ -23,7 +23,7 @@ import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode } from "../agent/agent.ts"
 import { compactionOf, isUser, textOf } from "../history.ts"
-import { storeMessage, syntheticMessage } from "../records.ts"
+import { partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
@@ -37,6 +37,7 @@ import {
   summaryPrompt,
 } from "./context-size.ts"
 import { cutResult, cutsWithin, cutText } from "./cut-results.ts"
+import { continueWith, ownWordsBefore } from "./own-words.ts"
 import { makeProcessor } from "./processor.ts"
 import { plan, turnPlan } from "./prune.ts"
 import type { CompletedCall, PrunePlan } from "./prune.ts"
@@ -105,7 +106,6 @@ export class SessionCompaction extends Context.Service<
 >()("@kestrune/SessionCompaction") {}
 
 const summarisedText = "The conversation was summarized to save space."
-const continueText = "Continue with the latest request from where you stopped."
 /** When the configuration has switched ours off. */
 const plainAgent: AgentInfo = {
   name: "compaction",
@@ -269,10 +269,19 @@ const layer = Layer.effect(
         return answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
       }),
       goOn: Effect.fn("SessionCompaction.goOn")(function* ({ history, user, prompt, isSummarised }) {
-        // a prompt that has come meanwhile leads on by itself
-        if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
-        const text = isSummarised ? `${summarisedText} ${continueText}` : continueText
-        const created = yield* sessions.nextTime(user.sessionID)
+        const { sessionID, id: messageID } = user
+        const request = yield* sessions.message({ sessionID, messageID })
+        const kept = history.find(({ info }) => info.id === compactionOf(request)?.tail_start_id)
+        const words = isSummarised ? yield* ownWordsBefore(sessions, sessionID, kept?.info ?? user) : ""
+        const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
+        if (newest && newest.id !== messageID) {
+          // a prompt that has come meanwhile leads on by itself, but may only add to what came before it
+          const text = `${summarisedText} Before this message you were working on a request. In the user's own words:\n\n${words}`
+          if (words) yield* sessions.updatePart({ ...partOf(newest), type: "text", text, synthetic: true })
+          return
+        }
+        const text = isSummarised ? `${summarisedText} ${continueWith(words)}` : continueWith("")
+        const created = yield* sessions.nextTime(sessionID)
         yield* storeMessage(sessions, syntheticMessage(prompt, { text, created, metadata: promptMetadata(history) }))
       }),
     })

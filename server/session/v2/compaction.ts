@@ -1,5 +1,6 @@
 // Puts a summary in the place of the older part of a history that has grown too long.
 import { Cause, Effect, Exit, Schema, Stream } from "effect"
+import { isAnswer } from "../../../contract/answer.ts"
 import type { SessionMessageV2 } from "../../../contract/history-v2.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
@@ -12,6 +13,7 @@ import { ConfigV2 } from "../../runtime/config/config-v2.ts"
 import type { DocumentV2 } from "../../runtime/config/document-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { contextLimits, cut, estimate, summaryPromptWithin } from "../loop/context-size.ts"
+import { ownWords } from "../loop/own-words.ts"
 import { Session } from "../session.ts"
 import { settings as shared } from "../settings.ts"
 import { computeUsage } from "../usage.ts"
@@ -117,6 +119,19 @@ const split = (messages: ReadonlyArray<SessionMessageV2>, limits: { request: num
   return { head: said.slice(0, start), recent: transcript(said.slice(start)) }
 }
 
+/** The user's own words of the turn, as far as the summary takes them. */
+const askedIn = (messages: ReadonlyArray<SessionMessageV2>, head: ReadonlyArray<SessionMessageV2>) => {
+  // what was stopped, or has failed, may still be wanted
+  const answered = messages.findLastIndex(
+    (message) => message.type === "assistant" && !message.error && isAnswer({ finish: message.finish }),
+  )
+  const said = messages.slice(answered + 1).flatMap((message) => {
+    if (message.type === "compaction" && message.asked) return [message.asked]
+    return message.type === "user" && head.includes(message) ? [message.text] : []
+  })
+  return ownWords(said)
+}
+
 /** Never fails: a compaction that came to nothing is closed as failed, and cuts nothing. */
 const compact = Effect.fn("SessionCompaction.compact")(function* (input: CompactionInput, requested?: MessageID) {
   const { sessionID, messages, request } = input
@@ -127,6 +142,7 @@ const compact = Effect.fn("SessionCompaction.compact")(function* (input: Compact
   const previous = messages
     .filter((message) => message.type === "compaction")
     .find(({ status }) => status === "completed")
+  const asked = requested ? "" : askedIn(messages, head)
   const isEmpty = !head.length && !previous
   if (isEmpty && !requested) return false
 
@@ -153,7 +169,12 @@ const compact = Effect.fn("SessionCompaction.compact")(function* (input: Compact
 
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<string, AsideError>) {
     if (Exit.isSuccess(exit))
-      return yield* tell(sessionID, SessionEvent.CompactionEnded, { ...about, text: exit.value, recent })
+      return yield* tell(sessionID, SessionEvent.CompactionEnded, {
+        ...about,
+        text: exit.value,
+        recent,
+        ...(asked && { asked }),
+      })
     const failure = { type: "UnknownError", message: errorMessage(Cause.squash(exit.cause)) }
     const error = Cause.hasInterrupts(exit.cause) ? aborted : failure
     return yield* tell(sessionID, SessionEvent.CompactionFailed, { ...about, error })
