@@ -176,6 +176,15 @@ journey(
     await question.getByRole("button", { name: "Доверять", exact: true }).click()
     await expect(question).toBeHidden()
     await expect.poll(() => existsSync(ran)).toBe(true)
+
+    writeFiles(clone, { ".kestrune/commands/weekly report.md": "!`touch reported`Report on $ARGUMENTS" })
+    await send(page, "/weekly report мая")
+    await expect(question).toContainText("touch reported")
+    await settled(page)
+    await question.getByRole("button", { name: "Доверять", exact: true }).click()
+    await expect(question).toBeHidden()
+    await send(page)
+    await expect.poll(() => existsSync(join(clone, "reported"))).toBe(true)
   },
 )
 
