@@ -155,6 +155,19 @@ test("what a server is told", async () => {
   expect(place.received("textDocument/hover")[0].position).toEqual({ line: 9, character: 4 })
 })
 
+test("a server hears only of files that it watches", async () => {
+  const place = await withStub({ errors: "registered", watches: ["src/*.x"] })
+  await place.write("first.x", "ok") // by now it has said what it watches
+  const told = () =>
+    place
+      .received("workspace/didChangeWatchedFiles")
+      .flatMap(({ changes }) => changes.map((one: any) => basename(one.uri)))
+  const before = told().length
+  writeFiles(place.directory, { "other.x": "", "src/made.x": "" })
+  await place.write("src/own.x", "ok")
+  expect([...new Set(told().slice(before))].toSorted()).toEqual(["made.x", "own.x"])
+})
+
 test("a patch tells the errors of all its files", async () => {
   const place = await withStub({ errors: "pulled" }, {}, { agent: { build: { model: "local/gpt-scripted" } } })
   const patch = ["*** Begin Patch", "*** Add File: a.x", "+BAD 1", "*** Add File: b.x", "+BAD 2", "*** End Patch"]

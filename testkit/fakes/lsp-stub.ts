@@ -8,6 +8,8 @@ export interface LspOrders {
   /** "registered": the provider comes after the start. "versioned" publishes an empty list first. */
   readonly errors?: "pulled" | "registered" | "pushed" | "versioned"
   readonly incremental?: boolean
+  /** Patterns of the files that it watches. They come with a provider that is "registered". */
+  readonly watches?: ReadonlyArray<string>
   /** It never answers "initialize". */
   readonly silent?: boolean
   /** It says nothing of a text with this word. */
@@ -28,6 +30,7 @@ if (import.meta.main) {
   const [given = "", ...args] = process.argv.slice(2)
   const {
     errors,
+    watches,
     incremental,
     silent,
     ignores,
@@ -65,7 +68,11 @@ if (import.meta.main) {
     note("configuration", await connection.sendRequest("workspace/configuration", { items: [{ section: "a.b" }] }))
     if (errors !== "registered") return
     await setTimeout(200)
-    const registrations = [{ id: "1", method: "textDocument/diagnostic", registerOptions: { identifier: "late" } }]
+    const watchers = watches?.map((globPattern) => ({ globPattern }))
+    const registrations = [
+      ...(watchers ? [{ id: "2", method: "workspace/didChangeWatchedFiles", registerOptions: { watchers } }] : []),
+      { id: "1", method: "textDocument/diagnostic", registerOptions: { identifier: "late" } },
+    ]
     await connection.sendRequest("client/registerCapability", { registrations })
   }
 
