@@ -149,42 +149,45 @@ posixTest("the repository is that of the host that ssh knows by another name", a
   expect(await githubRepository(clone)).toBe("https://github.com/team/name")
 })
 
-test("a Windows program is found behind its launcher, or near it", async () => {
-  const launcher = String.raw`C:\Tools\Code\bin\code`
-  const files: Record<string, string> = {
-    [`${launcher}.cmd`]: String.raw`@echo off
-      "%~dp0..\..\Code\Code.exe" "%~dp0..\resources\cli.js" %*`,
-    [String.raw`C:\Tools\Code\Code.exe`]: "",
-  }
-  const machine = (output: string): Machine => ({
+/** With these files, which ignore capitals. */
+const windowsWith = (files: Record<string, string>, folders: string[]): Machine => {
+  const names = Object.keys(files)
+  const named = (path: string) => names.find((name) => name.toLowerCase() === path.toLowerCase())
+  return {
     platform: "win32",
     home: undefined,
-    run: async () => output,
-    exists: (path) => path in files,
-    read(path) {
-      if (path in files) return files[path]!
-      throw new Error("Unreadable")
-    },
-    list: (path) =>
-      Object.keys(files).flatMap((file) => (file.startsWith(`${path}\\`) ? file.slice(path.length + 1) : [])),
-  })
-  const program = String.raw`C:\Tools\Code\Code.exe`
-  expect(await resolveAppPath("code", machine(`${launcher}\r\n${launcher}.cmd\r\n`))).toBe(program)
-  expect(await resolveAppPath("code", machine(`a.txt\r\n${program}\r\n`))).toBe(program)
-  expect(await resolveAppPath("Co-de", machine(String.raw`C:\Tools\Code\bin\x.txt`))).toBe(program)
-  expect(await resolveAppPath("!?", machine(String.raw`C:\Tools\Code\bin\x.txt`))).toBe(
-    String.raw`C:\Tools\Code\bin\x.txt`,
-  )
-  expect(await resolveAppPath("code", machine("D:\\locked.cmd"))).toBe("D:\\locked.cmd")
-  expect(await resolveAppPath("code", machine(""))).toBeNull()
+    env: { PATH: folders.join(";"), PATHEXT: ".COM;.EXE;.BAT;.CMD" },
+    run: () => Promise.reject(new Error("Nothing is asked")),
+    exists: (path) => named(path) !== undefined,
+    read: (path) => files[named(path)!]!,
+    list: (path) => names.flatMap((name) => (name.startsWith(`${path}\\`) ? name.slice(path.length + 1) : [])),
+  }
+}
+
+test("a Windows program is found on the path, behind its launcher, or near it", async () => {
+  const folder = String.raw`C:\Users\Иван\Code`
+  const launcher = String.raw`@echo off
+    "%~dp0..\..\Code\Code.exe" "%~dp0..\resources\cli.js" %*`
+  const installed = {
+    [`${folder}\\bin\\code`]: "#!/bin/sh",
+    [`${folder}\\bin\\code.cmd`]: launcher,
+    [`${folder}\\Code.exe`]: "",
+    [`${folder}\\bin\\co-de`]: "",
+    [`${folder}\\bin\\other.cmd`]: "",
+  }
+  const machine = windowsWith(installed, [String.raw`C:\Windows`, `"${folder}\\bin"`])
+  const program = `${folder}\\Code.exe`
+  expect(await resolveAppPath("code", machine)).toBe(program)
+  expect(await resolveAppPath("co-de", machine)).toBe(program)
+  expect(await resolveAppPath("other", machine)).toBe(`${folder}\\bin\\other.cmd`)
+  expect(await resolveAppPath("zed", machine)).toBeNull()
+  expect(await resolveAppPath("code", windowsWith(installed, [`${folder}\\bin`, folder]))).toMatch(/^C:.*\\code\.exe$/i)
+  expect([await checkAppExists("code", machine), await checkAppExists("zed", machine)]).toEqual([true, false])
 })
 
-test.each([
-  ["linux", "which"],
-  ["win32", "where"],
-])("on %s an application exists only when it is on the path", async (platform, finder) => {
+test("on Linux an application exists only when it is on the path", async () => {
   const run = async (program: string, [name]: string[]) =>
-    program === finder && name === "code" ? "found" : Promise.reject(new Error("Not found"))
-  const machine: Machine = { platform, home: undefined, run, exists: () => true, read: () => "", list: () => [] }
+    program === "which" && name === "code" ? "found" : Promise.reject(new Error("Not found"))
+  const machine = { ...windowsWith({}, []), platform: "linux", run }
   expect([await checkAppExists("code", machine), await checkAppExists("zed", machine)]).toEqual([true, false])
 })

@@ -8,6 +8,7 @@ import { promisify } from "node:util"
 export interface Machine {
   platform: string
   home: string | undefined
+  env: Record<string, string | undefined>
   /** The program's output; rejects when it fails. */
   run(program: string, args: string[]): Promise<string>
   exists(path: string): boolean
@@ -18,6 +19,7 @@ export interface Machine {
 const thisMachine: Machine = {
   platform: process.platform,
   home: process.env.HOME,
+  env: process.env,
   run: async (program, args) => (await promisify(execFile)(program, args, { windowsHide: true })).stdout,
   exists: existsSync,
   read: (path) => readFileSync(path, "utf8"),
@@ -28,29 +30,32 @@ export const checkAppExists = async (name: string, machine = thisMachine): Promi
   const { platform, home, run, exists } = machine
   const folders = ["/Applications", "/System/Applications", ...(home ? [posix.join(home, "Applications")] : [])]
   if (platform === "darwin" && folders.some((folder) => exists(posix.join(folder, `${name}.app`)))) return true
-  return run(platform === "win32" ? "where" : "which", [name]).then(
+  if (platform === "win32") return filesOnPath(name, machine).length > 0
+  return run("which", [name]).then(
     () => true,
     () => false,
   )
 }
 
+/** On Windows. Its own "where" prints names in an encoding that not every folder's name survives. */
+const filesOnPath = (name: string, { env, exists }: Machine) => {
+  const endings = ["", ...(env.PATHEXT ?? ".COM;.EXE;.BAT;.CMD").split(";")]
+  const folders = (env.PATH ?? "").replaceAll('"', "").split(";").filter(Boolean)
+  const paths = folders.flatMap((folder) => endings.map((ending) => win32.join(folder, name + ending.toLowerCase())))
+  return [...new Set(paths)].filter(exists)
+}
+
 /** On Windows the path of its program; elsewhere the name is enough. */
 export const resolveAppPath = async (name: string, machine = thisMachine): Promise<string | null> => {
   if (machine.platform !== "win32") return name
-  const output = await machine.run("where", [name]).catch(() => "")
-  const lines = output.split("\n").flatMap((line) => line.trim() || [])
-  const program = lines.find((line) => /\.exe$/i.test(line))
+  const paths = filesOnPath(name, machine)
+  const program = paths.find((path) => /\.exe$/i.test(path))
   if (program) return program
-  for (const line of lines) {
-    const extension = win32.extname(line).toLowerCase()
-    const scripts = extension ? [line] : [`${line}.cmd`, `${line}.bat`].filter(machine.exists)
-    if (extension && extension !== ".cmd" && extension !== ".bat") continue
-    for (const script of scripts) {
-      const found = programOfLauncher(script, machine)
-      if (found) return found
-    }
+  for (const script of paths.filter((path) => /\.(cmd|bat)$/i.test(path))) {
+    const found = programOfLauncher(script, machine)
+    if (found) return found
   }
-  return programLike(name, lines, machine) ?? lines[0] ?? null
+  return programLike(name, paths, machine) ?? paths[0] ?? null
 }
 
 /** The program that a ".cmd" script starts. */

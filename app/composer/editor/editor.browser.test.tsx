@@ -227,6 +227,7 @@ test.each([
   ["@mints", ["src/main.ts"], "@mints"],
   ["@input", ["app/promptInput.tsx"], "@app/promptInput.tsx "],
   ["@mints{ArrowDown}", ["src/main.ts"], "@src/main.ts "],
+  ["@src/ui/but", [String.raw`src\ui\button.tsx`], String.raw`@src\ui\button.tsx `],
   ["/etc/hosts", [], "/etc/hosts"],
   ["/Rev", [], "/review "],
 ])("an Enter behind %s with %j on offer leaves %j", async (typed, found, left) => {

@@ -172,10 +172,13 @@ const step = (state: InteractionState, event: InteractionEvent, draft: Draft): S
 }
 
 const partBegins = /(?<![\p{L}\p{N}])|(?![\p{L}\p{N}])|(?<=\p{Ll})(?=\p{Lu})/gu
-/** Whether a part of its name begins with the query. Capitals in the query for a file must be the file's own. */
+/**
+ * Whether a part of its name begins with the query. Capitals in the query for a file must be the file's own; of the two
+ * slashes Windows takes either.
+ */
 export const isNamed = ({ kind, label, title = "" }: Suggestion, query: string): boolean => {
   const isExact = kind !== "command" && query !== query.toLowerCase()
-  const plain = (text: string) => (isExact ? text : text.toLowerCase())
+  const plain = (text: string) => (isExact ? text : text.toLowerCase()).replaceAll("\\", "/")
   return [label, title].some((name) =>
     [...name.matchAll(partBegins)].some(({ index }) => plain(name.slice(index)).startsWith(plain(query))),
   )
