@@ -21,11 +21,13 @@ import { makeGlobalNode } from "../node.ts"
 import { largestPatch } from "../settings.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
-import { systemProgram, which } from "../system/which.ts"
+import { which } from "../system/which.ts"
 import { decodeOutput as text, plainDiff } from "./git-diff.ts"
 import { signatureOf } from "./git-objects.ts"
+import { program } from "./git-program.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
+import { withoutStrangeFilters } from "./own-filters.ts"
 
 export type { Repository }
 
@@ -178,11 +180,6 @@ const storageSettings = [
 const conversions = ["text", "eol", "crlf", "filter", "ident", "working-tree-encoding"]
 const noConversions = "* -text !eol !crlf !filter -ident !working-tree-encoding !diff\n"
 
-/** Windows would rather start a "git.exe" that lies in the project, whoever has put it there. */
-export const program = () =>
-  process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git"
-let installed: string | undefined
-
 /** What each project's index names, as long as that is the same file. */
 const indexed = new Map<string, { readonly signature: string; readonly names: ReadonlyArray<string> }>()
 
@@ -237,6 +234,13 @@ export const mainOf = ({ commonDirectory }: Repository): Repository => ({
   commonDirectory,
 })
 
+/** With its time: git only trusts entries that are older than the index. */
+const copyIndexFile = async (original: string, copy: string) => {
+  const { atime, mtime } = await stat(original)
+  await copyFile(original, copy)
+  await utimes(copy, atime, mtime)
+}
+
 /** From now on the storage reads the seed's objects where they lie. */
 export const shareObjects = async (gitDirectory: string, seed: Repository): Promise<void> => {
   const objects = join(seed.commonDirectory, "objects")
@@ -251,17 +255,19 @@ const layer = Layer.effect(
     const processes = yield* AppProcess
     const files = yield* FSUtil
 
-    const start = (
+    const start = Effect.fnUntraced(function* (
       cwd: string,
       args: ReadonlyArray<string>,
       { env, ...limits }: { stdin?: string; env?: Record<string, string>; maxOutputBytes?: number } = {},
-    ) => {
+    ) {
       // a path is a path, also when it reads like a pattern; only check-ignore knows no patterns and refuses this
       const literal = args.includes("check-ignore") ? [] : ["--literal-pathspecs"]
-      const fixed = ["-c", "core.quotePath=false", "-c", "diff.suppressBlankEmpty=false", ...literal]
-      const options = { cwd, env: { ...environment, ...env }, extendEnv: true }
-      return processes.run(ChildProcess.make(program(), [...fixed, ...args], options), limits)
-    }
+      const settings = ["core.quotePath=false", "diff.suppressBlankEmpty=false", "core.fsmonitor=false"]
+      const fixed = [...settings.flatMap((setting) => ["-c", setting]), ...literal]
+      const own = yield* Effect.promise(() => withoutStrangeFilters(cwd))
+      const options = { cwd, env: { ...environment, ...own, ...env }, extendEnv: true }
+      return yield* processes.run(ChildProcess.make(program(), [...fixed, ...args], options), limits)
+    })
 
     /**
      * Names the git directory only where git would not find it: where it finds a repository itself, it first makes sure
@@ -348,7 +354,7 @@ const layer = Layer.effect(
           // an index of our own that also names the new files, so that git compares all of them at once
           const index = join(yield* files.makeTempDirectoryScoped({ prefix: "corvane-index-" }), "index")
           const own = join(repository.gitDirectory, "index")
-          if (yield* files.existsSafe(own)) yield* files.copyFile(own, index)
+          if (yield* files.existsSafe(own)) yield* Effect.tryPromise(() => copyIndexFile(own, index))
           env = { GIT_INDEX_FILE: index }
           // unlike "add" this takes as long as there are names, not their square; of what it says only the names count
           const entry = `100644 ${"1".repeat(from.length)}\t`
@@ -480,13 +486,8 @@ const layer = Layer.effect(
       // an index in two parts is useless without its other part
       if ((yield* Effect.promise(() => readdir(seed.gitDirectory))).some((name) => name.startsWith("sharedindex.")))
         return
-      yield* Effect.promise(async () => {
-        const original = join(seed.gitDirectory, "index")
-        const copy = join(repository.gitDirectory, "index")
-        const { atime, mtime } = await stat(original)
-        await copyFile(original, copy)
-        await utimes(copy, atime, mtime) // git only trusts entries that are older than the index
-      })
+      const copy = join(repository.gitDirectory, "index")
+      yield* Effect.promise(() => copyIndexFile(join(seed.gitDirectory, "index"), copy))
       yield* forgetEntries(repository, yield* unreliableEntries(seed, operation), operation)
     })
 
