@@ -52,6 +52,9 @@ test("the checks are those of the files as the turn leaves them", () => {
   expect(checksOf(run("npm test", 1), run("npm run lint", 0), run("npm test", 0))).toEqual(["npm lint 0", "npm test 0"])
   expect(checksOf(run("npm test -- a", 1), run("npm test -- b", 0))).toEqual(["npm test 1", "npm test 0"])
   expect(checksOf(run("npm test", 0), run("npm test"))).toEqual([])
+  expect(checksOf(run("npx jest", 1), run("npx jest 2>&1 | tail -5", 0))).toEqual([])
+  expect(checksOf(run("npx jest a", 1), run("npx jest b | tail", 0))).toEqual(["jest 1"])
+  expect(checksOf(run("npm test", 1), run("npm run lint && npm test", 0))).toEqual(["npm lint && npm test 0"])
 })
 
 test("a turn's files are the recorded ones, else what their changes make together, as seen from the project", () => {
