@@ -17,6 +17,8 @@ export const FileDiff = Schema.Struct({
   status: Schema.Literals(["added", "deleted", "modified"]),
   /** Of a turn: a command has changed it, so the user may have saved it himself meanwhile. */
   byCommand: Schema.optional(Schema.Boolean),
+  /** And a command of another session ran at that time: it may have been that one. */
+  besideOthers: Schema.optional(Schema.Boolean),
   /** Of an added file that has taken the place of a deleted one, which has a record too: what differs between them. */
   moved: Schema.optional(Schema.Struct({ from: Schema.String, ...changes })),
 }).annotate({ identifier: "FileDiff" })

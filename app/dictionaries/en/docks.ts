@@ -167,6 +167,7 @@ export const dict = {
   "session.redo.kept.other": "{{count}} files stay without their changes: you have edited them since",
   "session.revertFiles.title": "Take these files back, too?",
   "session.revertFiles.body": "A command has changed them. What you saved in them while it ran will go with that.",
+  "session.revertFiles.shared": "A command of another session ran at that time, too: the file may be that one’s.",
   "session.revertFiles.confirm": "Take back",
   "session.revertDock.expand": "Show the messages taken back",
   "session.revertDock.collapse": "Hide the messages taken back",

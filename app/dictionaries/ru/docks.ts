@@ -179,6 +179,7 @@ export const dict = {
   "session.redo.kept.other": "{{count}} файла остались без изменений: ты правил их после отмены",
   "session.revertFiles.title": "Вернуть и эти файлы?",
   "session.revertFiles.body": "Их меняла команда. Всё, что ты сохранил в них, пока она работала, тоже пропадёт.",
+  "session.revertFiles.shared": "В это время работала и команда другой сессии: возможно, это её файл.",
   "session.revertFiles.confirm": "Вернуть",
   "session.revertDock.expand": "Показать отменённые сообщения",
   "session.revertDock.collapse": "Скрыть отменённые сообщения",

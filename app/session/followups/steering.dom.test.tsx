@@ -139,6 +139,7 @@ it("lists what a command has changed before that goes back, also of a running tu
   const diffs = [
     { ...diff, file: "by-hand.txt", byCommand: true },
     { ...diff, file: "deleted-since.txt", byCommand: true },
+    { ...diff, file: "shared.txt", byCommand: true, besideOthers: true },
     { ...diff, file: "by-tool.txt" },
   ]
   const [message, ...rest] = talk.messages
@@ -148,9 +149,13 @@ it("lists what a command has changed before that goes back, also of a running tu
   ] as typeof talk.messages
   server.memory.store({ sessions: [info as never], messages: talk.messages })
   const revert = { messageID: message!.info.id, kept: ["mine.txt"] }
-  server.intercept = (_, operation) => {
-    if (operation === "session.revert") return Response.json({ ...info, revert })
-    if (operation === "session.revertFiles") return Response.json(["by-hand.txt", "by-tool.txt"])
+  const asked: unknown[] = []
+  server.intercept = async (request, operation) => {
+    if (operation === "session.revert") {
+      asked.push(await request.json())
+      return Response.json({ ...info, revert })
+    }
+    if (operation === "session.revertFiles") return Response.json(["by-hand.txt", "by-tool.txt", "shared.txt"])
     if (operation === "session.status") return Response.json({ [info.id]: { type: "busy" } })
     if (operation !== "session.abort") return undefined
     server.memory.store({ messages }) // known when the turn has ended
@@ -165,13 +170,16 @@ it("lists what a command has changed before that goes back, also of a running tu
   }
   const press = (kind: string) =>
     document.querySelector<HTMLElement>(`[data-component=confirm-dialog] [type=${kind}]`)!.click()
-  expect((await undo()).querySelector("ul")?.textContent).toBe("by-hand.txt")
+  expect((await undo()).querySelector("ul")?.textContent).toMatch(
+    /^by-hand\.txtshared\.txtA command of another session/,
+  )
   press("button")
   await vi.waitUntil(() => !document.querySelector("[data-component=confirm-dialog]"))
   expect(server.requests.join()).not.toMatch(/POST \S*\/revert/)
   await undo()
   press("submit")
   await vi.waitUntil(() => /POST \S*\/revert/.test(server.requests.join()))
+  expect(asked).toMatchObject([{ keep: ["shared.txt"] }]) // it isn't ticked
   sync().session.change(info.id, { revert } as never)
   await see("mine.txt")
 })

@@ -28,14 +28,16 @@ export const withPlaces = (
 
 /**
  * Gives a question with the list of files that commands have changed: what the user saved in them meanwhile goes back
- * with the turn. Its answer is what he wants to keep, or nothing when he refuses.
+ * with the turn. Its answer is what he wants to keep, or nothing when he refuses. What may be another session's (`shared`)
+ * is kept unless he says otherwise.
  */
 export const useConfirmFiles = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
-  return (files: ReadonlyArray<Places>) =>
+  return (files: ReadonlyArray<Places>, shared: ReadonlySet<string>) =>
     new Promise<ReadonlyArray<string> | undefined>((answer) => {
-      const [kept, setKept] = createSignal<ReadonlySet<Places>>(new Set())
+      const isShared = (file: Places) => file.some((place) => shared.has(place))
+      const [kept, setKept] = createSignal<ReadonlySet<Places>>(new Set(files.filter(isShared)))
       const toggle = (changed: ReadonlyArray<Places>, isTaken: boolean) =>
         setKept((kept) => (isTaken ? kept.difference(new Set(changed)) : kept.union(new Set(changed))))
       const confirm = () => {
@@ -60,7 +62,7 @@ export const useConfirmFiles = () => {
                 {t("session.files.all")}
               </Checkbox>
             </Show>
-            <FileList files={files} isTaken={(file) => !kept().has(file)} onToggle={toggle} />
+            <FileList files={files} isShared={isShared} isTaken={(file) => !kept().has(file)} onToggle={toggle} />
           </ConfirmDialog>
         ),
         () => answer(undefined),
@@ -71,9 +73,11 @@ export const useConfirmFiles = () => {
 /** A command may have changed thousands. */
 const FileList = (props: {
   files: ReadonlyArray<Places>
+  isShared: (file: Places) => boolean
   isTaken: (file: Places) => boolean
   onToggle: (files: ReadonlyArray<Places>, isTaken: boolean) => void
 }) => {
+  const { t } = useLanguage()
   const drawn = createGrowingCount(() => props.files.length, ASKED_FILES_PER_STEP)
   return (
     <ul data-component="confirm-files" translate="no">
@@ -83,6 +87,9 @@ const FileList = (props: {
             <Checkbox checked={props.isTaken(file)} onChange={(isTaken) => props.onToggle([file], isTaken)}>
               {file.join(" → ")}
             </Checkbox>
+            <Show when={props.isShared(file)}>
+              <small translate="yes">{t("session.revertFiles.shared")}</small>
+            </Show>
           </li>
         )}
       </For>

@@ -116,14 +116,15 @@ export const createRevert = ({
     const first = messages.findIndex(({ id }) => id === messageID)
     const taken = first < 0 ? [] : messages.slice(first)
     const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
-    const files = [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
-    if (!files.length) return []
+    const marked = (mark: "byCommand" | "besideOthers") =>
+      new Set(diffs.flatMap((diff) => (diff[mark] ? diff.file : [])))
+    const files = [...marked("byCommand")].toSorted()
+    const shared = marked("besideOthers")
+    if (!files.length) return { files: [], shared }
     const request = sdk().api.session.revertFiles({ sessionID, messageID })
     const goesBack = new Set(await request.catch(() => files)) // an older server doesn't tell
-    return withPlaces(
-      files.filter((file) => goesBack.has(file)),
-      diffs,
-    )
+    const asked = files.filter((file) => goesBack.has(file))
+    return { files: withPlaces(asked, diffs), shared }
   }
 
   /** A stopped command may tidy up when the session is idle already: an interrupt waits for that too. */
@@ -157,9 +158,9 @@ export const createRevert = ({
     try {
       if (isUnfinished(sessionID)) await finish(sessionID)
       if (!current()) return undefined
-      const files = await filesInDoubt(sessionID, messageID)
+      const { files, shared } = await filesInDoubt(sessionID, messageID)
       if (!current()) return undefined
-      const keep = files.length ? await confirmFiles(files) : []
+      const keep = files.length ? await confirmFiles(files, shared) : []
       return current() ? keep : undefined
     } finally {
       setReverting(false)

@@ -18,6 +18,8 @@ export interface LoggedChange extends Change {
   readonly end?: number
   /** Found after a command: the user may have saved the file meanwhile. */
   readonly byCommand: boolean
+  /** The sessions whose commands ran at that time, too: it may be one of theirs. */
+  readonly beside?: ReadonlyArray<string>
   /** The part of the work tree whose snapshots have told of it. Nothing when a tool has. */
   readonly foundIn?: string
 }
@@ -109,12 +111,6 @@ export const unlogged = (
   return found
 }
 
-/** Where each file stood before its first change and after its last, when that isn't the same. */
-export const joined = (changes: ReadonlyArray<Change>): Change[] =>
-  [...Map.groupBy(changes, ({ file }) => file)]
-    .map(([file, own]) => ({ file, before: own[0]!.before, after: own.at(-1)!.after }))
-    .filter(({ before, after }) => before !== after)
-
 /**
  * The changes as lists in which each file stands once. Where somebody else has changed it in between, its way goes on in
  * the next list.
@@ -126,7 +122,13 @@ export const pieces = (changes: ReadonlyArray<LoggedChange>): LoggedChange[][] =
     for (const change of own) {
       const last = ways.at(-1)
       if (!last || !isSameFile(last.after, change.before)) ways.push(change)
-      else ways[ways.length - 1] = { ...last, after: change.after, byCommand: last.byCommand || change.byCommand }
+      else
+        ways[ways.length - 1] = {
+          ...last,
+          after: change.after,
+          byCommand: last.byCommand || change.byCommand,
+          beside: [...(last.beside ?? []), ...(change.beside ?? [])],
+        }
     }
     for (const [index, way] of ways.filter(({ before, after }) => before !== after).entries())
       (lists[index] ??= []).push(way)

@@ -94,6 +94,28 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   expect(textsOf(directory)).toEqual({ ...before, d: "mine" })
 })
 
+test.each([true, false])("a turn's review has only its own lines, with Git: %s", async (hasGit) => {
+  const { directory, sessions, prompt, changed } = await openShared()
+  const [first, second] = sessions
+  if (!hasGit) rmSync(join(directory, ".git"), { recursive: true })
+  const file = join(directory, "main.js")
+  const read = () => readFileSync(file, "utf8")
+  const edit = (oldString: string, newString: string) => call("edit", { filePath: file, oldString, newString })
+  writeFileSync(file, Array.from({ length: 12 }, (_, index) => `// ${index}.\n`).join(""))
+  const held = Promise.withResolvers<void>()
+  const turn = prompt(first, edit("// 1.", "one()"), {
+    steps: [{ pause: held.promise }, ...edit("// 9.", "nine()").steps!],
+  })
+  await until(() => read().includes("one()"))
+  writeFileSync(file, read().replace("// 3.", "mine()\nmineToo()"))
+  const theirs = await prompt(second, edit("// 6.", "theirs()"))
+  held.resolve()
+  const shown = async (sessionID: string, messageID: string) =>
+    (await changed(sessionID, messageID)).flatMap(({ patch }) => patch.match(/^[+-](?![+-]).*/gm) ?? [])
+  expect(await shown(first, await turn)).toEqual(["-// 1.", "+one()", "-// 9.", "+nine()"])
+  expect(await shown(second, theirs)).toEqual(["-// 6.", "+theirs()"])
+})
+
 test.each([true, false])(
   "of a file that others have changed, too, the turn's lines go, with Git: %s",
   async (hasGit) => {
@@ -144,6 +166,19 @@ test("a step's changes aren't also those of the step before it", async () => {
   const messageID = await prompt(sessionID, write("1"), bash("echo 1 > b"), write("2"), bash("echo 2 > b"), write("3"))
   expect((await undo(sessionID, messageID))?.kept).toBeUndefined()
   expect(textsOf(directory)).toEqual(before)
+})
+
+test("what a command leaves while another session's runs is marked: nobody knows whose it is", async () => {
+  const { directory, sessions, prompt, changed } = await openShared()
+  const [first, second] = sessions
+  const running = prompt(second, bash("touch c; while [ ! -e go ]; do sleep 0.05; done; rm go"))
+  await until(() => textsOf(directory).c !== undefined)
+  const own = await prompt(first, bash("echo 1 > b"))
+  writeFiles(directory, { go: "" })
+  const marks = async (sessionID: string, messageID: string) =>
+    (await changed(sessionID, messageID)).map(({ file, besideOthers }) => [file, besideOthers])
+  expect(await marks(first, own)).toEqual([["b", true]])
+  expect(await marks(second, await running)).toEqual([["c", undefined]])
 })
 
 test("what is undone while another session's command runs isn't that one's change", async () => {

@@ -48,10 +48,18 @@ const layer = Layer.effect(
       const way = patches.length ? yield* snapshots.join(patches) : undefined
       if (!way) return []
       const root = namingRoot(yield* requireInstance)
-      const byCommand = new Set(parts.flatMap((part) => (part.type === "patch" ? (part.byCommand ?? []) : [])))
-      return (yield* snapshots.diffFull(way)).map((diff) =>
-        byCommand.has(join(root, diff.file)) ? { ...diff, byCommand: true } : diff,
-      )
+      const marked = (mark: "byCommand" | "besideOthers") =>
+        new Set(parts.flatMap((part) => (part.type === "patch" ? (part[mark] ?? []) : [])))
+      const byCommand = marked("byCommand")
+      const besideOthers = marked("besideOthers")
+      return (yield* snapshots.diffFull(way)).map((diff) => {
+        const path = join(root, diff.file)
+        return {
+          ...diff,
+          ...(byCommand.has(path) && { byCommand: true }),
+          ...(besideOthers.has(path) && { besideOthers: true }),
+        }
+      })
     })
 
     /** The user's prompt that a message goes on from: the server writes some in his name, after a summary for example. */
