@@ -21,6 +21,15 @@ export const executableName = (platform: string = process.platform): string =>
 export const resolveSystem32Command = (name: string): string =>
   join(process.env.SystemRoot ?? "C:\\Windows", "System32", name)
 
+/**
+ * The command without a window for its console on Windows. Programs that it starts share that console: else each would
+ * open one of its own.
+ */
+export const withoutWindow = (command: ReadonlyArray<string>): string[] => [
+  ...(process.platform === "win32" ? [resolveSystem32Command("conhost.exe"), "--headless"] : []),
+  ...command,
+]
+
 /** What a feed says about the newest version for one system. */
 export interface Release {
   /** Such as "win32-x64". */

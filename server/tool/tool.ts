@@ -5,6 +5,7 @@ import type { Agent as AgentInfo } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
+import { isRecord } from "../../contract/record.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
 import type { ToolResult } from "../llm/input.ts"
 import type { Permission } from "../session/asking/permission.ts"
@@ -96,14 +97,26 @@ const expectations = ({ issue }: Schema.SchemaError): string =>
     .issues.map(({ path = [], message }) => [path.map(String).join("."), message].filter(Boolean).join(": "))
     .join("; ")
 
+/** Names that the model has got wrong. */
+const unknownNames = (args: unknown, schema: unknown): string => {
+  const known = isRecord(schema) && isRecord(schema.properties) ? schema.properties : {}
+  const others = isRecord(args) ? Object.keys(args).filter((name) => !Object.hasOwn(known, name)) : []
+  return others.length ? `; there is no ${others.join(", ")}` : ""
+}
+
 /** Takes what a model has plainly meant. */
 export const decodeArguments =
   <A>(tool: string, parameters: Schema.Codec<A, any>, explain = expectations) =>
   (args: unknown): Effect.Effect<A, InvalidArgumentsError> => {
     const decode = Schema.decodeUnknownEffect(parameters)
     return Effect.suspend(() => decode(args)).pipe(
-      Effect.catch(() => decode(fitted(args ?? {}, fromSchema(parameters)))),
-      Effect.mapError((error) => new InvalidArgumentsError({ tool, detail: explain(error) })),
+      Effect.catch(() => {
+        const schema = fromSchema(parameters)
+        return Effect.mapError(
+          decode(fitted(args ?? {}, schema)),
+          (error) => new InvalidArgumentsError({ tool, detail: explain(error) + unknownNames(args, schema) }),
+        )
+      }),
     )
   }
 

@@ -74,8 +74,12 @@ test("a folder that has gone isn't made anew for a plan", async () => {
 
 test("the todo list is replaced and published", async () => {
   const { client, sessionID, prompt, events } = await agent.open()
-  const todos = [{ content: "Test", status: "in_progress", priority: "high" }]
-  await prompt("go", call("todowrite", { todos }), say("Done"))
+  const [first, second] = [
+    { content: "Test", status: "in_progress", priority: "high" },
+    { content: "Ship", status: "pending" },
+  ]
+  const todos = [first, { ...second, priority: "medium" }]
+  await prompt("go", call("todowrite", { todos: [first, second] }), say("Done"))
   expect((await client.session.todo({ sessionID })).data).toEqual(todos)
   expect(events("todo.updated")).toEqual([{ sessionID, todos }])
 })

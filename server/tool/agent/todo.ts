@@ -9,7 +9,9 @@ import type { ToolContext } from "../tool.ts"
 const Item = Schema.Struct({
   content: Todo.fields.content.annotate({ description: "Brief description of the step" }),
   status: Todo.fields.status.annotate({ description: "pending, in_progress, completed or cancelled" }),
-  priority: Todo.fields.priority.annotate({ description: "high, medium or low" }),
+  priority: Todo.fields.priority
+    .annotate({ description: "high, medium or low" })
+    .pipe(Schema.withDecodingDefaultKey(Effect.succeed("medium"))),
 })
 export const TodoParameters = Schema.Struct({
   todos: Schema.Array(Item).annotate({ description: "The updated todo list" }),

@@ -21,6 +21,27 @@ test.for([
     "class A:\n    def f(self):\n        x = 2\n\n        return x\n",
   ],
   ["deeper than it stands", "a:\n  b: 1\n  c: 2\n", "    b: 1\n    c: 2", "    b: 3", "a:\n  b: 3\n"],
+  [
+    "with blanks for the tabs of a Makefile",
+    "a:\n\tcc a.c\n",
+    "a:\n    cc a.c",
+    "a:\n    cc a.c -O2\n\n    strip a",
+    "a:\n\tcc a.c -O2\n\n\tstrip a\n",
+  ],
+  [
+    "in steps of two for four",
+    "def f():\n    a()\n",
+    "def f():\n  a()\n",
+    "def f():\n  if x:\n    a()\n  a()\n",
+    "def f():\n    if x:\n        a()\n    a()\n",
+  ],
+  [
+    "so, and the new lines are right",
+    "class A:\n    def f():\n        a()\n",
+    "    def f():\n      a()\n",
+    "    def f():\n      a()\n        b()\n",
+    "class A:\n    def f():\n        a()\n        b()\n",
+  ],
   ["so, and with other spaces", "{\n  f(a,  b)\n  g()\n}", "f(a, b)\ng()", "g()\nf()", "{\n  g()\n  f()\n}"],
 ] as const)("found %s", ([, content, sought, put, expected]) => {
   expect(replace(content, sought, put)).toBe(expected)

@@ -28,6 +28,10 @@ const description = `Finds lines by a regular expression, fast in projects of an
 - Narrow the search with include ("*.ts") or path. What the project's ignore files name is left out.
 - To find files by their names, use Glob.`
 
+/** Where the limit has cut the list: who reads it may take each file's lines for all that it has. */
+export const thinnedText = (found: ReadonlyArray<object>) =>
+  found.some((match) => "hasMore" in match) ? "of some files only the first lines are shown" : ""
+
 /** Names the first of them. */
 export const leftOutText = (files: Iterable<string>) => {
   const [...names] = files
@@ -78,7 +82,8 @@ export const grepTool = define(
           file = entry.path
           lines.push(`  Line ${line}: ${text}`)
         }
-        const head = `Found ${found.length} matches${truncated ? " (more matches available)" : ""}`
+        const cut = ["more matches available", thinnedText(found)].filter(Boolean).join(", ")
+        const head = `Found ${found.length} matches${truncated ? ` (${cut})` : ""}`
         const notice = ["", "(Results truncated. Consider using a more specific path or pattern.)"]
         const output = found.length ? [head, ...lines, ...(truncated ? notice : [])] : ["No files found"]
         if (guarded().length) output.push("", leftOutText(guarded()))

@@ -66,6 +66,8 @@ test("where a limit cuts, one file with many matches doesn't hide the others", a
         const found = yield* search.grep({ cwd, pattern: "x", limit: 12 })
         const counts = ["a.log", "b.ts", "c.ts"].map((name) => found.filter(({ entry }) => entry.path === name).length)
         expect(counts).toEqual([6, 1, 5])
+        const cut = new Set(found.flatMap(({ entry, hasMore }) => (hasMore ? entry.path : [])))
+        expect([...cut]).toEqual(["a.log", "c.ts"])
       }
     }),
   ).finally(() => Object.assign(settings, { matchesOrdered }))

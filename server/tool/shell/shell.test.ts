@@ -106,7 +106,8 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       const inside = yield* bash(directory, "pwd; echo $TERM", { workdir: "src" })
       assert.equal(inside.result?.output, `${join(directory, "src")}\ndumb\n`)
       assert.match((yield* bash(directory, "pwd", { workdir: "nowhere" })).error!.message, /does not exist.*nowhere/)
-      assert.match((yield* bash(directory, "ls", { timeout: 0.5 })).error!.message, /arguments for bash are not valid/)
+      const { error } = yield* bash(directory, "ls", { timeout: 0.5, work_dir: "src" })
+      assert.match(error!.message, /arguments for bash are not valid: timeout: .*; there is no work_dir$/)
     }),
   )
 

@@ -13,7 +13,7 @@ import { LocationMutation, locationMutationNode } from "../change/location-mutat
 import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import type { FileAccess } from "../file-access.ts"
 import { leftOut, leftOutNotice, placeOf } from "../look/glob-place.ts"
-import { guard, leftOutText } from "../look/grep.ts"
+import { guard, leftOutText, thinnedText } from "../look/grep.ts"
 import { fitImage, imageLimits } from "../look/image.ts"
 import type { ImageData } from "../look/image.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
@@ -191,7 +191,8 @@ const register = Effect.gen(function* () {
         {
           type: "text",
           text: [
-            lines.length === settings.matchesKept && `(There are more than these ${lines.length} matches.)`,
+            lines.length === settings.matchesKept &&
+              `(${[`There are more than these ${lines.length} matches`, thinnedText(output)].filter(Boolean).join(", ")}.)`,
             lines.join("\n") || "No matches found",
             guarded.size > 0 && leftOutText(guarded),
           ]

@@ -102,7 +102,8 @@ const documentation = `
   <pre>os_path(*args)</pre>
   <table><thead><tr><th>Option</th><th>Default</th><th>Since</th></tr></thead>
   <tbody><tr><td>timeout</td><td></td><td><p>2</p><p>or | 3</p></td></tr></tbody></table>
-  <img src="data:image/png;base64,AAAA"><p>The <a href="../end#x">end</a></p>`
+  <img src="data:image/png;base64,AAAA"><p>The <a href="../end#x">end</a></p>
+  <p>O(10<sup>5</sup>·2<sup>n</sup>), the 1<sup>st</sup><sup><a href="#a">1</a></sup><a href="#b"><sup>2</sup></a></p>`
 
 test("code and tables of a documentation page stay what they are", async () => {
   const text = await convertHtml(documentation, "markdown", "https://a.example/b/", AbortSignal.timeout(20_000))
@@ -112,6 +113,7 @@ test("code and tables of a documentation page stay what they are", async () => {
     "```\nos_path(*args)\n```",
     "| Option | Default | Since |\n| --- | --- | --- |\n| timeout |  | 2 or \\| 3 |",
     "The [end](https://a.example/end#x)",
+    "O(10^5·2^n), the 1st[1](https://a.example/b/#a)[2](https://a.example/b/#b)",
   ])
 })
 
