@@ -98,6 +98,8 @@ interface Takes {
   "v2.session.shell": { agent?: string; model?: ModelRef | ModelReference }
   "v2.session.compact": { model?: ModelRef | ModelReference }
   "v2.session.permission.reply": At
+  "v2.session.question.reply": At
+  "v2.session.question.reject": At
   "v2.integration.connect.key": { inputs?: Record<string, string> | undefined }
 }
 

@@ -180,7 +180,7 @@ export const useSessionCommands = (input: {
         },
       ]),
       ...group("view", [
-        { id: "input.focus", title: t("command.input.focus"), keybind: "ctrl+l", onSelect: page.focusInput },
+        { id: "input.focus", title: t("command.input.focus"), keybind: "ctrl+l", onSelect: page.goToInput },
       ]),
       ...group("mcp", [{ ...described("mcp.toggle"), keybind: "mod+;", slash: "mcp", onSelect: chooseMcp }]),
       ...group("permissions", [

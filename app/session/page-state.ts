@@ -12,6 +12,7 @@ import { useFile } from "../state/files/file.ts"
 import { normalizeTab } from "../state/files/paths.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { afterPaint } from "../sync/paint.ts"
+import { marks } from "../ui/icons/marks.ts"
 import { createSessionPanelState } from "./panel-state.ts"
 import { WINDOW_RESIZE_MS } from "./settings.ts"
 import { createTimelineModel } from "./timeline/model.ts"
@@ -117,6 +118,16 @@ export const createSessionPageState = () => {
     },
     focusInput() {
       if (!isChild()) refs.input?.focus()
+    },
+    /** To the field, or to the request that stands in its place. A narrow window shows the conversation first. */
+    goToInput() {
+      setStore("mobileTab", "session")
+      const request = document.querySelector<HTMLElement>(marks.request)
+      if (!request) return isChild() ? undefined : refs.input?.focus()
+      // for this moment only: a click on its text is no wish to answer it by keys
+      request.tabIndex = -1
+      request.addEventListener("blur", () => request.removeAttribute("tabindex"), { once: true })
+      request.focus()
     },
     openReviewPanel() {
       if (!view().reviewPanel.opened()) view().reviewPanel.open()

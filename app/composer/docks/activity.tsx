@@ -1,3 +1,4 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { isOwnCommand } from "../../../contract/prompt.ts"
@@ -7,6 +8,7 @@ import { useServerSDK, useSync } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { marks } from "../../ui/icons/marks.ts"
 import { Loader } from "../../ui/status/progress.tsx"
 import { Hint } from "../editor/controls.tsx"
 import { settings } from "../settings.ts"
@@ -48,6 +50,11 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
   }
   const seconds = () => Math.floor((now() - begun()) / 1000)
 
+  /** Only there the key stops the agent. */
+  const hasKeys = () => document.activeElement?.matches(marks.prompt) === true
+  const [isInPrompt, setInPrompt] = createSignal(hasKeys())
+  for (const type of ["focusin", "focusout"]) makeEventListener(document, type, () => setInPrompt(hasKeys()))
+
   return (
     <div data-component="session-activity">
       <Show when={!props.waiting}>
@@ -60,7 +67,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
         </time>
       </Show>
       <Show when={props.onStop}>
-        <Hint title={t("corvane.activity.stop")} keybind={["Esc"]}>
+        <Hint title={t("corvane.activity.stop")} keybind={isInPrompt() ? ["Esc"] : undefined}>
           <IconButton
             icon={<FirstIcon name="stop" size="small" />}
             variant="ghost-muted"

@@ -106,7 +106,12 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     // a disabled button has lost it
     if (cache.has(key) && document.activeElement === document.body) takeFocus()
   }
-  const reject = () => void send(() => sdk().api.question.reject({ sessionID, requestID }))
+  /** A session that was moved is asked in its workspace. */
+  const location = () => {
+    const { workspaceID: workspace } = sync().session.get(sessionID) ?? {}
+    return workspace && { location: { workspace } }
+  }
+  const reject = () => void send(() => sdk().api.question.reject({ sessionID, requestID, ...location() }))
   const submit = () => {
     const { messageID, callID } = untrack(() => props.request.tool) ?? {}
     const asker = sync().data.part[messageID ?? ""]?.find((part) => part.type === "tool" && part.callID === callID)
@@ -116,7 +121,7 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     void send(async () => {
       isReplying = true
       await sdk()
-        .api.question.reply({ sessionID, requestID, answers })
+        .api.question.reply({ sessionID, requestID, answers, ...location() })
         .finally(() => (isReplying = false))
       cache.delete(key)
       if (isAccepted) local.agent.set("build", sessionID)

@@ -145,8 +145,11 @@ export const createEditorController = (input: EditorInput) => {
         return draft.setMode(command.mode)
       case "draft.setText":
         return draft.setText(command.value)
-      case "draft.prefix":
-        return insert([textPart(command.value)], { start: 0, end: command.cut })
+      case "draft.prefix": {
+        const caret = draft.caret()
+        insert([textPart(command.value)], { start: 0, end: command.cut })
+        return takeFocus(command.value.length + Math.max(0, caret - command.cut))
+      }
       case "draft.insert":
         return insert([textPart(command.value)])
       case "mention.add":

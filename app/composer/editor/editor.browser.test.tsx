@@ -184,6 +184,8 @@ test("mentions and commands leave the rest of the text where it is", async () =>
   await vi.waitUntil(() => document.activeElement instanceof HTMLInputElement)
   await userEvent.keyboard("rev{Enter}")
   holds("/review Mail bob@x.org and fix @a.ts too")
+  await userEvent.keyboard("!")
+  holds("/review Mail bob@x.org and fix @a.ts too!")
   expect(controller.parts().map(({ type }) => type)).toEqual(["text", "file", "text"])
 })
 

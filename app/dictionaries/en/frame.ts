@@ -65,7 +65,7 @@ export const dict = {
   "corvane.nav.newGeneral": "New chat without a project",
   "corvane.nav.projects": "Projects",
   "corvane.nav.resize": "Sidebar width",
-  "corvane.nav.search": "Search",
+  "corvane.nav.search": "Find a session by title",
   "corvane.nav.untitled": "Untitled",
   "corvane.project.moveSession": "List under project",
   "corvane.project.remove": "Remove from the list",

@@ -64,7 +64,7 @@ export const dict = {
   "corvane.nav.newGeneral": "Новая сессия без проекта",
   "corvane.nav.projects": "Проекты",
   "corvane.nav.resize": "Ширина боковой панели",
-  "corvane.nav.search": "Поиск",
+  "corvane.nav.search": "Найти сессию по названию",
   "corvane.nav.untitled": "Без названия",
   "corvane.project.moveSession": "Показывать в проекте",
   "corvane.project.remove": "Убрать из списка",

@@ -24,14 +24,17 @@ export const togglePanelTab = ({ view, tabs, tabState, sessionKey }: SessionPage
 interface Offered {
   /** Shows the changes that the empty review offers; false when it offers none. */
   showOffered(): boolean
+  /** The diff gets the keys as soon as it is there: its lines are chosen by them. */
+  takeKeys(): void
 }
 
 /** A narrow window shows the changes in place of the conversation. */
-const toggleReview = (page: SessionPageState, { showOffered }: Offered) => {
+const toggleReview = (page: SessionPageState, { showOffered, takeKeys }: Offered) => {
   const isShown = page.panel.desktopReviewOpen() && ["review", "empty"].includes(page.tabState.activeTab())
   if (isShown && showOffered()) return
-  if (page.panel.isDesktop()) togglePanelTab(page, "review")
-  else page.setStore("mobileTab", (tab) => (tab === "changes" ? "session" : "changes"))
+  if (!page.panel.isDesktop()) return page.setStore("mobileTab", (tab) => (tab === "changes" ? "session" : "changes"))
+  togglePanelTab(page, "review")
+  if (page.panel.desktopReviewOpen()) takeKeys()
 }
 
 export const usePanelCommands = (page: SessionPageState, review: Offered) => {

@@ -61,6 +61,11 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     })
   usePanelCommands(page, {
     /** What stands in the review's place offers other changes under the same key. */
+    takeKeys: () => {
+      if (isEmpty()) return
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      setAwaitingFocus(true)
+    },
     showOffered: () => {
       const isOffered = isEmpty() && changes.elsewhere() !== undefined
       if (isOffered) showElsewhere()
@@ -95,8 +100,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   )
   const activeFile = createMemo(() => shown().file)
   createEffect(on(page.sessionKey, () => lists.review.setFilter(""), { defer: true }))
-  /** The file whose diff waits for the keyboard's focus. */
-  const [awaitingFocus, setAwaitingFocus] = createSignal<string>()
+  /** The file whose diff waits for the keyboard's focus; true for whatever shows. */
+  const [awaitingFocus, setAwaitingFocus] = createSignal<string | true>()
+  const fileAwaitingFocus = () => {
+    const file = awaitingFocus()
+    return file === true ? activeFile() : file
+  }
   /** A diff has the keys, or gets them as soon as it is drawn. */
   const readsByKeys = () => {
     const { activeElement } = document
@@ -288,7 +297,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
         lineCommentHint={lists.hasNoted() ? undefined : t("corvane.review.commentHint")}
         onFocusedCommentChange={onCommentShown}
-        awaitingFocus={awaitingFocus()}
+        awaitingFocus={fileAwaitingFocus()}
         onFocusTaken={() => setAwaitingFocus(undefined)}
       />
     ),

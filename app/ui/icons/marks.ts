@@ -16,6 +16,8 @@ export const marks = {
   tourPanel: "[data-tour=right-panel], #review-panel",
   tourFooter: "[data-tour=tour-footer]",
   prompt: "[data-component=prompt-input]",
+  /** What stands in the prompt's place while the agent waits for an answer. */
+  request: "[data-component=dock-prompt]",
   modelControls: "[data-slot=prompt-model-controls]",
   executionTrigger: ".corvane-execution-trigger",
   studioChip: ".corvane-composer-studio-chip",

@@ -156,14 +156,15 @@ test.for([
   expect(tries).toBe(undos)
 })
 
-test("the option that is chosen already closes the list and reports nothing", async () => {
+test("the option that is chosen already closes the list and reports nothing; a letter finds one by its label", async () => {
   const onSelect = vi.fn()
-  mountKit(() => <Select options={["a", "b"]} current="b" onSelect={onSelect} />)
+  const label = (option: string) => (option === "a" ? "x" : option)
+  mountKit(() => <Select options={["a", "b"]} label={label} current="b" onSelect={onSelect} />)
   await page.getByRole("button").click()
   await page.getByRole("option", { name: "b" }).click()
   await expect.poll(() => page.getByRole("option").elements()).toHaveLength(0)
   expect(onSelect).not.toHaveBeenCalled()
-  await userEvent.keyboard("a")
+  await userEvent.keyboard("x")
   expect(onSelect.mock.calls).toEqual([["a"]])
 })
 

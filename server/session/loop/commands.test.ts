@@ -40,7 +40,8 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   writeFiles(process.env.HOME!, { ".bashrc": "alias greet='echo привет'\n" })
   const { shell, prompt, requests, events, calls } = await open()
   const { state } = await shell(`for i in 1 "two words"; do\n  echo "[$i]" '$i'\ndone\nsleep 0.6; greet; exit 1`)
-  expect(state).toMatchObject({ status: "completed", output: "[1] $i\n[two words] $i\nпривет\n" })
+  const output = "[1] $i\n[two words] $i\nпривет\n"
+  expect(state).toMatchObject({ status: "completed", output, metadata: { exit: 1 } })
   expect((await shell("exit 3")).state.output).toContain("Exit code: 3")
   expect(
     events("message.part.updated").some(
