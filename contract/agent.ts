@@ -2,6 +2,8 @@ import { Schema } from "effect"
 import { Metadata, ModelRef } from "./message.ts"
 import { PermissionRuleset } from "./permission.ts"
 
+export const builtInAgentNames = ["build", "plan", "general", "explore", "compaction", "title", "summary"] as const
+
 export const Agent = Schema.Struct({
   name: Schema.String,
   /** When to use it; the user and the model read this. */

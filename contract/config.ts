@@ -426,11 +426,13 @@ export type PluginOrigin = typeof PluginOrigin.Type
 
 /** Something of the user's own that is missing, or has no effect, until its file is right. */
 export const ConfigFault = Schema.Struct({
-  /** "missing": a setting names a model or a file that isn't there. */
-  kind: Schema.Literals(["agent", "command", "skill", "plugin", "setting", "permission", "missing"]),
+  /** "missing": a setting names something that isn't there. "entry": one is passed over, and the message says why. */
+  kind: Schema.Literals(["agent", "command", "skill", "plugin", "setting", "permission", "missing", "entry"]),
   name: Schema.String,
   path: Schema.String,
   message: Schema.String,
+  /** The setting that there is in place of a misspelt one. */
+  meant: Schema.optional(Schema.String),
 }).annotate({ identifier: "ConfigFault" })
 export type ConfigFault = typeof ConfigFault.Type
 

@@ -108,9 +108,13 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
 }
 
 /** Why an agent, a command or a plug-in is missing, or a setting has no effect. */
-export const faultText = ({ kind, name, path, message }: ConfigFault, translate?: Translate): string => {
+export const faultText = ({ kind, name, path, message, meant }: ConfigFault, translate?: Translate): string => {
   if (kind === "plugin") return message
-  if (kind === "setting") return tr(translate, "error.chain.settingUnknown", { path })
+  if (kind === "setting")
+    return [
+      tr(translate, "error.chain.settingUnknown", { path }),
+      ...(meant ? [tr(translate, "error.chain.didYouMean", { suggestions: meant })] : []),
+    ].join("\n")
   if (kind === "missing") return tr(translate, "error.chain.namedMissing", { name, path })
   if (kind === "permission")
     return [

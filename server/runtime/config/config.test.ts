@@ -95,19 +95,35 @@ layer(compile(configNode))("configuration", (it) => {
         permision: {},
         permission: { Bash: "deny", shell: "deny", bash: "ask", "x*": "ask", mail_send: "ask" },
         model: "local/typo",
+        formatter: { mine: { command: ["no-such-program", "$FILE"], extensions: [".x"] } },
+        lsp: { mine: { command: ["x"] } },
         provider: { local: { npm: "@ai-sdk/openai-compatible", models: { right: {} } } },
       }
       const document = join(directory, "kestrune.json")
       yield* Effect.promise(() =>
-        writeFile(document, JSON.stringify({ ...misspelt, mcp: { mail: { type: "local", command: ["x"] } } })),
+        writeFile(
+          document,
+          JSON.stringify({
+            mcp: { mail: { type: "local", command: ["x"], env: { TOKEN: "1" } } },
+            ...misspelt,
+          }).replace("{", '{ "permission": { "bash": "deny" },'),
+        ),
       )
       yield* config.refresh().pipe(nowhere)
       const passedOver = (yield* config.get().pipe(nowhere)).faults.filter(({ path }) => path === document)
       assert.deepStrictEqual(
         passedOver.map(({ kind, name }) => `${kind} ${name}`),
-        ["setting permision", "permission Bash, shell", "missing local/typo"],
+        [
+          "setting mcp.mail.env, permision",
+          "entry permission",
+          "entry lsp.mine",
+          "permission Bash, shell",
+          "missing local/typo",
+          "missing no-such-program",
+        ],
       )
-      assert.include(passedOver[1]!.message, "webfetch")
+      assert.include(passedOver[0]!.message, "mcp.mail.env, permision. Did you mean environment, permission?")
+      assert.include(passedOver[3]!.message, "webfetch")
       // an agent is left out rather than let do what its author has forbidden it
       const free = { permision: { edit: "deny" } }
       const agents = { reader: free, writer: { tool: { edit: false } }, idle: { disabled: true }, odd: { top_k: 5 } }

@@ -4,7 +4,7 @@ import { isRecord } from "../../../contract/record.ts"
 const limits = ["permission", "tools", "disable"]
 
 /** How many letters have to be put in, taken out or replaced. */
-const distance = (a: string, b: string): number => {
+export const distance = (a: string, b: string): number => {
   let row = Array.from({ length: b.length + 1 }, (_, at) => at)
   for (const [at, letter] of a.split("").entries()) {
     const next = [at + 1]

@@ -1,6 +1,6 @@
 // The agents that come with Corvane.
 import { isAbsolute, join, relative, sep } from "node:path"
-import type { Agent } from "../../../contract/agent.ts"
+import type { Agent, builtInAgentNames } from "../../../contract/agent.ts"
 import { firstRules, planRules, readRules, rules } from "../../../contract/first-rules.ts"
 import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
 import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
@@ -39,6 +39,7 @@ const ownFolders = ({ data, tmp }: Places) =>
 export const commonRules = (places: Places): PermissionRule[] => [...firstRules, ...ownFolders(places)]
 
 interface BuiltIn extends Omit<Agent, "native" | "options" | "permission"> {
+  readonly name: (typeof builtInAgentNames)[number]
   /** After the common ones. */
   readonly rules: (places: Places) => PermissionRule[]
 }

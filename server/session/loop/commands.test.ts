@@ -65,6 +65,12 @@ test.for([
   expect((await client.app.agents()).data[0]!.name).toBe(first)
 })
 
+test("a default agent that isn't there is told", async () => {
+  const { client, prompt } = await open({ config: { default_agent: "plam" } })
+  expect((await prompt("go", say("Done"))).agent).toBe("build")
+  expect((await client.config.get()).data.faults).toMatchObject([{ kind: "missing", name: "plam" }])
+})
+
 test("a line or a command that is sent again under its identifier runs once", async () => {
   const template = "!`echo embedded >> log; sleep 0.2`Go"
   const { client, sessionID, directory, script } = await open({ config: { command: { mine: { template } } } })

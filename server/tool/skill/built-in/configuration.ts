@@ -94,6 +94,7 @@ const errors: ReadonlyArray<readonly [text: string, meaning: string]> = [
   ["Expected …", "the key before it has a value that it can't have; what it may be follows"],
   ["Missing key", "the entry lacks the key before it"],
   ["There is no such setting", "the key is misspelt, or belongs into another one; it does nothing"],
+  ["stands there twice", "only the last of the two acts: make them one"],
   ["No tool asks for this", "the name in a rule is misspelt, and the rule protects nothing; the names follow"],
   ['There is no "…". Did you mean "…"?', "an agent is left out: without what was meant it could do everything"],
   ["bad file reference", "the file behind `{file:…}` isn't there"],
