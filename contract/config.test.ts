@@ -13,7 +13,12 @@ test("an agent's older switches end in rules that come before its own", () => {
       nobody: { tools: { bash: true }, permission: "deny" },
     },
   })
-  expect(agent?.reader).toEqual({ permission: { edit: "deny", bash: "allow" }, steps: 3, custom: 1 })
+  expect(agent?.reader).toEqual({
+    permission: { edit: "deny", bash: "allow" },
+    tools: { bash: true },
+    steps: 3,
+    custom: 1,
+  })
   expect(entries(agent?.writer?.permission)).toEqual([["edit", { "*": "deny", "*.md": "allow" }]])
   expect(entries(agent?.nobody?.permission)).toEqual([
     ["bash", "allow"],

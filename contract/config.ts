@@ -91,7 +91,12 @@ const agentFields = {
   steps: described(PositiveInt, "Maximum number of agentic iterations before forcing text-only response"),
 }
 const AgentEntry = Schema.StructWithRest(
-  Schema.Struct({ ...agentFields, permission: Schema.optional(PermissionRules) }),
+  Schema.Struct({
+    ...agentFields,
+    permission: Schema.optional(PermissionRules),
+    /** Those of its permissions that are older switches: they give a tool back, and allow no more than before. */
+    tools: Schema.optional(Tools),
+  }),
   [anyRecord],
 )
 /** Reads the older `tools` and `maxSteps` as the `permission` and `steps` that they stand for. */
@@ -108,7 +113,15 @@ export const AgentConfig = Schema.StructWithRest(
     decode: SchemaGetter.transform(({ tools, maxSteps, ...entry }) => {
       const permission = permissionRules(entry.permission, tools)
       const steps = entry.steps ?? maxSteps
-      return { ...entry, ...(steps && { steps }), ...(permission && { permission }) } as typeof AgentEntry.Encoded
+      const given = Object.keys(tools ?? {}).filter(
+        (name) => tools![name] && permission![normalizeAction(name)] === "allow",
+      )
+      return {
+        ...entry,
+        ...(steps && { steps }),
+        ...(permission && { permission }),
+        ...(given.length && { tools: Object.fromEntries(given.map((name) => [normalizeAction(name), true])) }),
+      } as typeof AgentEntry.Encoded
     }),
     encode: SchemaGetter.transform((entry) => entry),
   }),

@@ -1,8 +1,9 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Agent as Info } from "../../../contract/agent.ts"
 import type { AgentConfig, PermissionRules } from "../../../contract/config.ts"
-import { asAgentsLimits } from "../../../contract/permission.ts"
-import type { PermissionRule } from "../../../contract/permission.ts"
+import { asAgentsLimits, whollyDisabled } from "../../../contract/permission.ts"
+import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
+import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { permissions } from "../../runtime/config/migrate.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
@@ -45,6 +46,20 @@ export const configuredRules = (rules: PermissionRules | undefined, home: string
     action: effect,
   }))
 
+/** A tool that is given back is allowed as before; only one that was closed as a whole is opened. */
+const rulesOf = ({ permission, tools }: AgentConfig, before: PermissionRuleset, home: string): PermissionRule[] => {
+  const rules = configuredRules(permission, home)
+  return rules.flatMap((rule, at) => {
+    const name = rule.permission
+    const isSwitch = tools?.[name] && rule.pattern === "*" && rule.action === "allow"
+    if (!isSwitch || whollyDisabled(name, before)) return rule
+    if (!rules.slice(0, at).some(({ permission }) => matchesWildcard(name, permission))) return []
+    return before
+      .filter(({ permission }) => matchesWildcard(name, permission) || matchesWildcard(permission, name))
+      .map((one) => (matchesWildcard(one.permission, name) ? one : { ...one, permission: name }))
+  })
+}
+
 const modelRef = (model: string | undefined) => {
   const slash = model?.indexOf("/") ?? -1
   return model && slash > 0 ? { providerID: model.slice(0, slash), modelID: model.slice(slash + 1) } : undefined
@@ -64,7 +79,7 @@ export const configureAgent = (agent: Info, entry: AgentConfig, home: string): I
   topP: entry.top_p ?? agent.topP,
   steps: entry.steps ?? agent.steps,
   options: { ...agent.options, ...entry.options },
-  permission: [...agent.permission, ...configuredRules(entry.permission, home)],
+  permission: [...agent.permission, ...rulesOf(entry, agent.permission, home)],
 })
 
 const isSelectable = ({ mode, hidden }: Info) => mode !== "subagent" && !hidden
