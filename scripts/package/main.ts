@@ -93,7 +93,10 @@ try {
   }
   for (const folder of ["app", "runtime"]) cpSync(join(own.folder, folder), join(contents, folder), { recursive: true })
   cpSync(page, join(contents, "app/app"), { recursive: true })
-  for (const name of ["README.md", "docs"]) cpSync(join(repository, name), join(contents, name), { recursive: true })
+  cpSync(join(repository, "docs"), join(contents, "docs"), { recursive: true })
+  const readme = readFileSync(join(repository, "README.md"), "utf8")
+  const ofSources = /<!-- sources -->[^]*?<!-- end of sources -->\n+/g
+  writeFileSync(join(contents, "README.md"), readme.replace(ofSources, ""))
   writeLaunchers(root, platform, identity)
   if (values.key && platform === "darwin")
     writeFileSync(

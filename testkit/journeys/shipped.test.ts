@@ -41,6 +41,10 @@ journey("the archive is all that a computer with a browser needs", { timeout: 60
   expect(readFileSync(join(root, "resources/LICENSES.txt"), "utf8")).toMatch(
     /google-sans[^]*libvips[^]*provider-icons[^]*\neffect [^]*\nsolid-js /,
   )
+  const readme = readFileSync(join(root, "README.md"), "utf8")
+  const links = [...readme.matchAll(/\]\((?!http)([^)#]+)/g)].map(([, path]) => path!)
+  expect(links).toContain("docs/agent.md")
+  expect(links.filter((path) => !existsSync(join(root, path)))).toEqual([])
 
   const registry = await startRegistry()
   const pelk = await startFakePelk()
