@@ -71,6 +71,18 @@ export const Latest = latest([
   VcsBranchUpdated,
   ...workspaceEvents,
 ])
+type Own = typeof Latest extends ReadonlyMap<string, infer D> ? D : never
+/** All that a page may hear: the last seven from servers of other versions. */
+export type EventType =
+  | Own["type"]
+  | "server.instance.disposed"
+  | "agent.updated"
+  | "catalog.updated"
+  | "config.updated"
+  | "filesystem.changed"
+  | "project.directories.updated"
+  | "session.next.moved"
+  | "session.synthetic"
 /** Offered to others; nothing here calls it. */
 export const ServerDefinitions = latest([...foundation, ...features, ...server])
 

@@ -1,4 +1,5 @@
 // What each event of the second generation does to a history. The server stores the outcome, the page shows it.
+import type { EventType } from "./events.ts"
 import type {
   AssistantV2,
   CompactionV2,
@@ -142,7 +143,7 @@ const toolEnded = (tool: ToolItemV2, { data, created }: EventV2) => ({
   time: { ...tool.time, completed: created },
 })
 
-export const changes: Readonly<Record<string, (source: Source, event: EventV2) => Change>> = {
+export const changes: Readonly<Partial<Record<EventType, (source: Source, event: EventV2) => Change>>> = {
   "session.agent.selected": (source, event) =>
     add(source, { ...own(event), type: "agent-switched", agent: event.data.agent }),
   "session.model.selected": (source, event) => {

@@ -1,4 +1,5 @@
 // A session of the second generation and its history, as server and page both hold them.
+import type { EventType } from "./events.ts"
 import type { Refusal, Tokens } from "./message.ts"
 
 /** The type of a failure that a server has left behind by dying: nobody has stopped what it did. */
@@ -153,7 +154,7 @@ export type SessionMessageV2 =
 
 export interface EventV2 {
   id: string
-  type: string
+  type: EventType
   data: Record<string, any>
   location?: RecordLocation
   created: number

@@ -1,11 +1,11 @@
 import type { PageEvent } from "./event.ts"
 
-type Listener = (event: { readonly name: string; readonly details: PageEvent }) => void
+type Listener<Name> = (event: { readonly name: Name; readonly details: PageEvent }) => void
 
-/** Events by name. `on` and `listen` give the function that stops listening. */
-export const createEmitter = () => {
-  const named = new Map<string, Set<(event: PageEvent) => void>>()
-  const all = new Set<Listener>()
+/** Events by directory, or by type. `on` and `listen` give the function that stops listening. */
+export const createEmitter = <Name extends string = string>() => {
+  const named = new Map<Name, Set<(event: PageEvent) => void>>()
+  const all = new Set<Listener<Name>>()
   const add = <Handler>(handlers: Set<Handler>, handler: Handler) => {
     handlers.add(handler)
     return () => void handlers.delete(handler)
@@ -20,12 +20,12 @@ export const createEmitter = () => {
       }
   }
   return {
-    on(name: string, handler: (event: PageEvent) => void) {
+    on(name: Name, handler: (event: PageEvent) => void) {
       if (!named.has(name)) named.set(name, new Set())
       return add(named.get(name)!, handler)
     },
-    listen: (handler: Listener) => add(all, handler),
-    emit(name: string, details: PageEvent) {
+    listen: (handler: Listener<Name>) => add(all, handler),
+    emit(name: Name, details: PageEvent) {
       call(named.get(name) ?? [], details)
       call(all, { name, details })
     },

@@ -1,4 +1,5 @@
 import type { Definition } from "../../contract/event.ts"
+import type { EventType } from "../../contract/events.ts"
 import type { messageEvents } from "../../contract/message.ts"
 import type { permissionEvents } from "../../contract/permission.ts"
 import type { ProjectMoved, ProjectUpdated } from "../../contract/project.ts"
@@ -10,7 +11,7 @@ import type { EventV2 } from "./records.ts"
 /** An event as the page's listeners get it, whatever generation the server is of. */
 export interface PageEvent {
   readonly id?: string
-  readonly type: string
+  readonly type: EventType
   readonly properties: any
   /** What a server of the second generation has sent. */
   readonly eventV2?: EventV2

@@ -1,5 +1,6 @@
 // Everything that talks to one server.
 import { createSignal, onCleanup, type Accessor } from "solid-js"
+import type { EventType } from "../../contract/events.ts"
 import { isRecord } from "../../contract/record.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
@@ -47,7 +48,7 @@ export interface DirectorySDK {
 }
 
 /** The directory's events alone, by their type. */
-type DirectoryEvents = ReturnType<typeof createEmitter>
+type DirectoryEvents = ReturnType<typeof createEmitter<EventType>>
 
 /** Lives as long as the calling owner. Nothing is read from the event stream before its `start`. */
 export const createServerSdkContext = (server: ServerConnection, scope: ServerScope): ServerSDK => {
@@ -87,7 +88,7 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
       builtinSidecar: ServerConnection.builtin(server),
     })
   const createDirSdkContext = (directory: string): DirectorySDK => {
-    const emitter = createEmitter()
+    const emitter = createEmitter<EventType>()
     onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))
     return {
       scope,

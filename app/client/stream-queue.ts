@@ -1,5 +1,6 @@
 // What becomes of events between the server and the page's listeners: one form, and no more of them than needed.
 import type { GlobalEvent } from "../../contract/event.ts"
+import type { EventType } from "../../contract/events.ts"
 import type { PageEvent } from "./event.ts"
 import type { EventV2 } from "./records.ts"
 
@@ -17,7 +18,7 @@ export const queuedEvent = (event: GlobalEvent | EventV2): QueuedEvent | undefin
   return { directory: event.directory ?? "global", payload: event.payload as PageEvent }
 }
 
-const renamed: Readonly<Record<string, string>> = {
+const renamed: Partial<Record<EventType, EventType>> = {
   "permission.v2.asked": "permission.asked",
   "permission.v2.replied": "permission.replied",
   "question.v2.asked": "question.asked",
@@ -89,7 +90,12 @@ const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
   return { ...event, properties: { ...to, delta: from.delta + to.delta } }
 }
 
-const deltas = ["session.text.delta", "session.reasoning.delta", "session.tool.input.delta", "session.compaction.delta"]
+const deltas: EventType[] = [
+  "session.text.delta",
+  "session.reasoning.delta",
+  "session.tool.input.delta",
+  "session.compaction.delta",
+]
 
 /** The second-generation event that adds text, if it is one. */
 const deltaOf = ({ eventV2 }: PageEvent): EventV2 | undefined =>

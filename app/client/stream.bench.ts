@@ -5,10 +5,10 @@ const now = () => performance.timeOrigin + performance.now()
 await page.run(`
   globalThis.ways = []
   probe.stream.listen(({ details: { type, properties } }) => {
-    if (type === "bench") ways.push(performance.timeOrigin + performance.now() - properties.sent)
+    if (type === "command.updated") ways.push(performance.timeOrigin + performance.now() - properties.sent)
   })`)
 // each of its own type, or the page would join them
-await page.stream(20, 5, () => ({ type: "bench", properties: { sent: now() } }))
+await page.stream(20, 5, () => ({ type: "command.updated", properties: { sent: now() } }))
 const ways = (await page.run<number[]>(`return ways`)).toSorted((a, b) => a - b)
 const [middle, slow] = [0.5, 0.95].map((share) => ways[Math.floor(ways.length * share)]!.toFixed(1))
 console.log(`an event's way from the server's socket to the listener: ${middle} ms, 95 % within ${slow} ms`)

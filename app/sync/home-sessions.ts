@@ -1,5 +1,6 @@
 // The sessions of a whole server, as the home page lists them.
 import type { QueryClient } from "@tanstack/solid-query"
+import type { EventType } from "../../contract/events.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Session } from "../../contract/session.ts"
 import type { PageApi } from "../client/api.ts"
@@ -45,11 +46,11 @@ export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessio
         .getQueryCache()
         .find({ queryKey })
         ?.promise?.catch(() => {})),
-    refresh(type: string) {
+    refresh(type: EventType) {
       const isBack = type === "server.connected" && wasConnected
       wasConnected ||= type === "server.connected"
       // the sessions of a folder that was found at another place have gone along
-      const reloads = ["global.disposed", "project.updated", "session.moved", "session.next.moved"]
+      const reloads: EventType[] = ["global.disposed", "project.updated", "session.moved", "session.next.moved"]
       if (!isBack && !reloads.includes(type)) return
       // a closed home page loads it when it opens
       cache.removeQueries({ queryKey, type: "inactive" })

@@ -4,6 +4,7 @@ import { useQueryClient, type QueryKey } from "@tanstack/solid-query"
 import { createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Config } from "../../contract/config.ts"
+import type { EventType } from "../../contract/events.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
@@ -355,7 +356,12 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   return sync
 }
 
-const providerEvents = new Set(["integration.connection.updated", "quorba.refreshed"])
+const providerEvents = new Set<EventType>(["integration.connection.updated", "quorba.refreshed"])
 /** After these the server's own data is loaded again, and after those a directory's. */
-const wholeServerEvents = new Set(["config.updated", "catalog.updated", "agent.updated", "project.directories.updated"])
-const directoryEvents = new Set(["command.updated", "config.updated", "agent.updated"])
+const wholeServerEvents = new Set<EventType>([
+  "config.updated",
+  "catalog.updated",
+  "agent.updated",
+  "project.directories.updated",
+])
+const directoryEvents = new Set<EventType>(["command.updated", "config.updated", "agent.updated"])

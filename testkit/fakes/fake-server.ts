@@ -7,6 +7,7 @@
 //   server.intercept = () => new Promise(() => {})       accepts requests, and never answers one
 //   server.cut('data: {"payl')                           breaks the streams, here in the middle of an event
 import type { Input } from "../../contract/client.ts"
+import type { EventType } from "../../contract/events.ts"
 import { MessageID, PartID } from "../../contract/identifier.ts"
 import { byCreation } from "../../contract/message.ts"
 import type { Message, Part, WithParts } from "../../contract/message.ts"
@@ -16,7 +17,7 @@ import { matchRoute } from "../../server/http/match.ts"
 
 export interface ServerEvent {
   readonly id?: string
-  readonly type: string
+  readonly type: EventType
   readonly properties: any
 }
 

@@ -1,6 +1,7 @@
 import { useNavigate } from "@solidjs/router"
 import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
+import type { EventType } from "../../../contract/events.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
@@ -1068,7 +1069,7 @@ it("keeps the rest of a sentence for its prompt when requests take the field's p
   const field = await vi.waitUntil(editor)
   await vi.waitUntil(() => server.listeners)
   const press = (key: string, ctrlKey = false) => fireEvent.keyDown(document.activeElement!, { key, ctrlKey })
-  const tell = (type: string, properties: object) => server.publish({ type, properties }, info.directory)
+  const tell = (type: EventType, properties: object) => server.publish({ type, properties }, info.directory)
   field.focus()
   await vi.waitUntil(() => press("f")) // until the page is shown, keys are held back for it
   field.textContent = "Half"

@@ -178,7 +178,8 @@ export const createReviewChanges = (page: SessionPageState) => {
     if (isRecord(properties) && typeof properties.file === "string" && isChange(properties.file)) refresh()
   }
   createEffect(() => {
-    for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
+    for (const type of ["file.watcher.updated", "filesystem.changed"] as const)
+      onCleanup(sdk().event.on(type, onFileEvent))
   })
   makeEventListener(window, "focus", refresh)
   createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))

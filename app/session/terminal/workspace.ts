@@ -160,7 +160,7 @@ export const createWorkspaceTerminals = (
     remove(id, () => 0)
   }
   // "deleted" tells of one that another window has closed
-  for (const type of ["pty.exited", "pty.deleted"])
+  for (const type of ["pty.exited", "pty.deleted"] as const)
     // oxlint-disable-next-line solid/reactivity -- an event handler
     onCleanup(sdk.event.on(type, ({ properties }) => exited((properties as { id: string }).id)))
 

@@ -31,7 +31,7 @@ export const SettingsArchive = () => {
   const isSameServer = () => home.selection.value().server === server
   const events = untrack(home.server.focusedContext)?.sdk.event
   const apply = (all: ReadonlyArray<Session>, { type, properties }: PageEvent) => {
-    if (!["session.created", "session.updated", "session.deleted"].includes(type)) return all
+    if (type !== "session.created" && type !== "session.updated" && type !== "session.deleted") return all
     const info: Session | undefined = properties.info
     const others = all.filter(({ id }) => id !== (info?.id ?? properties.sessionID))
     const isListed = type !== "session.deleted" && info?.time.archived && !info.parentID

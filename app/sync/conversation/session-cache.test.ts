@@ -1,6 +1,7 @@
 import { createEffect, createRoot } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { beforeEach, expect, test, vi } from "vitest"
+import type { EventType } from "../../../contract/events.ts"
 import { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Message, Part, TextPart, UserMessage } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
@@ -14,7 +15,7 @@ let cache: SessionCache
 const api = () => openPageApi({ url: "http://fake" }, { fetch: server.fetch })
 const open = () => createServerSession(api())
 /** Stored by the server and heard by the page. */
-const publish = (type: string, properties: object) => {
+const publish = (type: EventType, properties: object) => {
   const event: ServerEvent = { type, properties }
   server.publish(event)
   cache.apply(structuredClone(event))

@@ -1,6 +1,7 @@
 // Writes the second generation's tables from its stored events, inside their transactions.
 import { Effect, Layer } from "effect"
 import type { Definition, PublishedEvent } from "../../../contract/event.ts"
+import type { EventType } from "../../../contract/events.ts"
 import { changes, promoted } from "../../../contract/history-changes.ts"
 import type { SessionMessageV2 } from "../../../contract/history-v2.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
@@ -73,7 +74,8 @@ export const newestOfKinds = Effect.fnUntraced(function* (
 
 /** Applies the event to the few messages that it can concern, just as the page does to all. */
 const run = Effect.fnUntraced(function* (db: Handle, event: PublishedEvent) {
-  const { id, type, data, metadata } = event
+  const { id, data, metadata } = event
+  const type = event.type as EventType
   const change = changes[type]
   if (!change) return
   const source = yield* newestOfKinds(db, data.sessionID, kindsMeant(type))
