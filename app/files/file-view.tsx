@@ -85,10 +85,12 @@ export const SessionFileView = (props: { tab: string }) => {
   const isLoaded = createMemo<boolean>((was) => entry()?.loaded === true || (was && note.isUnfinished()), false)
   createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
   createEffect(() => {
-    const lines = isActive() && isLoaded() && file.ready() && file.sought(path)
-    if (!lines) return
+    const sought = isActive() && isLoaded() && file.ready() && file.sought(path)
+    if (!sought) return
     untrack(() => {
+      const { lines } = sought
       file.endSeek()
+      if (!lines) return scroll.viewport()?.focus({ preventScroll: true })
       keep(lines)
       finder.reveal({ selection: lines })
     })

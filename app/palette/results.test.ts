@@ -8,7 +8,7 @@ import {
 } from "./entries.ts"
 import { createPaletteResults, type PaletteModel } from "./results.ts"
 
-const open = () => {
+const open = (filesFirst = false) => {
   const log: string[] = []
   const commands = ["dark", "light"].map((id) => {
     const onHighlight = () => (log.push(`show ${id}`), () => void log.push(`undo ${id}`))
@@ -21,6 +21,7 @@ const open = () => {
     await Promise.resolve()
   }
   const model = {
+    filesFirst,
     ownItems: (text: string) => commands.filter((entry) => matchesEntry(entry, text)),
     loadItems(text: string, _: AbortSignal, begin: (entries: FileEntry[]) => void) {
       begins.set(text, begin)
@@ -55,6 +56,23 @@ test("Enter waits for the answer to its own text, and rows that arrive late don'
   expect(palette.visible().map(({ title }) => title)).toEqual(["recent"])
   await palette.answer("xy", "wanted")
   expect(palette.log.filter((line) => line.startsWith("select"))).toEqual(["select wanted"])
+})
+
+test("opened for a file, Enter waits for the files and takes no command that has the same name", async () => {
+  const palette = open(true)
+  palette.setQuery("dark")
+  expect(palette.active()?.title).toBe("dark")
+  palette.enter()
+  await palette.answer("dark", "src/dark.ts")
+  expect(palette.visible().map(({ type }) => type)).toEqual(["file", "command"])
+  const none = open(true)
+  none.setQuery("dark")
+  none.enter()
+  await none.answer("dark")
+  const chosen = () => [palette, none].map(({ log }) => log.filter((line) => line.startsWith("select")))
+  expect(chosen()).toEqual([["select src/dark.ts"], []])
+  none.enter() // now he sees it
+  expect(chosen()[1]).toEqual(["select dark"])
 })
 
 test("Enter takes what comes first while the rest is still searched", () => {

@@ -43,12 +43,12 @@ export const useOpenFile = () => {
   const { tabs, view } = useSessionLayout()
   const isDesktop = createIsDesktop()
 
-  return (path: string, lines?: SelectedLineRange): void => {
+  return (path: string, lines?: SelectedLineRange, takesFocus = false): void => {
     if (!isDesktop()) return outside.open({ file: path })
     batch(() => {
       tabs().open(file.tab(path))
       void file.load(path)
-      if (lines) file.seek(path, lines)
+      if (lines || takesFocus) file.seek(path, lines)
       if (!view().reviewPanel.opened()) view().reviewPanel.open()
       layout.fileTree.setTab("all")
     })

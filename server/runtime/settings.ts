@@ -69,6 +69,10 @@ export const storesAtOnce = 100
 export const diffTimeout = 300
 /** Milliseconds that an undo may take to part the agent's lines from others': what is left then stays as it is. */
 export const mergeLimit = 2000
+/** Milliseconds that an undo may look for what commands have changed where no snapshot looks. */
+export const unseenLimit = 1500
+/** So many files of a folder are named by themselves, and more by the folder. */
+export const unseenFiles = 10
 /** Characters of both from which on they count so at once: taking them apart into lines has no time-out. */
 export const longestCompared = 10_000_000
 /** Bytes that a folder without git may take for what its files held before the agent's changes. The oldest go first. */

@@ -59,7 +59,7 @@ const createFileContext = () => {
   const view = createMemo(() => files().views.load(sdk().directory, params.id))
   const tree = () => untrack(files).tree
 
-  const [sought, setSought] = createSignal<{ readonly path: string; readonly lines: SelectedLineRange }>()
+  const [sought, setSought] = createSignal<{ readonly path: string; readonly lines: SelectedLineRange | undefined }>()
 
   const find = async (query: string, type: "file" | "directory" | undefined, { limit, signal }: SearchOptions = {}) => {
     const { api, directory } = untrack(sdk)
@@ -88,9 +88,9 @@ const createFileContext = () => {
     setScrollLeft: (path: string, left: number) => view().setScrollLeft(normalize(path), left),
     setSelectedLines: (path: string, range: SelectedLineRange | null | undefined) =>
       view().setSelectedLines(normalize(path), range),
-    /** Has the file's view show the lines as soon as it can. */
-    seek: (path: string, lines: SelectedLineRange) => void setSought({ path: normalize(path), lines }),
-    sought: (path: string) => (sought()?.path === normalize(path) ? sought()!.lines : undefined),
+    /** Has the file's view show the lines as soon as it can; without any it takes the focus. */
+    seek: (path: string, lines?: SelectedLineRange) => void setSought({ path: normalize(path), lines }),
+    sought: (path: string) => (sought()?.path === normalize(path) ? sought() : undefined),
     endSeek: () => void setSought(undefined),
     /** A failed search finds nothing; only one that was aborted rejects. */
     searchFiles: (query: string, options?: SearchOptions) => find(query, "file", options),

@@ -32,6 +32,7 @@ import type { Submodule } from "./submodules.ts"
 import { planIndex, readIndexPlan, withIndex } from "./undo-index.ts"
 import type { Run } from "./undo-index.ts"
 import { planUndo } from "./undo-plan.ts"
+import { unseenChanges } from "./unseen-changes.ts"
 
 /**
  * What a session has changed: files, by their absolute paths, and the trees of these files before and afterwards. Those
@@ -75,6 +76,8 @@ export interface Undo {
   readonly isLost: boolean
   /** Without git only the agent's own tools tell what they change. */
   readonly knowsCommands: boolean
+  /** Nobody could look through all that its commands may have changed. */
+  readonly isUnsure: boolean
 }
 
 /** What is stored of an undo that can still be taken back. */
@@ -152,7 +155,7 @@ export class Snapshot extends Context.Service<
       readonly patches: ReadonlyArray<Patch>
       /** When the work that goes back began. */
       readonly since?: number
-      /** When its calls ran. */
+      /** When its commands ran. */
       readonly runs?: ReadonlyArray<Run>
       readonly undone?: Undone | undefined
       /** Files that stay as they are, by their names in the work tree. */
@@ -627,6 +630,7 @@ const plan = Effect.fnUntraced(function* (
     planUndo({ changes, undone: earlier, keep: new Set([...keep, ...(joined?.files ?? [])]) }, now, folders, mergeOut),
   )
   const own = new Set(changes.map(({ file }) => file))
+  const unseen = hasGit(store) && runs.length ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
   const index = hasGit(store)
     ? yield* planIndex(store, { own, runs, kept, moves: moved, earlier: undone?.index })
@@ -644,9 +648,10 @@ const plan = Effect.fnUntraced(function* (
     head,
     conflicts: index?.conflicts ?? [],
     isRebasing: joined?.isRebasing === true,
-    kept: [...new Set([...kept, ...lost])],
+    kept: [...new Set([...kept, ...lost, ...(unseen?.files ?? []).filter((file) => !own.has(file))])],
     isLost: !found,
     knowsCommands: hasGit(store),
+    isUnsure: unseen?.isWhole === false,
   }
   return undo
 })

@@ -458,6 +458,30 @@ test("what the user keeps at an undo stays at the next one, at a redo of some tu
   expect(there(moved)).toEqual(["result.csv", "picture.png"])
 })
 
+test("data that a command has changed where Git doesn't look stay, and are named", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt, requests } = await agent.open({ directory })
+  const many = Array.from({ length: 20 }, (_, at) => `many/${at}.csv`)
+  writeFiles(directory, {
+    ".gitignore": "data/\nnode_modules/\n*.db\nkestrune.json\n",
+    "data/sales.csv": "1\n",
+    "data/old.csv": "old\n",
+    "app.db": "1\n",
+    "large.bin": Buffer.alloc(3_000_000),
+    "node_modules/one/index.js": "1\n",
+    ...Object.fromEntries(many.map((name) => [`data/${name}`, "1\n"])),
+  })
+  execFileSync("touch", ["-d", "1 hour ago", join(directory, "data/old.csv")])
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const changed = "data/sales.csv app.db large.bin node_modules/one/index.js data/many/* clean.py"
+  const turn = await prompt("Clean the sales", bash(`for f in ${changed}; do echo 2 >> $f; done`), say("Done"))
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect(data.revert?.kept?.toSorted()).toEqual(["app.db", "data/many/", "data/sales.csv", "large.bin"])
+  expect([data.revert?.unsure, existsSync(join(directory, "clean.py"))]).toEqual([undefined, false])
+  await prompt("Again", say("Fine"))
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/stay as they are[^"]*data\/sales\.csv/)
+})
+
 test("the user's edits outlast a second revert and the way back", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

@@ -13,7 +13,7 @@ import type { Patch, Undo, UndoWay } from "../../runtime/git/snapshot.ts"
 import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
-import { gitRecord, keptWith, leavesTrace, leftBy, putBack, undoneBy, whileStale } from "../loop/revert.ts"
+import { gitRecord, keptWith, leavesTrace, leftBy, mayRun, putBack, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { asMessage, tell } from "./tell.ts"
 
@@ -55,13 +55,13 @@ const hasUnseenWork = (messages: ReadonlyArray<SessionMessageV2>, undo: Undo | u
     )
   })
 
-/** When the agent's calls ran. */
+/** When the agent's commands ran. */
 const runsOf = (messages: ReadonlyArray<SessionMessageV2>): Run[] =>
   messages.flatMap((message) =>
     message.type !== "assistant"
       ? []
       : message.content.flatMap((item) => {
-          if (item.type !== "tool" || !mayChangeFiles(item.name)) return []
+          if (item.type !== "tool" || !mayRun(item.name)) return []
           const { created, ran = created, completed = ran } = item.time
           return [{ start: ran, end: completed }]
         }),
@@ -115,7 +115,7 @@ export const SessionRevert = {
       .join("")
       .trim()
     const around = undo && { snapshot: undo.snapshot, reverted: undo.reverted, time: Date.now() }
-    const unsure = input.files !== false && hasUnseenWork(taken, undo)
+    const unsure = input.files !== false && (undo?.isUnsure || hasUnseenWork(taken, undo))
     const revert: Revert = {
       ...{ messageID, ...around, diff, files },
       ...(undo?.kept.length && { kept: undo.kept }),
