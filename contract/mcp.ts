@@ -9,7 +9,11 @@ export const browserMcpName = "corvane-browser"
 export { studioMcpUrl } from "./pelk.ts"
 
 export const McpStatus = Schema.Union([
-  Schema.Struct({ status: Schema.Literals(["pending", "connected", "disabled", "needs_auth"]) }),
+  Schema.Struct({
+    status: Schema.Literals(["pending", "connected", "disabled", "needs_auth"]),
+    /** With a sign-in that can be ended. */
+    signedIn: Schema.optional(Schema.Boolean),
+  }),
   Schema.Struct({
     status: Schema.Literals(["failed", "needs_client_registration"]),
     error: Schema.String,

@@ -13,6 +13,7 @@ import { connectWithin, createClient, listTools } from "./client.ts"
 import { failureText } from "./entry.ts"
 import type { LocalEntry, RemoteEntry, Target } from "./entry.ts"
 import type { CredentialStore } from "./oauth/credentials.ts"
+import { hasSignIn } from "./oauth/signed-in.ts"
 import { authenticationStatus, connectionClosed, remoteTransports, statusAfterError } from "./remote.ts"
 import { settings } from "./settings.ts"
 import { StdioTransport } from "./stdio.ts"
@@ -67,7 +68,9 @@ const connectRemote = async (target: Target<RemoteEntry>, surroundings: Surround
   const failures: string[] = []
   for (const transport of remoteTransports(target, surroundings.store)) {
     try {
-      return await open(target, transport, surroundings)
+      const outcome = await open(target, transport, surroundings)
+      const isSignedIn = outcome.connection && (await hasSignIn(target, surroundings.store))
+      return isSignedIn ? { ...outcome, status: { status: "connected", signedIn: true } } : outcome
     } catch (error) {
       const status = authenticationStatus(target.entry, error)
       if (status) return { status }

@@ -81,6 +81,7 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}}s",
   "ui.message.interrupted": "Stopped",
   "ui.message.abandoned": "Interrupted: the server stopped",
+  "ui.message.closed": "Interrupted: Corvane was closed",
   "ui.message.commandPrompt": "What the agent was told",
   "ui.message.revertMessage": "Undo this message and all after it",
 

@@ -86,6 +86,7 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Остановлено",
   "ui.message.abandoned": "Прервано: сервер завершил работу",
+  "ui.message.closed": "Прервано: Corvane закрыли",
   "ui.message.commandPrompt": "Что получил агент",
   "ui.message.revertMessage": "Отменить это сообщение и всё после него",
 

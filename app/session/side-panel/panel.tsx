@@ -89,6 +89,7 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
       canReview={page.canReview()}
       reviewCount={review.elsewhere().length}
       recentFiles={review.elsewhere().flatMap(({ file, status }) => (status === "deleted" ? [] : [file]))}
+      recentTitle={review.elsewhereTitle()}
       onOpenFiles={actions.openFileBrowser}
       onOpenTerminal={openTerminal}
       onOpenPreview={actions.openPreview}

@@ -249,6 +249,10 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   return {
     diffs,
     elsewhere: () => changes.elsewhere()?.diffs ?? [],
+    elsewhereTitle() {
+      const found = changes.elsewhere()
+      return found && t(modeTitles[found.mode])
+    },
     showElsewhere,
     ready: changes.ready,
     hasReview: () => diffs().length > 0,

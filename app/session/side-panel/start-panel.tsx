@@ -18,6 +18,8 @@ export const SessionStartPanel = (props: {
   canReview: boolean
   reviewCount: number
   recentFiles: readonly string[]
+  /** Whose changes they are. */
+  recentTitle: string | undefined
   onOpenFiles(): void
   onOpenTerminal(): void
   onOpenPreview(): void
@@ -49,7 +51,7 @@ export const SessionStartPanel = (props: {
         />
       </Show>
       <Show when={props.recentFiles.length}>
-        <h3>{t("corvane.start.recent")}</h3>
+        <h3>{props.recentTitle ?? t("corvane.start.recent")}</h3>
         <For each={props.recentFiles.slice(0, START_PANEL_FILES)}>
           {(path) => (
             <button

@@ -231,6 +231,8 @@ export const InnerCalls = (props: { calls: unknown; status: ToolStatus }) => {
 
 export const CallStatus = (props: {
   status: ToolStatus | "stopped" | "timedOut" | "background" | Refusal
+  /** Of several calls, how many have this status. */
+  count?: number | false
   role?: "status"
 }) => {
   const ui = useI18n()
@@ -238,6 +240,7 @@ export const CallStatus = (props: {
   const status = () => (props.status === "dismissed" ? "rejected" : props.status)
   return (
     <span data-slot="tool-status" data-state={status()} role={props.role}>
+      {props.count ? `${props.count.toLocaleString(ui.locale())} ` : ""}
       {ui.t(`ui.strategyAgent.${status()}`)}
     </span>
   )

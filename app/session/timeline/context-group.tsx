@@ -70,7 +70,11 @@ export const ContextToolGroup = (props: {
           doneText={ui.t(`ui.messagePart.activity.${outcome()}`)}
         />
         <AnimatedCountList items={counts()} />
-        <Show when={refusals()[0]}>{(refusal) => <CallStatus status={refusal()} />}</Show>
+        <Show when={refusals()[0]}>
+          {(refusal) => (
+            <CallStatus status={refusal()} count={refusals().length < props.parts.length && refusals().length} />
+          )}
+        </Show>
       </Match>
       <Match when={true}>
         <ToolSign icon="magnifying-glass" />

@@ -70,6 +70,8 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
     const own = sync().project
     if ([sdk().directory, own?.worktree].includes(directory)) return undefined
     const project = projectForDirectory(directory, [...projects(), ...[own ?? []].flat()])
+    // a repository that nobody knows there is this one, before its folder was moved
+    if (!project && directory === root) return undefined
     return { directory, name: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")) }
   }
 }

@@ -78,6 +78,7 @@ const dividerTexts = {
   compaction: "ui.messagePart.compaction",
   interrupted: "ui.message.interrupted",
   rejected: "corvane.session.awaitsWord",
+  closed: "ui.message.closed",
   abandoned: "ui.message.abandoned",
 } as const
 

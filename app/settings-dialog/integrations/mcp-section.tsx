@@ -168,7 +168,7 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
         <p>{t("corvane.integrations.remove.description")}</p>
       </ConfirmDialog>
     ))
-  const canSignOut = () => props.status?.status === "connected" && remote()?.oauth !== false && !remote()?.headers
+  const canSignOut = () => props.status?.status === "connected" && props.status.signedIn === true
   return (
     <Show when={entry()}>
       <Menu placement="bottom-end" gutter={6}>

@@ -76,6 +76,7 @@ export interface Reference {
 
 export interface McpStatus {
   readonly status: "connected" | "needs_auth" | "disabled" | "failed" | "needs_client_registration" | "pending"
+  readonly signedIn?: boolean
   readonly error?: string
   readonly attempts?: number
 }

@@ -45,7 +45,7 @@ beforeEach(() => {
 })
 
 const name = "shop"
-const connected = { status: "connected" }
+const connected = { status: "connected", signedIn: true }
 const needsAuth = { status: "needs_auth" }
 const stored = () => JSON.parse(readFileSync(mcpAuthFile, "utf8"))
 const entryFor = (url: string, oauth: object = {}) => ({
@@ -161,7 +161,7 @@ posixTest("in a turn a token is renewed; one that can't be fails the call, and o
 posixTest("a server that lets everybody in and refuses only the call can be signed in to", async () => {
   const stub = await startStub({ onlyCalls: true })
   const place = await open(stub.url)
-  expect([await place.signIn(), existsSync(mcpAuthFile)]).toEqual([connected, false])
+  expect([await place.signIn(), existsSync(mcpAuthFile)]).toEqual([{ status: "connected" }, false])
   await place.prompt("go", call("shop_buy", {}), say("done"))
   expect([await place.status(), await place.signIn()]).toEqual([needsAuth, connected])
   await place.prompt("go", call("shop_buy", {}), say("done"))

@@ -27,13 +27,20 @@ const keyOf = ({ directory, name, entry }: Target<RemoteEntry>) => JSON.stringif
 /** What the server asked for when it refused its last connection. Some let everybody in, and refuse only a request. */
 export const lastChallenge = (target: Target<RemoteEntry>): Challenge | undefined => challenges.get(keyOf(target))
 
+const providerOf = ({ name, entry }: Target<RemoteEntry>, store: CredentialStore) =>
+  new McpOAuthProvider({ name, serverUrl: entry.url, config: entry.oauth || {}, store, onRedirect: () => {} })
+
+/** Whether requests to the server carry a stored sign-in. */
+export const hasSignIn = async (target: Target<RemoteEntry>, store: CredentialStore): Promise<boolean> =>
+  target.entry.oauth !== false && (await providerOf(target, store).tokens()) !== undefined
+
 /** Rejects when the server wants a sign-in. It never opens a browser. */
 export const signedInFetch = (target: Target<RemoteEntry>, store: CredentialStore): FetchLike => {
   const { name, entry } = target
   challenges.delete(keyOf(target))
   const { url: serverUrl } = entry
   const config = entry.oauth || {}
-  const provider = new McpOAuthProvider({ name, serverUrl, config, store, onRedirect: () => {} })
+  const provider = providerOf(target, store)
   // not ended with the connection: a refresh that is cut off loses the sign-in
   const fetchFn = createFetchWithInit(fetchInTime, { headers: entry.headers })
   const accessToken = async () => (await provider.tokens())?.access_token

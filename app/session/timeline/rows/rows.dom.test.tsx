@@ -45,6 +45,9 @@ const aborted = { error: { name: "MessageAbortedError", data: { message: "" } } 
 const left = {
   error: { name: "MessageAbortedError", data: { message: "", server: "died" } },
 } as Partial<AssistantMessage>
+const closed = {
+  error: { name: "MessageAbortedError", data: { message: "", server: "closed" } },
+} as Partial<AssistantMessage>
 const failed = { error: { name: "UnknownError", data: { message: "no" } } } as Partial<AssistantMessage>
 const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })
@@ -114,6 +117,7 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
   ],
   ["an answer that died with its server is no stopped one", [[unfinished, text("half")]], "idle", "half abandoned"],
   ["nor when the server has closed it since", [[left, text("half")]], "idle", "half abandoned"],
+  ["nor one that was cut off when Corvane was closed", [[closed, text("half")]], "idle", "half closed"],
   ["only the last answer's error is shown", [[failed], [{}, text("fine")]], "idle", "fine"],
   ["an error ends the turn", [[failed, text("half")]], "busy", "half Error"],
   ["a retry is announced", [[unfinished]], "retry", "Retry"],

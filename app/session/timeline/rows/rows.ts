@@ -16,8 +16,8 @@ import {
   type TaskCheck,
 } from "./turn-result.ts"
 
-/** How an answer has broken off: by a stop, or because its server ended. */
-type Break = "interrupted" | "abandoned"
+/** How an answer has broken off: by a stop, because Corvane was closed, or because its server died. */
+type Break = "interrupted" | "closed" | "abandoned"
 type DividerLabel = "compacting" | "compaction" | "rejected" | Break
 type Content =
   | { readonly _tag: "TurnGap" }
@@ -89,7 +89,9 @@ export interface Turn {
 
 const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
-  return error.data.server ? "abandoned" : "interrupted"
+  const { server } = error.data
+  if (server === "closed") return server
+  return server ? "abandoned" : "interrupted"
 }
 
 export const constructMessageRows = (turn: Turn): TimelineRow[] => {
