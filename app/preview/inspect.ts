@@ -30,10 +30,19 @@ export const createInspection = (id: string, url: Accessor<string | undefined>, 
     if (!found) return void showToast({ title: t("session.preview.inspectFailed") })
 
     const { width, height, overflow, brokenImages: images, consoleErrors: errors, httpStatus: http = "—" } = found
-    if (!overflow && !images && !errors && !(Number(http) >= 400))
-      return void showToast({ variant: "success", title: t("session.preview.inspectClean") })
-    const { findings } = found
-    const details = [...(findings?.images ?? []), ...(findings?.errors ?? [])].map((line) => `\n- ${line}`).join("")
+    const { findings, isEmpty, isInspected } = found
+    if (!overflow && !images && !errors && !isEmpty && !(Number(http) >= 400))
+      return void showToast(
+        isInspected
+          ? { title: t("session.preview.inspectNothingNew"), description: t("session.preview.inspectReload") }
+          : { variant: "success", title: t("session.preview.inspectClean") },
+      )
+    const lines = [
+      ...(isEmpty ? [t("session.preview.inspectEmpty")] : []),
+      ...(findings?.images ?? []),
+      ...(findings?.errors ?? []),
+    ]
+    const details = lines.map((line) => `\n- ${line}`).join("")
     const figures = t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http })
     prompt.append(figures + details, "\n\n")
     showToast({ title: t("session.preview.inspectAdded") })

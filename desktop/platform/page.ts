@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import { settings } from "../settings.ts"
 import { fromBrowser, toBrowser } from "./address.ts"
+import { consoleText } from "./console-text.ts"
 import { Events } from "./events.ts"
 import { watchPresses } from "./in-page/presses.ts"
 import { watchTitle } from "./in-page/title.ts"
@@ -190,8 +191,7 @@ export class BrowserPage implements Page {
       this.#tell("title", payload)
     })
     session.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
-      const message = args.map((arg) => arg.value ?? arg.unserializableValue ?? arg.description ?? "").join(" ")
-      this.#console(type, message, stackTrace?.callFrames[0])
+      this.#console(type, consoleText(args), stackTrace?.callFrames[0])
       session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" }) // or the page would keep what it printed
     })
     session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text, url, lineNumber } }) =>

@@ -122,7 +122,7 @@ journey("a project's page is shown, used and inspected beside the conversation",
   expect(errors).toEqual([
     expect.stringMatching("сайт/lost.js$"),
     expect.stringContaining("https://cdn.example.com/library.css"),
-    "Ошибка",
+    expect.stringMatching(/^\d\d:\d\d Ошибка \(сайт\/script\.js:\d+\)$/),
   ])
   expect(await state()).toMatchObject({
     served: { directory: project, file: "сайт/index.html" },

@@ -35,6 +35,9 @@ export const dict = {
   "session.preview.inspectClean": "Nothing is wrong with the page",
   "session.preview.inspectDraft":
     "I inspected {{page}} at {{width}} × {{height}}. Horizontal overflow: {{overflow}} px. Broken images: {{images}}. Console errors: {{errors}}. HTTP status: {{http}}. Find the causes and fix what is wrong.",
+  "session.preview.inspectEmpty": "The page is empty",
+  "session.preview.inspectNothingNew": "Nothing new since the last check",
+  "session.preview.inspectReload": "Reload the page to see what is left.",
   "session.preview.inspectFailed": "The page couldn't be inspected",
   "session.preview.invalidFile": "The project has no such HTML file, or it can't be shown.",
   "session.preview.invalidUrl": "This isn't the address of a web page.",

@@ -273,6 +273,36 @@ test("an inspection that takes too long, or outlives its document, gives nothing
   expect(await inspection).toBeUndefined()
 })
 
+test("an inspection tells what has gone wrong since the last one: the last different errors, with time and place", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 0, 1, 9, 5) })
+  onTestFinished(() => void vi.useRealTimers())
+  const { tab, page, url } = await (await make()).show("tab")
+  const measured = { width: 1, height: 1, overflow: 0, brokenImages: 0, images: [] }
+  page.answers.run = async () => measured
+  const fail = (message: string, source = "") =>
+    page.emit("console", { level: "error", message, source, line: source ? 7 : 0 })
+  for (let each = 0; each < 12; each++) {
+    fail(`error ${each}`)
+    fail("again and again", "http://site.test/a.js")
+  }
+  expect(tab.state.hasErrors).toBe(true)
+  const first = (await tab.inspect(url))!
+  expect(first.consoleErrors).toBe(24)
+  expect(first.findings!.errors).toHaveLength(10)
+  expect(first.findings!.errors.slice(-2)).toEqual([
+    "09:05 error 11",
+    "09:05 again and again (http://site.test/a.js:7)",
+  ])
+  expect([first.isInspected, tab.state.hasErrors]).toEqual([undefined, undefined])
+  fail("new")
+  expect(await tab.inspect(url)).toMatchObject({
+    consoleErrors: 1,
+    findings: { errors: ["09:05 new"] },
+    isInspected: true,
+  })
+  expect(await tab.inspect(url)).toMatchObject({ consoleErrors: 0, isInspected: true })
+})
+
 test.each([false, true])("forced focus is taken back; somebody else's debugger (%s) stays", async (isForeign) => {
   const { page } = (await make()).window
   page.answers.protocol = async () => ({ root: { nodeId: 1 }, nodeIds: [7] })

@@ -34,11 +34,16 @@ type Shown =
   | { readonly status: "loading"; readonly page: Loaded | undefined; readonly url: string; readonly isAsked?: boolean }
   | { readonly status: "error"; readonly page: Loaded | undefined; readonly url: string; readonly error: string }
 
+/** The last different ones, each with when it came last. */
+const newErrors = () => ({ count: 0, times: new Map<string, Date>() })
+const clock = (time: Date) => [time.getHours(), time.getMinutes()].map((part) => `${part}`.padStart(2, "0")).join(":")
+
 /** What a document has told of itself. */
 const newDocument = () => ({
   httpStatus: undefined as number | undefined,
-  errors: 0,
-  errorTexts: [] as string[],
+  /** Since the last inspection: what hot reloading has mended would be told for ever. */
+  errors: newErrors(),
+  isInspected: false,
   /** What its content policy has kept from it. */
   refused: new Set<string>(),
 })
@@ -62,6 +67,7 @@ const measuring = `(() => {
     height: root.clientHeight,
     overflow: Math.max(0, root.scrollWidth - root.clientWidth),
     brokenImages: broken.length,
+    isEmpty: !document.body?.innerText.trim() && !document.querySelector("img, svg, canvas, video, audio, iframe, object, embed, input, textarea, select, button"),
     images: broken.slice(0, ${findingsTold}).map((image) => image.currentSrc.slice(0, 300)),
   }
 })()`
@@ -106,7 +112,7 @@ export class PreviewTab {
       ...(isPage && httpStatus !== undefined && { httpStatus }),
       ...(directory && server && { served: { directory, file: server.fileAt(url) } }),
       ...(isPage && server && refused.size && { refused: [...refused] }),
-      ...(isPage && errors && { hasErrors: true as const }),
+      ...(isPage && errors.count && { hasErrors: true as const }),
     }
   }
   get isWanted() {
@@ -222,12 +228,16 @@ export class PreviewTab {
     const { images, ...measured } = found as PreviewInspection & { images: string[] }
     /** A served file by its name, not by the address that it has for now. */
     const named = (text: string) => text.replace(/http:\S+/g, (part) => this.#serverOf(part)?.[1].fileAt(part) ?? part)
-    const errors = document.errorTexts.filter((text) => !images.some((image) => text.endsWith(image)))
+    const { errors, isInspected } = document
+    Object.assign(document, { errors: newErrors(), isInspected: isInspected || errors.count > 0 })
+    if (errors.count) this.#publish()
+    const told = [...errors.times].filter(([text]) => !images.some((image) => text.endsWith(image)))
     return {
       ...measured,
       httpStatus: document.httpStatus,
-      consoleErrors: document.errors,
-      findings: { images: images.map(named), errors: errors.map(named) },
+      consoleErrors: errors.count,
+      findings: { images: images.map(named), errors: told.map(([text, time]) => `${clock(time)} ${named(text)}`) },
+      ...(isInspected && { isInspected: true as const }),
     }
   }
 
@@ -293,10 +303,14 @@ export class PreviewTab {
       this.#document = newDocument()
       if (this.#hasSnapshot) this.#withdrawSnapshot()
     })
-    on("console", ({ level, message }) => {
+    on("console", ({ level, message, source, line }) => {
       if (level !== "error") return
-      if (++this.#document.errors === 1) this.#publish()
-      if (this.#document.errorTexts.length < findingsTold) this.#document.errorTexts.push(message.slice(0, 500))
+      const { errors } = this.#document
+      const text = message.slice(0, 500) + (source && !message.includes(source) ? ` (${source}:${line})` : "")
+      errors.times.delete(text)
+      errors.times.set(text, new Date())
+      if (errors.times.size > findingsTold) errors.times.delete(errors.times.keys().next().value!)
+      if (++errors.count === 1) this.#publish()
     })
     on("refused", ({ url }) => {
       const { refused } = this.#document
