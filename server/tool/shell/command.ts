@@ -4,6 +4,7 @@ import { createWriteStream } from "node:fs"
 import type { WriteStream } from "node:fs"
 import { Socket } from "node:net"
 import { setImmediate, setTimeout } from "node:timers/promises"
+import { begunEscape, withoutEscapes } from "../../../contract/terminal-escapes.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { tail } from "../output/lines.ts"
 import type { Limits } from "../output/lines.ts"
@@ -14,10 +15,16 @@ import { createOutputDecoder } from "./output-decoder.ts"
 /** What a progress bar has replaced is gone for the user, too. A long line before it is an answer, as with "curl". */
 const drawnOver = new RegExp(`(?<![^\\r\\n])[^\\r\\n]{0,${settings.longestBar}}\\r(?=[^\\r\\n])`, "g")
 
+/** A hole in a file: another program has emptied it while this one wrote. Single ones part names, as with "git ls-files -z". */
+const gap = /\0{2,}/g
+
 /** An output that may be larger than the memory. */
 export class OutputLog {
   readonly #limits: Limits
   #end = ""
+  /** An escape that isn't complete yet. */
+  #begun = ""
+  #isInGap = false
   #bytes = 0
   #lines = 1
   #file: WriteStream | undefined
@@ -28,7 +35,12 @@ export class OutputLog {
   }
 
   /** False when the file needs a pause; `drained` ends it. */
-  add(text: string): boolean {
+  add(output: string): boolean {
+    const written = this.#begun + output
+    this.#begun = begunEscape(written)
+    const plain = withoutEscapes(written.slice(0, written.length - this.#begun.length))
+    const text = (this.#isInGap ? plain.replace(/^\0+/, "") : plain).replace(gap, "\n")
+    if (plain) this.#isInGap = plain.endsWith("\0\0") || (this.#isInGap && !text)
     const { maxLines, maxBytes } = this.#limits
     this.#bytes += Buffer.byteLength(text)
     for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) this.#lines++

@@ -246,6 +246,17 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
+  it.effect("tells neither colours nor the hole in a log that two servers write to, but keeps what parts names", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const output = (line: string) => Effect.map(bash(directory, line), ({ result }) => result?.output)
+      const old = "(sleep 0.3; echo Killed) >&3"
+      const log = `exec 3> log; head -c 100000 /dev/zero | tr '\\0' x >&3; ${old} & echo new > log; wait; cat log`
+      assert.equal(yield* output(log), "new\n\nKilled\n")
+      assert.equal(yield* output(`printf 'a\\033[3'; sleep 0.2; printf '1mred\\033[0m b'`), "ared b")
+      assert.equal(yield* output(`printf 'one\\0two\\0'`), "one\0two\0")
+    }),
+  )
   it.effect("keeps the end of a long output, and all of it in a file", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
