@@ -26,6 +26,7 @@ export const SessionV2Info: Schema.Codec<SessionV2> = Struct({
       snapshot: text,
       kept: optional(Array(String)),
       unsure: flag,
+      packages: flag,
       head: optional(Struct({ commit: String, branch: text })),
     }),
   ),

@@ -35,6 +35,7 @@ export interface SessionV2 {
     /** Files that have stayed as they were. */
     kept?: ReadonlyArray<string>
     unsure?: boolean
+    packages?: boolean
     /** Where git stood before, when it stands elsewhere now. */
     head?: { commit: string; branch?: string }
   }

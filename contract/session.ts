@@ -34,6 +34,8 @@ export const SessionRevert = Schema.Struct({
   head: Schema.optional(Schema.Struct({ commit: Schema.String, branch: Schema.optional(Schema.String) })),
   /** Files that are in conflict again, as they were before the turns. */
   conflicts: Schema.optional(Schema.Array(Schema.String)),
+  /** A lock file has gone back, and the packages that were installed by it have stayed. */
+  packages: Schema.optional(Schema.Boolean),
   /** A rebase is still at work, with its files as the turns have left them. */
   rebasing: Schema.optional(Schema.Boolean),
   /** What it has taken from Git's index: an object beside the snapshots. */

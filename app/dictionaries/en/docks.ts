@@ -159,6 +159,7 @@ export const dict = {
   "session.revertDock.kept.other": "{{count}} files stay as they are",
   "session.revertDock.conflicts.one": "{{count}} file is in conflict again",
   "session.revertDock.conflicts.other": "{{count}} files are in conflict again",
+  "session.revertDock.packages": "The installed packages stay: install them anew",
   "session.revertDock.rebasing":
     "A rebase is still in progress. “git rebase --abort” ends it, and takes changes along that aren't committed",
   "session.revertDock.history": "Git isn't set back. Before that: {{head}}",

@@ -169,6 +169,7 @@ export const dict = {
   "session.revertDock.conflicts.few": "{{count}} файла снова в конфликте",
   "session.revertDock.conflicts.many": "{{count}} файлов снова в конфликте",
   "session.revertDock.conflicts.other": "{{count}} файла снова в конфликте",
+  "session.revertDock.packages": "Установленные пакеты остались прежними: установи их заново",
   "session.revertDock.rebasing":
     "Перебазирование ещё идёт. «git rebase --abort» закончит его и уберёт незакоммиченные изменения",
   "session.revertDock.history": "Git остался как есть. До этого: {{head}}",

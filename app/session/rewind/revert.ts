@@ -170,8 +170,11 @@ export const createRevert = ({
   const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
     const { revert, redo } = sdk().api.session
     if (messageID) return void (await revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) }))
+    const hadPackages = sync().session.get(sessionID)?.revert?.packages
     const files = await redo({ sessionID })
     if (files.length) tellKept(files)
+    // who has installed since has those of the undo
+    if (hadPackages) showToast({ title: t("session.revertDock.packages"), persistent: true })
   }
   /** The conversation says of these files what isn't true of them: the difference is still in their turn. */
   const tellKept = (files: ReadonlyArray<string>) => {
@@ -271,10 +274,11 @@ export const createRevert = ({
     return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.revertDock.useGit")] : [])]
   }
   const gitNotes = () => {
-    const { conflicts = [], rebasing, head } = page.info()?.revert ?? {}
+    const { conflicts = [], packages, rebasing, head } = page.info()?.revert ?? {}
     const place = head && [head.branch, head.commit.slice(0, 7)].filter(Boolean).join(" · ")
     return [
       conflicts.length > 0 && `${plural("session.revertDock.conflicts", conflicts.length)}: ${conflicts.join(", ")}`,
+      packages && t("session.revertDock.packages"),
       rebasing && t("session.revertDock.rebasing"),
       place && t("session.revertDock.history", { head: place }),
     ]

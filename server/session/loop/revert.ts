@@ -117,8 +117,8 @@ export const leavesTrace = (tool: string) => toolDoes(tool, "change", "run")
 
 /** What a turn that is gone from the conversation has left in the files. */
 export const leftBy = ({ revert }: Info): string | undefined => {
-  const { kept = [], conflicts = [], unsure, rebasing, head } = revert ?? {}
-  if (!kept.length && !conflicts.length && !unsure && !rebasing && !head) return undefined
+  const { kept = [], conflicts = [], unsure, packages, rebasing, head } = revert ?? {}
+  if (!kept.length && !conflicts.length && !unsure && !packages && !rebasing && !head) return undefined
   const named = (files: ReadonlyArray<string>) => {
     const rest = files.length - settings.namedFiles
     return [...files.slice(0, settings.namedFiles), ...(rest > 0 ? [`and ${rest} more`] : [])].join("\n")
@@ -130,6 +130,11 @@ export const leftBy = ({ revert }: Info): string | undefined => {
     ...(conflicts.length
       ? [
           `These files are in conflict again, as before that turn. Solve them before you stage them:\n${named(conflicts)}`,
+        ]
+      : []),
+    ...(packages
+      ? [
+          "The packages that were installed stay, and no longer fit the lock file: install them anew before you run anything.",
         ]
       : []),
     ...(rebasing
@@ -162,8 +167,13 @@ export const undoneBy = ({ revert }: Info): Undone | undefined =>
     ? { snapshot: revert.snapshot, reverted: revert.reverted, index: revert.index }
     : undefined
 
-/** What the record says of git, beside its files. */
-export const gitRecord = ({ head, conflicts, isRebasing, way }: Undo): Partial<Revert> => ({
+/** Of tools that don't fetch by themselves what is missing. */
+const lockFile =
+  /(?:^|[\\/])(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|composer\.lock|Gemfile\.lock|poetry\.lock)$/
+
+/** What the record says beside its files. `before` is that of an earlier undo, which goes on in this one. */
+export const recordOf = ({ files, head, conflicts, isRebasing, way }: Undo, before?: Revert): Partial<Revert> => ({
+  ...((before?.packages || files.some((file) => lockFile.test(file))) && { packages: true }),
   ...(head && { head }),
   ...(conflicts.length > 0 && { conflicts }),
   ...(isRebasing && { rebasing: true }),
@@ -308,7 +318,7 @@ const layer = Layer.effect(
         const record: Revert = {
           ...{ ...start, snapshot, reverted, changed, time: Date.now() },
           ...(kept.length > 0 && { kept }),
-          ...gitRecord(undo),
+          ...recordOf(undo, session.revert),
           ...unsure,
           // the record goes to every page with each list of sessions
           ...(text.length <= largestWholePatch && { diff: text }),

@@ -482,6 +482,20 @@ test("data that a command has changed where Git doesn't look stay, and are named
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/stay as they are[^"]*data\/sales\.csv/)
 })
 
+test("an undo that takes a lock file back says that the installed packages stay, also after a further undo", async () => {
+  const { client, sessionID, prompt, requests } = await agent.open(repository())
+  const first = await prompt("note", bash("echo 1 > one.txt"), say("Done"))
+  const upgrade = await prompt("upgrade", bash("mkdir -p app; echo '{}' > app/package-lock.json"), say("Done"))
+  const undo = async (messageID: typeof first.parentID) =>
+    (await client.session.revert({ sessionID, messageID })).data.revert
+  expect(await undo(upgrade.parentID)).toHaveProperty("packages", true)
+  expect(await undo(first.parentID)).toHaveProperty("packages", true)
+  await prompt("Again", say("Fine"))
+  expect(JSON.stringify(requests.at(-1).messages)).toContain("install them anew")
+  const plain = await prompt("note", bash("echo 1 > one.txt"), say("Done"))
+  expect(await undo(plain.parentID)).not.toHaveProperty("packages")
+})
+
 test("the user's edits outlast a second revert and the way back", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

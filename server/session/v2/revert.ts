@@ -13,7 +13,7 @@ import type { Patch, Undo, UndoWay } from "../../runtime/git/snapshot.ts"
 import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
-import { gitRecord, keptWith, leavesTrace, leftBy, mayRun, putBack, undoneBy, whileStale } from "../loop/revert.ts"
+import { keptWith, leavesTrace, leftBy, mayRun, putBack, recordOf, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { asMessage, tell } from "./tell.ts"
 
@@ -119,7 +119,7 @@ export const SessionRevert = {
     const revert: Revert = {
       ...{ messageID, ...around, diff, files },
       ...(undo?.kept.length && { kept: undo.kept }),
-      ...(undo && gitRecord(undo)),
+      ...(undo && recordOf(undo, session.revert)),
       ...(unsure && { unsure }),
     }
     if (undo) yield* carryOut(session, { ...revert, unsettled: undo.way }, undo.way, message.time.created)
