@@ -165,7 +165,7 @@ test("a server hears only of files that it watches", async () => {
   const before = told().length
   writeFiles(place.directory, { "other.x": "", "src/made.x": "" })
   await place.write("src/own.x", "ok")
-  expect([...new Set(told().slice(before))].toSorted()).toEqual(["made.x", "own.x"])
+  expect(new Set(told().slice(before))).toEqual(new Set(["made.x", "own.x"]))
 })
 
 test("a patch tells the errors of all its files", async () => {

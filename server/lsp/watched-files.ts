@@ -16,7 +16,7 @@ export const watching = ({ watchers }: WatchedFiles, root: string): ((path: stri
   const matches = watchers.map(({ globPattern: glob }) => {
     const pattern = typeof glob === "string" ? glob : glob.pattern
     const isMatch = picomatch(pattern, { dot: true })
-    const { baseUri = undefined } = typeof glob === "string" ? {} : glob
+    const baseUri = typeof glob === "string" ? undefined : glob.baseUri
     const base = baseUri === undefined ? root : fileURLToPath(typeof baseUri === "string" ? baseUri : baseUri.uri)
     return (path: string) =>
       isMatch(asWritten(relative(base, path))) || (baseUri === undefined && isMatch(asWritten(path)))
