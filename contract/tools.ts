@@ -58,6 +58,8 @@ const tools = {
   desktop_calculator: { does: "operate" },
 } as const satisfies Readonly<Record<string, ToolNature>>
 type Known = typeof tools
+/** Also those that only old conversations have. */
+export type KnownTool = keyof Known
 /** Those that the server has. */
 export type BuiltInTool = { [Name in keyof Known]: Known[Name] extends { gone: true } ? never : Name }[keyof Known]
 

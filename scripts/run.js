@@ -1,6 +1,7 @@
 // Behind every npm script, also on a fresh clone. Plain JavaScript, because it begins in the system's Node
 // (20.11 or newer): it installs the packages, goes on in the Node among them and does the task:
 //   start [args]      builds and starts Corvane
+//   build             builds what "start" starts
 //   check             type check and lint
 //   test [args]       type check, lint, build and tests; with arguments only the tests that they select
 //   bench [NAME]      builds, runs the benches and prints their figures
@@ -236,6 +237,8 @@ if (stale || file(node) !== file(process.execPath)) {
 } else if (task === "package") {
   await run(node, ["scripts/package/main.ts", ...rest])
   if (!rest.includes("--help")) await run(node, ["testkit/checks/texts.ts", "--debts"])
+} else if (task === "build") {
+  await build()
 } else if (task === "check") {
   await check()
 } else if (task === "test") {

@@ -2,37 +2,48 @@
 import { isAnswer } from "../../../contract/answer.ts"
 import type { AssistantMessage, Part } from "../../../contract/message.ts"
 import { isStudioTool } from "../../../contract/studio-tools.ts"
+import type { KnownTool } from "../../../contract/tools.ts"
 import type { TextKey } from "../../i18n/language.tsx"
 
 export type Waiting = "permission" | "question" | undefined
 
-const toolsByActivity = {
-  command: ["bash", "shell", "powershell", "execute", "code_mode"],
-  fileWrite: ["write"],
-  fileEdit: ["edit", "apply_patch", "patch"],
-  fileRead: ["read"],
-  folderList: ["list"],
-  search: ["glob", "grep"],
-  web: ["webfetch", "websearch"],
-  task: ["task"],
-  todo: ["todowrite"],
-  question: ["question"],
-  skill: ["skill"],
-  lsp: ["lsp"],
-  planExit: ["plan_exit"],
-  preview: ["preview_open"],
-  browser: ["browser"],
-  desktopScreenshot: ["desktop_screenshot"],
-  desktop: ["desktop_windows", "desktop_tree", "desktop_act", "desktop_calculator", "desktop_control"],
-}
-const TOOL_ACTIVITY_KEY: ReadonlyMap<string, TextKey> = new Map(
-  Object.entries(toolsByActivity).flatMap(([activity, tools]) =>
-    tools.map((tool) => [tool, `corvane.activity.${activity as keyof typeof toolsByActivity}`] as const),
-  ),
-)
+const activities = {
+  read: "fileRead",
+  list: "folderList",
+  glob: "search",
+  grep: "search",
+  lsp: "lsp",
+  edit: "fileEdit",
+  write: "fileWrite",
+  apply_patch: "fileEdit",
+  patch: "fileEdit",
+  bash: "command",
+  shell: "command",
+  webfetch: "web",
+  websearch: "web",
+  question: "question",
+  task: "task",
+  todowrite: "todo",
+  skill: "skill",
+  preview_open: "preview",
+  plan_exit: "planExit",
+  code_mode: "command",
+  desktop_windows: "desktop",
+  desktop_screenshot: "desktopScreenshot",
+  desktop_tree: "desktop",
+  desktop_act: "desktop",
+  desktop_calculator: "desktop",
+} as const satisfies Record<KnownTool, string>
+/** Of servers of other versions. */
+const others = { powershell: "command", execute: "command", browser: "browser", desktop_control: "desktop" } as const
+type Activity = (typeof activities)[KnownTool] | (typeof others)[keyof typeof others]
+const activityOf = new Map<string, Activity>(Object.entries({ ...activities, ...others }))
 
-export const toolActivityKey = (tool: string): TextKey =>
-  TOOL_ACTIVITY_KEY.get(tool) ?? (isStudioTool(tool) ? "corvane.activity.studio" : "corvane.activity.generic")
+export const toolActivityKey = (tool: string): TextKey => {
+  const activity = activityOf.get(tool)
+  if (activity) return `corvane.activity.${activity}`
+  return isStudioTool(tool) ? "corvane.activity.studio" : "corvane.activity.generic"
+}
 
 export const activityKey = (turn: {
   readonly waiting: Waiting

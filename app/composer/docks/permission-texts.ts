@@ -3,6 +3,7 @@ import { parseGrant } from "../../../contract/outside-grant.ts"
 import { sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
+import type { KnownTool } from "../../../contract/tools.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { corvaneAgentLabel } from "../wiring/labels.ts"
@@ -74,10 +75,17 @@ const desktopOperations = [
 ]
 const desktopTargets = ["active", "desktop", "primary", "virtual", "window"]
 
+/** What a tool is asked for under another name. */
+const askedAs = { write: "edit", apply_patch: "edit", patch: "edit", shell: "bash" } as const satisfies Partial<
+  Record<KnownTool, KnownTool>
+>
+type Field = "title" | "description"
+const keyOf = (tool: Exclude<KnownTool, keyof typeof askedAs>, field: Field): TextKey =>
+  `settings.permissions.tool.${tool}.${field}`
 /** Nothing for a tool that the dictionaries don't know. */
-export const toolLabel = (t: Translate, tool: string, field: "title" | "description"): string | undefined => {
-  const key = `settings.permissions.tool.${tool}.${field}`
-  const text = t(key as TextKey)
+export const toolLabel = (t: Translate, tool: string, field: Field): string | undefined => {
+  const key = keyOf((Object.hasOwn(askedAs, tool) ? askedAs[tool as keyof typeof askedAs] : tool) as "read", field)
+  const text = t(key)
   return text && text !== key ? text : undefined
 }
 

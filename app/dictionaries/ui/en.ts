@@ -217,6 +217,7 @@ export const dict = {
 
   "ui.tool.agent": "Subagent {{type}}",
   "ui.tool.agent.default": "Subagent",
+  "ui.tool.codeMode": "Script",
   "ui.tool.desktopAct": "Computer control",
   "ui.tool.desktopBatch": "Steps",
   "ui.tool.desktopCalculator": "Calculator",
@@ -238,7 +239,10 @@ export const dict = {
   "ui.tool.grep": "Text search",
   "ui.tool.list": "Folder",
   "ui.tool.loaded": "Also read:",
+  "ui.tool.lsp": "Code analysis",
   "ui.tool.patch": "Edits",
+  "ui.tool.planExit": "Plan for approval",
+  "ui.tool.preview": "Preview",
   "ui.tool.questions": "Questions",
   "ui.tool.questions.numbered": "Question {{number}}",
   "ui.tool.read": "Read",

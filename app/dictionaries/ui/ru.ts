@@ -237,6 +237,7 @@ export const dict = {
 
   "ui.tool.agent": "Субагент {{type}}",
   "ui.tool.agent.default": "Субагент",
+  "ui.tool.codeMode": "Скрипт",
   "ui.tool.desktopAct": "Управление компьютером",
   "ui.tool.desktopBatch": "Шаги",
   "ui.tool.desktopCalculator": "Калькулятор",
@@ -258,7 +259,10 @@ export const dict = {
   "ui.tool.grep": "Поиск по тексту",
   "ui.tool.list": "Папка",
   "ui.tool.loaded": "Ещё прочитано:",
+  "ui.tool.lsp": "Анализ кода",
   "ui.tool.patch": "Правки",
+  "ui.tool.planExit": "План на согласование",
+  "ui.tool.preview": "Предпросмотр",
   "ui.tool.questions": "Вопросы",
   "ui.tool.questions.numbered": "Вопрос {{number}}",
   "ui.tool.read": "Чтение",

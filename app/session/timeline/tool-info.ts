@@ -2,6 +2,7 @@
 import { getFilename } from "../../../contract/file-name.ts"
 import type { Session } from "../../../contract/session.ts"
 import { strategyIDs } from "../../../contract/strategy.ts"
+import type { KnownTool } from "../../../contract/tools.ts"
 import { commandDescription } from "../../composer/wiring/labels.ts"
 import type { Language } from "../../i18n/language.tsx"
 import type { UiText, UiTextKey } from "../../ui/i18n.tsx"
@@ -37,7 +38,8 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
     subtitle: subtitle || undefined,
   })
   const info = (icon: FirstIconName, key: UiTextKey, subtitle?: string) => titled(icon, ui.t(key), subtitle)
-  switch (tool) {
+  const known = tool as KnownTool
+  switch (known) {
     case "read":
       return info("glasses", "ui.tool.read", getFilename(text("filePath")))
     case "list":
@@ -69,6 +71,14 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
       return info("bubble-5", "ui.tool.questions")
     case "skill":
       return titled("brain", text("name") || ui.t("ui.tool.skill"))
+    case "lsp":
+      return info("code-lines", "ui.tool.lsp", joined(text("operation"), getFilename(text("filePath"))))
+    case "preview_open":
+      return info("window-cursor", "ui.tool.preview", getFilename(text("file")) || text("url"))
+    case "plan_exit":
+      return info("checklist", "ui.tool.planExit")
+    case "code_mode":
+      return info("console", "ui.tool.codeMode")
     case "desktop_windows":
       return info("window-cursor", "ui.tool.desktopWindows", desktopWindowsSummary(ui, input))
     case "desktop_screenshot":
@@ -80,6 +90,7 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
     case "desktop_calculator":
       return info("window-cursor", "ui.tool.desktopCalculator", text("expression") || text("action"))
     default:
+      known satisfies never // each has its words
       return titled("mcp", tool)
   }
 }

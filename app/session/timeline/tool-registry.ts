@@ -1,5 +1,6 @@
 // The tools that have a card of their own. tools/index.ts lists who registers one.
 import type { Component } from "solid-js"
+import type { KnownTool } from "../../../contract/tools.ts"
 import type { Fields, ToolStatus } from "./rows/tool-call.ts"
 
 /** What every renderer gets, and hands on to `BasicTool`. Nothing in `input` and `metadata` can be relied on. */
@@ -25,12 +26,12 @@ export interface ToolProps {
 }
 
 const renderers = new Map<string, Component<ToolProps>>()
-const aliases = new Map([
+const aliases = new Map<string, KnownTool>([
   ["apply_patch", "patch"],
   ["bash", "shell"],
 ])
 
 export const ToolRegistry = {
-  register: ({ name, render }: { name: string; render: Component<ToolProps> }) => void renderers.set(name, render),
+  register: ({ name, render }: { name: KnownTool; render: Component<ToolProps> }) => void renderers.set(name, render),
   render: (name: string): Component<ToolProps> | undefined => renderers.get(aliases.get(name) ?? name),
 }

@@ -115,7 +115,7 @@ test.for([
   expect(folderLabel(path!, directory!)).toBe(label),
 )
 
-test("no character turns an address or an argument round", () => {
+test("a call without a card of its own is named, and no character turns its arguments round", () => {
   const call = { sessionID: "s", metadata: {}, output: "", status: "completed" } as const
   const shown = (tool: string, input: Record<string, string>) => {
     const Card = ToolRegistry.render(tool) ?? GenericTool
@@ -123,6 +123,7 @@ test("no character turns an address or an argument round", () => {
   }
   expect(shown("webfetch", { url: "https://a.test/\u202egpj.exe" })).toContain("https://a.test/\\u202egpj.exe")
   expect(shown("other", { to: "a\u202eb" })).toContain("to=a\\u202eb")
+  expect(shown("preview_open", { file: "site/index.html" })).toMatch(/^Preview ?index.html/)
 })
 
 test("the line of a connected tool opens to what was sent and what came back", () => {

@@ -19,4 +19,4 @@ const SearchTool = (props: ToolProps) => {
   )
 }
 
-for (const name of ["list", "glob", "grep"]) ToolRegistry.register({ name, render: SearchTool })
+for (const name of ["list", "glob", "grep"] as const) ToolRegistry.register({ name, render: SearchTool })
