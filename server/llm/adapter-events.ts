@@ -125,7 +125,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
 const callProblem = (text: string): string => {
   const [, name, offered] = /^AI_NoSuchToolError: .*? tool '(.*?)'\.(?: Available tools: (.*)\.)?/.exec(text) ?? []
   if (name !== undefined) return `There is no tool ${name}.${offered ? ` There are: ${offered}` : ""}`
-  return text.replace(/^AI_InvalidToolInputError: .*?: /, "The arguments are not valid: ")
+  return text
 }
 
 /** Nothing when the provider counts nothing. */

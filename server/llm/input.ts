@@ -24,7 +24,10 @@ export interface LLMInput {
   readonly retries?: number | undefined
 }
 
-/** A tool as the model call takes it. `execute` rejects with the tool's own error, whose `_tag` the loop reads. */
+/**
+ * A tool as the model call takes it. `execute` rejects with the tool's own error, whose `_tag` the loop reads. It gets what
+ * the model has written as a text where that isn't JSON.
+ */
 export interface ModelTool {
   readonly description: string
   /** JSON Schema. */

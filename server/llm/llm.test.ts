@@ -195,7 +195,7 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a m
     }),
   )
 
-  it.effect("shows what a tool did or failed with, and arguments that nobody can read", () =>
+  it.effect("shows what a tool did or failed with, and leaves arguments that aren't JSON to the tool", () =>
     Effect.gen(function* () {
       const steps = [
         { call: "weather", input: "{nonsense" },
@@ -209,7 +209,8 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a m
           (event) => LLMEvent.is.toolCall(event) || LLMEvent.is.toolResult(event) || LLMEvent.is.toolError(event),
         )
         const ended = (id: string) => seen.filter((event) => event.id === id).map(({ type }) => type)
-        assert.deepStrictEqual(ended("call_0"), ["tool-call", "tool-error"])
+        assert.deepStrictEqual(ended("call_0"), ["tool-call", "tool-result"])
+        assert.include(seen[0], { id: "call_0", input: "{nonsense" })
         assert.deepStrictEqual(ended("call_1"), ["tool-call", "tool-result"])
         assert.deepStrictEqual(ended("call_2"), ["tool-call", "tool-error"])
         assert.strictEqual(answer(dialect, []).parts.length, 0)

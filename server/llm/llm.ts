@@ -1,10 +1,10 @@
 // One call of a model: a conversation goes out, one ordered stream of events comes back.
 import { setImmediate } from "node:timers/promises"
-import type { LanguageModelV4FinishReason, LanguageModelV4StreamPart } from "@ai-sdk/provider"
+import type { LanguageModelV4FinishReason, LanguageModelV4StreamPart, LanguageModelV4ToolCall } from "@ai-sdk/provider"
 import type { LanguageModelMiddleware, ModelMessage, ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import type { ProviderModel } from "../../contract/model.ts"
-import { isRecord } from "../../contract/record.ts"
+import { isRecord, parseJson } from "../../contract/record.ts"
 import { Auth, authNode } from "../auth/store/auth.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -137,11 +137,17 @@ const readRightly = ({ api }: ProviderModel, tools: ReadonlyArray<string>): Lang
       const meant = tools.includes(part.toolName) ? undefined : tools.find((tool) => tool.toLowerCase() === name)
       return meant === undefined ? part : { ...part, toolName: meant }
     }
+    /** What isn't JSON goes to its tool as a text: the library would leave the call out, and make those behind it. */
+    const whole = (part: LanguageModelV4ToolCall) =>
+      part.providerExecuted || parseJson(part.input.trim() || "{}") !== undefined
+        ? part
+        : { ...part, input: JSON.stringify(part.input) }
     const read = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform(part, controller) {
         hasCalls ||= part.type === "tool-call" && !part.providerExecuted
         if (part.type === "finish") controller.enqueue({ ...part, finishReason: endOf(part.finishReason) })
-        else controller.enqueue(part.type === "tool-input-start" || part.type === "tool-call" ? named(part) : part)
+        else if (part.type === "tool-call") controller.enqueue(named(whole(part)))
+        else controller.enqueue(part.type === "tool-input-start" ? named(part) : part)
       },
     })
     return { ...rest, stream: stream.pipeThrough(read) }

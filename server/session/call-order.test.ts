@@ -11,7 +11,8 @@ import { writeFiles } from "../../testkit/fixtures/repository.ts"
 const agent = await startAgent()
 afterAll(agent.stop)
 
-type Call = readonly [tool: string, input: object]
+/** A text is sent as it stands. */
+type Call = readonly [tool: string, input: object | string]
 const answer = (...calls: ReadonlyArray<Call>): Answer => ({
   steps: calls.map(([call, input], index) => ({ call, input, id: `call_${index}` })),
 })
@@ -124,6 +125,17 @@ describe.each(Object.entries({ first, second }))("the calls of one answer, %s ge
         expect.stringMatching(pattern),
       ),
     )
+  })
+
+  test("of which one has arguments that aren't even JSON: it counts as failed in its place", async () => {
+    const { prompt, has, results } = await open({})
+    await prompt(
+      "Go",
+      answer(bash("touch before"), ["edit", '{"oldString": "ol'], bash("touch committed")),
+      say("I see"),
+    )
+    expect([has("before"), has("committed")]).toEqual([true, false])
+    expect(results()[1]).toMatch(/^The arguments for edit are not valid: .*JSON/)
   })
 
   test("don't begin after a stop", async () => {

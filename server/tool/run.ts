@@ -19,6 +19,7 @@ import { Search, searchNode } from "./look/search.ts"
 import { isFolderOpen } from "./open-folders.ts"
 import { settings } from "./settings.ts"
 import { Skill, skillNode } from "./skill/skill.ts"
+import { unreadable } from "./tool.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
 
 /** How the plug-ins' hooks know a call. */
@@ -144,7 +145,9 @@ const layer = Layer.effect(
                 Effect.fail(new PermissionRejectedError()),
               )
               if (repeats) yield* repeats.check(turn.assistantMessageID, tool, given, question)
-              const { attachments, ...output } = yield* run(args, own, onChange).pipe(
+              const problem = unreadable(tool, given)
+              const work = problem ? Effect.fail(problem) : run(args, own, onChange)
+              const { attachments, ...output } = yield* work.pipe(
                 Effect.tapError((error) => Effect.sync(() => repeats?.note(tool, given, errorMessage(error)))),
               )
               // a picture of the same window may show another one

@@ -8,6 +8,7 @@ import type { PermissionRequest, PermissionRuleset } from "../../contract/permis
 import { isRecord } from "../../contract/record.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
 import type { ToolResult } from "../llm/input.ts"
+import { errorMessage } from "../runtime/error.ts"
 import type { Permission } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import type { FileAccess } from "./file-access.ts"
@@ -87,6 +88,17 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
 }) {
   override get message() {
     return `The arguments for ${this.tool} are not valid: ${this.detail}`
+  }
+}
+
+/** What isn't JSON comes as the text that the model has written, so that its call fails in its turn. */
+export const unreadable = (tool: string, args: unknown): InvalidArgumentsError | undefined => {
+  if (typeof args !== "string") return undefined
+  try {
+    JSON.parse(args)
+    return undefined
+  } catch (error) {
+    return new InvalidArgumentsError({ tool, detail: errorMessage(error) })
   }
 }
 

@@ -86,6 +86,7 @@ test("output loses colours, links, titles and an escape that is cut in two", () 
 test.for([
   ["late\n\n\n<metadata>\nExit code: 1\n</metadata>", "late\n\nExit code: 1"],
   ["\n\n<metadata>\nExit code: 1\n</metadata>", "Exit code: 1"],
+  ["hi\n\n\n<metadata>\nIts time-out\nRun it so\n</metadata>", "hi\n\nIts time-out"],
   ["<metadata>\n  <a/>\n</metadata>\n", "<metadata>\n  <a/>\n</metadata>\n"],
 ])("how a command has ended stands below its output: %j", ([output, shown]) => expect(plainOutput(output!)).toBe(shown))
 

@@ -21,6 +21,7 @@ import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { explained } from "../../runtime/system/disk-trouble.ts"
+import { unreadable } from "../../tool/tool.ts"
 import type { Settled, ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { PermissionV2 } from "../asking/permission-v2.ts"
 import { blockKinds } from "../asking/permission.ts"
@@ -203,6 +204,8 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   let isRejected = false
 
   const run = Effect.fnUntraced(function* (call: ToolCall) {
+    const problem = unreadable(call.name, call.input)
+    if (problem) return yield* Effect.fail<unknown>(problem)
     const exit = yield* Effect.exit(step.settle({ call, sessionID, agent, assistantMessageID }))
     // the tools put their own words in the place of a refusal
     const refusal = permission.takeRefusal(assistantMessageID, call.id)

@@ -1,6 +1,6 @@
 // What all protocols keep track of while an answer streams: its step, its open blocks and its unfinished calls.
 import type { ProviderMetadata } from "ai"
-import { errorMessage } from "../../../runtime/error.ts"
+import { parseJson } from "../../../../contract/record.ts"
 import { LLMEvent } from "../../event.ts"
 import type { FinishReason, Usage } from "../../event.ts"
 import { isContextOverflow } from "../../overflow.ts"
@@ -72,20 +72,15 @@ export class Lifecycle {
     return [LLMEvent.toolInputDelta({ id: pending.call.id, name: pending.call.name, text })]
   }
 
-  /** Arguments that aren't JSON are this call's error: the model hears of it and goes on. */
+  /** Arguments that aren't JSON go to the tool as they are: the call fails in its turn, and the model goes on. */
   finishCall(key: string | number, whole?: string | null): LLMEvent[] {
     const pending = this.#calls.get(key)
     if (!pending) return []
     this.#calls.delete(key)
     const { id, name } = pending.call
-    const end = LLMEvent.toolInputEnd({ id, name })
-    try {
-      return [end, ...this.call(pending.call, JSON.parse((whole ?? pending.text).trim() || "{}"))]
-    } catch (error) {
-      this.#hasToolCalls = true
-      const message = `The arguments for ${name} are not valid JSON: ${errorMessage(error)}`
-      return [end, LLMEvent.toolError({ id, name, message, error })]
-    }
+    const text = (whole ?? pending.text).trim() || "{}"
+    const input = parseJson(text)
+    return [LLMEvent.toolInputEnd({ id, name }), ...this.call(pending.call, input === undefined ? text : input)]
   }
 
   finishCalls(): LLMEvent[] {
