@@ -15,7 +15,12 @@ export const stopError = ({ isClosing }: Pick<SessionRunState["Service"], "isClo
  * The part as it stands when nobody works on it any more; undefined when it had ended by itself. A call was stopped, unless
  * there is an error that tells otherwise.
  */
-export const closePart = (part: Part, now: number, error?: string): Part | undefined => {
+export const closePart = (
+  part: Part,
+  now: number,
+  error?: string,
+  stopped = "Tool execution aborted",
+): Part | undefined => {
   if (part.type === "reasoning" && part.time.end === undefined) return { ...part, time: { ...part.time, end: now } }
   if (part.type === "text" && part.time && part.time.end === undefined)
     return { ...part, time: { ...part.time, end: now } }
@@ -29,7 +34,7 @@ export const closePart = (part: Part, now: number, error?: string): Part | undef
     state: {
       status: "error",
       input,
-      error: told ?? "Tool execution aborted",
+      error: told ?? stopped,
       metadata: { ...record(metadata), ...(told === undefined && { interrupted: true }) },
       time: { start: time.start, end: now },
     },
@@ -40,6 +45,17 @@ const lastTime = (part: Part): number => {
   const { time }: { readonly time?: { readonly start: number; readonly end?: number | undefined } | undefined } =
     part.type === "tool" ? (part.state as object) : part
   return time?.end ?? time?.start ?? 0
+}
+
+/** An answer as far as it had come when its conversation was copied. The one that it was copied from may go on. */
+export const closeCopy = (answer: WithParts<AssistantMessage>): WithParts<AssistantMessage> => {
+  const now = Date.now()
+  const { info } = answer
+  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.copiedText } }
+  return {
+    info: { ...info, error, time: { ...info.time, completed: now } },
+    parts: answer.parts.map((part) => closePart(part, now, undefined, settings.copiedCallText) ?? part),
+  }
 }
 
 /** An answer that broke off unseen. Nobody knows when: the last thing that it did counts. */

@@ -30,7 +30,7 @@ import { Slug } from "../runtime/slug.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { Storage, storageNode } from "../runtime/store/storage.ts"
-import { closeAnswer } from "./close.ts"
+import { closeAnswer, closeCopy } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { makeClearUp } from "./left-behind.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
@@ -349,7 +349,8 @@ const layer = Layer.effect(
       const renamed = (id: MessageID) => ids.get(id) ?? id
       const copyOne = Effect.fnUntraced(function* (message: WithParts) {
         // no run goes on with the copy of an answer
-        const { info, parts } = isOpen(message) ? closeAnswer(message) : message
+        const close = (yield* isRunning(message.info.sessionID)) ? closeCopy : closeAnswer
+        const { info, parts } = isOpen(message) ? close(message) : message
         const own = { sessionID, id: renamed(info.id) }
         yield* updateMessage(
           info.role === "user" ? { ...info, ...own } : { ...info, ...own, parentID: renamed(info.parentID) },

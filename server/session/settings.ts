@@ -30,6 +30,9 @@ export const settings = {
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: "The server ended before this was finished",
+  copiedText: "The conversation was copied before this answer was finished",
+  copiedCallText:
+    "This call was still running when the conversation was copied, and may go on there: nothing is known here of its end.",
   closedText: "Corvane was closed before this was finished",
   cutCallText:
     "The answer reached its output limit within this call, so it did not run. Send less in one call, for example a long file in several steps.",
