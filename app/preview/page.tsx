@@ -187,6 +187,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
         <BarButton
           icon="square-arrow-top-right"
           label={t("session.preview.openExternal")}
+          hint={state().served && t("session.preview.openServed")}
           enabled={isHttpUrl(state().url)}
           onClick={openElsewhere}
         />
@@ -244,8 +245,14 @@ export const PreviewPage = (props: PreviewPageProps) => {
 }
 
 /** Its tooltip opens upward: below is the page that the user looks at. */
-const BarButton = (props: { icon: FirstIconName; label: string; enabled: boolean; onClick(): void }) => (
-  <Tooltip placement="top" value={props.label}>
+const BarButton = (props: {
+  icon: FirstIconName
+  label: string
+  hint?: string | undefined
+  enabled: boolean
+  onClick(): void
+}) => (
+  <Tooltip placement="top" value={props.hint ?? props.label}>
     <FirstIconButton
       icon={props.icon}
       variant="ghost"

@@ -29,7 +29,8 @@ export const loadConfigured = Effect.fnUntraced(function* (host: PluginHost, ent
   const items = (yield* Effect.forEach(entries, (entry) => itemsOf(entry, directory))).flat()
   if (!items.length) return
   // what local plug-ins import may still be on its way
-  yield* (yield* InstanceStore).provide({ directory }, (yield* Config).waitForDependencies())
+  const waiting = (yield* Config).waitForDependencies(items.map((item) => item.package))
+  yield* (yield* InstanceStore).provide({ directory }, waiting)
   const added = new Map<string, Deferred.Deferred<void>>()
   for (const item of items) {
     const loading = yield* load(host, item, added).pipe(

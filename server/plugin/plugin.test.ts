@@ -306,6 +306,21 @@ test("what cannot be loaded is told once each, and the others work", async () =>
   ])
 })
 
+test("packages are installed only for a folder whose plug-ins are loaded", async () => {
+  registry.publish({ name: "left", version: "1.0.0" }, { "index.js": "" })
+  const files = {
+    "own.js": 'export default { id: "own", server: async () => ({}) }',
+    ".kestrune/package.json": '{ "dependencies": { "left": "1.0.0" } }',
+  }
+  const isInstalled = async (name: string, more: Record<string, string> = {}) => {
+    const { directory, prompt } = await openFolder(name, ["./own.js"], { ...files, ...more })
+    await prompt()
+    return existsSync(join(directory, ".kestrune/node_modules/left"))
+  }
+  expect(await isInstalled("packages")).toBe(false)
+  expect(await isInstalled("packages-used", { ".kestrune/plugin/more.js": files["own.js"] })).toBe(true)
+})
+
 test("a plug-in speaks to its own server, for its own folder", async () => {
   const { directory, prompt } = await openFolder("client", ["./own.js"], {
     "own.js": `import { writeFileSync } from "node:fs"

@@ -153,7 +153,7 @@ const layer = Layer.effect(
         const origins = flags.pure ? [] : onceEach(plugin_origins).filter(({ spec }) => !tried.has(specifierOf(spec)))
         if (!origins.length) return []
         for (const { spec } of origins) tried.add(specifierOf(spec))
-        yield* config.waitForDependencies()
+        yield* config.waitForDependencies(origins.map(({ spec }) => specifierOf(spec)))
         const added = yield* load(loader, origins, input)
         hooks.push(...added)
         return added

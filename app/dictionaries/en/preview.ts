@@ -44,6 +44,7 @@ export const dict = {
   "session.preview.loading": "Loading the page…",
   "session.preview.newTab": "New tab",
   "session.preview.openExternal": "Open in the browser",
+  "session.preview.openServed": "Open in the browser. There the page can send files of the project anywhere.",
   "session.preview.ownBrowser":
     "A password can't be given here, nor a certificate trusted. Open the page in your own browser.",
   "session.preview.reload": "Reload",

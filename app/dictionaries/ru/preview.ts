@@ -44,6 +44,7 @@ export const dict = {
   "session.preview.loading": "Загружаем страницу…",
   "session.preview.newTab": "Новая вкладка",
   "session.preview.openExternal": "Открыть в браузере",
+  "session.preview.openServed": "Открыть в браузере. Там страница может отправить файлы проекта куда угодно.",
   "session.preview.ownBrowser":
     "Здесь нельзя ввести пароль или довериться сертификату. Открой страницу в своём браузере.",
   "session.preview.reload": "Обновить",

@@ -98,6 +98,12 @@ test.for([
   "git -C .. fetch --upload-pack='rm x' .",
   "git rebase --exec='rm x' main",
   "env --split-string='rm x'",
+  "git fetch --upload-pa='rm x' .",
+  "git grep -O'rm x' word",
+  "make all --eval='rm x'",
+  "make all SHELL='rm x'",
+  "npm run build --script-shell 'rm x'",
+  "npm run build --script-shell='rm x'",
 ])("a rule for rm sees it in %j", async (line) => {
   const { commands } = await read(line)
   expect(commands.map(({ text }) => text.trim())).toContain("rm x")

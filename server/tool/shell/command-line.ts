@@ -8,7 +8,7 @@ import type { ShellClass } from "../../runtime/system/shell.ts"
 import { otherNames, plainCommand } from "./command-names.ts"
 import { knownPath, pathArgs, pathsOf } from "./command-paths.ts"
 import type { NamedPath } from "./command-paths.ts"
-import { callOf, innerStart, isOneOf, prefix, taskStart, unquoted } from "./command-words.ts"
+import { callOf, innerStart, meansOneOf, prefix, taskStart, unquoted, valueWithin } from "./command-words.ts"
 import type { Token } from "./command-words.ts"
 
 /** A command and what "always" allows of its kind. */
@@ -106,12 +106,12 @@ const lineWithin = (command: Node): string | undefined => {
   if (program === "eval") return texts.slice(1).join(" ")
   const call = callOf(texts)
   const { line, runs, behind } = call.program
-  const after = (options: string) => texts.findIndex((text) => isOneOf(options, text)) + 1 || undefined
+  const after = (options: string) => texts.findIndex((text) => meansOneOf(options, text)) + 1 || undefined
   const script = line && after(line)
   if (script) return texts[script]
-  const options = `${behind ?? ""} ${line ?? ""}`.split(" ").filter(Boolean)
-  const joined = texts.find((text) => options.some((option) => text.startsWith(`${option}=`)))
-  if (joined) return joined.slice(joined.indexOf("=") + 1)
+  const options = `${behind ?? ""} ${line ?? ""}`
+  const joined = texts.map((text) => valueWithin(options, text)).find(Boolean)
+  if (joined) return joined
   const named = behind && after(behind)
   const start = named || (runs === "program" ? innerStart(texts, call) : !runs && taskStart(texts, call))
   const first = start ? args[start] : undefined

@@ -22,16 +22,26 @@ export const isOneOf = (options: string, word: string): boolean =>
     .some(
       (option) => option && (word === option || (isShort(option) && /^-\w+$/.test(word) && word.endsWith(option[1]!))),
     )
-/** With its value in the same word: "-e1", "--eval=1". */
-const holdsOneOf = (options: string, word: string) =>
-  options.split(" ").some((option) => option && word.startsWith(isShort(option) ? option : `${option}=`))
+/** Most programs take the beginning of a long option for the whole. */
+const means = (option: string, word: string) => option === word || (/^--\w/.test(word) && option.startsWith(word))
+/** As `isOneOf`, for options that can start something. */
+export const meansOneOf = (options: string, word: string): boolean =>
+  isOneOf(options, word) || options.split(" ").some((option) => option && means(option, word))
+/** The value in the same word: "-e1", "--eval=1", "--ev=1". */
+export const valueWithin = (options: string, word: string): string | undefined => {
+  const [, name = "", value] = /^([\w-]+)=(.*)$/s.exec(word) ?? []
+  const option = options
+    .split(" ")
+    .find((option) => option && (isShort(option) ? /^-\w./.test(word) && word.startsWith(option) : means(option, name)))
+  return option && (isShort(option) ? word.slice(option.length) : value)
+}
 
 /** The next word that is no option; none where an option may change what it means. */
 const nextWord = (words: ReadonlyArray<string>, from: number, { values, code = "", line = "" }: Program) => {
   for (let at = from; at < words.length; at++) {
     const word = words[at]!
     if (!/^[-+]./.test(word)) return at
-    if (values === undefined || [code, line].some((options) => isOneOf(options, word) || holdsOneOf(options, word)))
+    if (values === undefined || [code, line].some((options) => meansOneOf(options, word) || valueWithin(options, word)))
       return undefined
     if (isOneOf(values, word)) at++
   }
