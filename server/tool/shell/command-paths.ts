@@ -90,13 +90,13 @@ export const knownPath = (word: string, shell: ShellClass, env: NodeJS.ProcessEn
 
 /** The longest that a system takes. */
 const longestPath = 4096
-/** What may be a path beside the whole word: "-C/x", "if=x", "f=@x;type=text/plain", "x:/inside", "file:///x". */
+/** What may be a path beside the whole word: "-C/x", "-sT.env", "if=x", "f=@x;type=text/plain", "x:/inside", "file:///x". */
 const pathsWithin = (word: string): string[] => {
   const [, quote = "", scheme, address = ""] = /^(["']?)(\w+:\/\/)(.*)/s.exec(word) ?? /^(["']?)/.exec(word)!
   if (scheme) return scheme === "file://" ? [quote + address.replace(/^localhost(?=\/)/, "")] : []
   const starts = [...word.matchAll(/[=@<,]/g)].map(({ index }) => index + 1)
   if (!word.startsWith("-")) starts.push(0)
-  else if (/^-\w["']?[./~$]./.test(word)) starts.push(2)
+  else starts.push(...(/^-\w+(?=["']?[./~$].)/.exec(word) ?? []).map(({ length }) => length))
   const found = starts.flatMap((start) => {
     const rest = word.slice(start, start + longestPath)
     return [rest, /^[^,;:]*/.exec(rest)![0]].map((path) => (path.startsWith(quote) ? path : quote + path))
@@ -129,7 +129,7 @@ export const pathsOf = (
 ): NamedPath[] => {
   const words = tokens.map(({ text }) => unquoted(text))
   const { program, at } = callOf(words)
-  const { files, writes = "", inPlace } = program
+  const { files, writes = "", inPlace, isCommitted } = program
   if (files === "none") return []
   const has = (flag: RegExp) => tokens.some(({ text }) => flag.test(text))
   const looks = files === "search" ? "search" : files === "show" || files === "list" ? "read" : undefined
@@ -163,6 +163,11 @@ export const pathsOf = (
     if (pattern !== undefined) found.splice(0, found.length, ...found.filter(({ path }) => path !== pattern))
     if (!isFed || searched.includes("--no-ignore"))
       found.push({ path: ".", sure: "certain", use: "read", looks, searched, isImplied: true })
+  }
+  // a file as it was committed, or lies in the index
+  for (const word of isCommitted ? words : []) {
+    const [, path] = /^[^:]*:(?:\d:)?([^:].*)$/s.exec(word) ?? []
+    if (path) found.push({ path, sure: "certain", use: "read", looks: "read" })
   }
   for (const path of valuesOf(`--output ${writes}`.trim(), tokens))
     if (path !== "-") found.push({ path, sure: "certain", use: "write" })

@@ -41,6 +41,8 @@ export interface Program {
   readonly files?: FileUse
   /** Options that name what is written, a file or a folder, beside "--output". */
   readonly writes?: string
+  /** It also shows files of a commit: "HEAD:x". */
+  readonly isCommitted?: true
   /** With such an option it replaces the files that it would read. */
   readonly inPlace?: RegExp
 }
@@ -135,7 +137,8 @@ const rows: Readonly<Record<string, Program>> = {
   "git clone, git fetch, git ls-remote, git pull": { arity: 2, behind: "--upload-pack" },
   "git push": { arity: 2, behind: "--exec --receive-pack" },
   "git rebase": { arity: 2, line: "-x --exec" },
-  "git grep": { arity: 2, behind: "-O --open-files-in-pager" },
+  "git cat-file, git diff, git show": { arity: 2, isCommitted: true },
+  "git grep": { arity: 2, files: "search", behind: "-O --open-files-in-pager" },
   "git rm": { arity: 2, files: "replace" },
   "git mv": { arity: 2, files: "move" },
   "npm, pnpm, yarn": {
