@@ -26,7 +26,8 @@ import { workspaceEvents } from "./workspace.ts"
 
 /** All instances have ended or will after their last turn: what a page shows has to be loaded again. */
 export const GlobalDisposed = define({ type: "global.disposed", schema: {} })
-const ServerConnected = define({ type: "server.connected", schema: {} })
+/** `time` is the server's clock: another computer's may differ. */
+const ServerConnected = define({ type: "server.connected", schema: { time: Schema.optional(Schema.Finite) } })
 const ServerHeartbeat = define({ type: "server.heartbeat", schema: {} })
 const DesktopActivity = define({ type: "desktop.activity", schema: { active: Schema.Boolean } })
 const DesktopTarget = define({ type: "desktop.target", schema: { bounds: Schema.optional(Schema.Unknown) } })

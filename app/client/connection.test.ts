@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import { createApiForServer, createSdkForServer } from "./clients.ts"
 import {
   authTokenFromCredentials,
+  farPage,
   isLocalHost,
   normalizeServerUrl,
   ServerConnection,
@@ -52,3 +53,19 @@ test("credentials go with every request of a server that has a password, in UTF-
   expect(sent.map((headers) => headers.get("authorization"))).toEqual([basic, basic, null, "mine"])
   expect(sent[1]!.get("x-other")).toBe("1")
 })
+
+const at = (url: string): ServerConnection => ({ type: "http", displayName: "Rack", http: { url } })
+const wsl: ServerConnection = { type: "sidecar", variant: "wsl", distro: "Ubuntu", http: { url: "http://127.0.0.1:1" } }
+
+test.each([
+  [at("http://10.0.0.5:4096"), "http://localhost:5173/shop", "ssh -L 5173:localhost:5173 10.0.0.5"],
+  [at("https://rack.example/corvane"), "http://127.0.0.1/", "ssh -L 80:localhost:80 rack.example"],
+  [at("http://localhost:4096"), "http://localhost:5173/", undefined], // a tunnel leads there already
+])("from %o a page at %s needs %s", (server, url, command) =>
+  expect(farPage(server, url)).toEqual({ name: "Rack", command }),
+)
+
+test.each([
+  [wsl, "http://localhost:5173/"],
+  [at("http://10.0.0.5:4096"), "https://example.com/"],
+])("from %o this computer reaches %s", (server, url) => expect(farPage(server, url)).toBeUndefined())

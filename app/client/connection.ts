@@ -1,4 +1,5 @@
 // The agent servers that a window can talk to: the local one, those in WSL distributions, and those added by address.
+import { localPreviewUrl } from "../../contract/preview-source.ts"
 
 export interface Endpoint {
   url: string
@@ -62,3 +63,24 @@ export const authTokenFromCredentials = ({ username, password }: Credentials): s
 /** Nothing for a server that asks for no password. */
 export const credentialHeaders = (endpoint: Credentials): Record<string, string> =>
   endpoint.password ? { authorization: `Basic ${authTokenFromCredentials(endpoint)}` } : {}
+
+interface FarPage {
+  /** The server's. */
+  readonly name: string
+  /** Brings the page's port here. Absent where a tunnel leads to the server already. */
+  readonly command?: string | undefined
+}
+
+/**
+ * Where a page at "localhost" is that the server's programs speak of. Nothing for one that this computer reaches: the server
+ * runs on it, or in WSL, whose ports Windows has as its own.
+ */
+export const farPage = (server: ServerConnection, url: unknown): FarPage | undefined => {
+  const local = server.type === "sidecar" ? undefined : localPreviewUrl(url)
+  if (!local) return undefined
+  const { protocol, port } = new URL(local)
+  const own = port || (protocol === "https:" ? "443" : "80")
+  const host = server.type === "ssh" ? server.host : URL.parse(server.http.url)?.hostname.replace(/^\[|\]$/g, "")
+  const isTunnel = server.type !== "ssh" && isLocalHost(server.http.url)
+  return { name: serverName(server), command: isTunnel ? undefined : `ssh -L ${own}:localhost:${own} ${host}` }
+}

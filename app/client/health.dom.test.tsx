@@ -19,7 +19,7 @@ test("answers of both generations, and how often a server is asked", async () =>
       { healthy: true, version: "1" },
       2,
     ],
-    [() => new Response("", { status: 401 }), { healthy: false }, 2],
+    [() => new Response("", { status: 401 }), { healthy: false, refused: true }, 2],
     [() => Promise.reject(new TypeError("Failed to fetch")), { healthy: false }, 6],
   ]
   for (const [answer, health, count] of cases) {

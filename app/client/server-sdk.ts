@@ -30,6 +30,8 @@ export interface ServerSDK {
    */
   readonly contact: Accessor<"asking" | "known" | "silent" | "back">
   readonly url: string
+  /** The time by the server's clock, which has dated all that it has stored. */
+  now(): number
   /** For the whole server, whatever its generation. Error answers reject. */
   readonly api: PageApi
   readonly event: EventStream
@@ -78,6 +80,11 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   const protocol = detect()
   const known = protocol.then((protocol) => (contact() === "known" ? protocol : new Promise<never>(() => {})))
   const event = createEventStream({ connection: server, protocol: known, fetch })
+  let ahead = 0
+  const stopClock = event.listen(({ details: { type, properties } }) => {
+    if (type === "server.connected" && typeof properties.time === "number") ahead = properties.time - Date.now()
+  })
+  onCleanup(stopClock)
   const apiFor = (directory?: string) =>
     createCompatibleApi({
       protocol,
@@ -108,6 +115,7 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     contact,
     event,
     url: http.url,
+    now: () => Date.now() + ahead,
     api: apiFor(),
     ensureDirSdkContext: createRefCountMap(createDirSdkContext),
   }

@@ -39,6 +39,8 @@ export interface Servers {
   find(key: ServerKey): ServerConnection | undefined
   /** What stands beside a project's name so that nobody takes it for one of this computer: the name of its server. */
   nameBeside(connection: ServerConnection): string | undefined
+  /** Any server's name, where there is more than one to tell apart. */
+  nameAmongAll(connection: ServerConnection): string | undefined
   setActive(key: ServerKey): void
   /** Keeps a new server, or the changes of the one that has its key or its address. Nothing for an empty address. */
   add(connection: AddedServer): AddedServer | undefined
@@ -197,6 +199,7 @@ const createServers = (props: ServerInput): Servers => {
     find,
     nameBeside: (connection) =>
       list().length > 1 && !ServerConnection.builtin(connection) ? serverName(connection) : undefined,
+    nameAmongAll: (connection) => (list().length > 1 ? serverName(connection) : undefined),
     setActive: setKey,
     add({ authToken: _, key: known, ...connection }) {
       const url = normalizeServerUrl(connection.http.url)

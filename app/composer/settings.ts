@@ -27,6 +27,8 @@ export const settings = {
   DOCK_SETTLE_MS: 140,
   /** From here on the activity line says how long the turn has taken. */
   ACTIVITY_CLOCK_SECONDS: 15,
+  /** A prompt that the server still hasn't after this time is being sent, as far as the user is told. */
+  SENDING_SECONDS: 2,
 }
 /** Characters of a feedback note. */
 export const longestFeedback = 5000

@@ -7,6 +7,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { EmptyState } from "../review/panels/empty-states.tsx"
+import { useFarPage } from "../session-layout/far-page.ts"
 import { useOpenOutside } from "../session-layout/open-file.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
@@ -42,6 +43,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const dialog = useDialog()
+  const far = useFarPage()
   const { t } = useLanguage()
   const id = untrack(() => props.id)
   const [state, setState] = createSignal(idle)
@@ -133,7 +135,8 @@ export const PreviewPage = (props: PreviewPageProps) => {
     if (!url || served) return undefined
     const { host } = new URL(url)
     const code = state().httpStatus
-    return code ? t("session.preview.serverHttp", { host, code }) : t("session.preview.serverReady", { host })
+    const status = code ? t("session.preview.serverHttp", { host, code }) : t("session.preview.serverReady", { host })
+    return far.find(url) ? t("session.preview.onThisComputer", { status }) : status
   }
 
   /** The line stays while a page loads: the browser sizes a view only when its page is there. */
@@ -274,15 +277,21 @@ const hintFor = ({ error, url }: PreviewState) => {
 const Failure = (props: { state: PreviewState; onRetry(): void }) => {
   const { t } = useLanguage()
   const hint = () => hintFor(props.state)
+  const far = useFarPage()
+  const elsewhere = () => (hint() === "serverOffline" ? far.find(props.state.url) : undefined)
   const isOwn = () => hint() === "invalidUrl" || hint() === "invalidFile"
   return (
     <EmptyState
       icon={<FirstIcon name="warning" size="large" />}
       title={t("session.preview.errorTitle")}
-      description={t(`session.preview.${hint()}`)}
+      description={
+        elsewhere()
+          ? t("session.preview.openedHere.description", { name: elsewhere()!.name })
+          : t(`session.preview.${hint()}`)
+      }
     >
       <Show when={!isOwn()}>
-        <code translate="no">{props.state.error}</code>
+        <code translate="no">{elsewhere()?.command ?? props.state.error}</code>
       </Show>
       <Show when={hint() === "invalidFile" || (!isOwn() && props.state.url)}>
         <Button onClick={() => props.onRetry()}>{t("session.preview.retry")}</Button>

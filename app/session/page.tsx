@@ -110,7 +110,7 @@ export const Page = () => {
                 scroll={scroll}
                 review={review}
                 actions={actions}
-                openPreview={openPreview()}
+                openPreview={openPreview}
               />
             </Show>
           </Show>
@@ -200,11 +200,10 @@ const ColumnHandle = (props: { page: SessionPageState }) => {
   )
 }
 
-/** Nothing where what the server has isn't on this computer. A narrow window leaves the page to the user's browser. */
+/** A narrow window leaves the page to the user's browser. */
 const createPreviewOpener = (page: SessionPageState) => {
   const { preview } = usePlatform()
   const sdk = useSDK()
-  const serverSDK = useServerSDK()
   const outside = useOpenOutside()
   const open = (source: { url: string } | { file: string }) => {
     const whole = "url" in source ? source : { ...source, directory: sdk().directory }
@@ -215,7 +214,7 @@ const createPreviewOpener = (page: SessionPageState) => {
       page.openReviewPanel()
     })
   }
-  return () => (preview && ServerConnection.builtin(serverSDK().server) ? open : undefined)
+  return preview ? open : undefined
 }
 
 const usePaletteCommand = () => {

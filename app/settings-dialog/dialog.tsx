@@ -3,7 +3,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import type { TextKey } from "../i18n/texts.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { SettingsTab } from "../shell/command.ts"
-import { useServerSync } from "../sync/contexts.ts"
+import { useServerSync, useServerTitle } from "../sync/contexts.ts"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { Tabs } from "../ui/layout/tabs.tsx"
 import { DialogClose, DialogTitle, Dialog } from "../ui/overlays/dialog.tsx"
@@ -43,6 +43,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const { t } = useLanguage()
   const { platform, os, version } = usePlatform()
   const sync = useServerSync()
+  const ofServerNamed = useServerTitle()
   const { server, directory, sessionID } = useSettingsPlace()
 
   const isOffered = ({ offered }: Tab) => offered !== false
@@ -121,7 +122,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
       <Tabs orientation="vertical" variant="settings" class="settings-v2" value={selected()} onChange={setSelected}>
         <Tabs.List>
           <TabGroup title={t("settings.section.desktop")} tabs={own} />
-          <TabGroup title={t("settings.section.server")} tabs={ofServer} />
+          <TabGroup title={ofServerNamed(t("settings.section.server"))} tabs={ofServer} />
           <div data-slot="settings-footer">
             {t("app.name.desktop")}
             <Show when={version}>

@@ -45,6 +45,13 @@ const serverSync = createSimpleContext({
 export const ServerSyncProvider = serverSync.provider
 export const useServerSync = serverSync.use
 
+/** Gives a title with that server's name, where there are several: what is changed below it belongs to the one. */
+export const useServerTitle = (): ((title: string, server?: ServerConnection) => string) => {
+  const servers = useServer()
+  const sdk = useServerSDK()
+  return (title, server = sdk().server) => [title, servers.nameAmongAll(server)].filter(Boolean).join(" · ")
+}
+
 /** The open projects of that server. */
 export const useServerProjects = (): ServerContext["projects"]["list"] => {
   const global = useGlobal()

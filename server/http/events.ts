@@ -17,7 +17,7 @@ export const Stopping = Context.Reference<AbortSignal>("@kestrune/Stopping", {
   defaultValue: () => new AbortController().signal,
 })
 
-const event = (type: string) => ({ id: EventID.ascending(), type, properties: {} })
+const event = (type: string, properties = {}) => ({ id: EventID.ascending(), type, properties })
 
 /** An answer that begins with "server.connected" and lives until the client leaves or `end` is called. */
 const eventStream = Effect.fnUntraced(function* (
@@ -45,8 +45,8 @@ const eventStream = Effect.fnUntraced(function* (
     return text
   })
   yield* Effect.logInfo(`${name} connected`)
-  const own = (type: string) => wrap && send(wrap(event(type)))
-  own("server.connected")
+  const own = (...told: Parameters<typeof event>) => wrap && send(wrap(event(...told)))
+  own("server.connected", { time: Date.now() })
   // all of it before the answer begins: nothing that happens from now on is missing
   const stop = yield* listen(send, end)
   const timer = setInterval(() => own("server.heartbeat"), heartbeat)

@@ -125,7 +125,9 @@ test("a folder's events reach those who listen to it, until its instance goes", 
   expect(JSON.stringify(own.events)).not.toContain("there")
 
   await all.waitFor("disposal", ({ payload }) => payload.type === "global.disposed")
-  expect(all.events[0]).toEqual({ payload: { id: expect.any(String), type: "server.connected", properties: {} } })
+  expect(all.events[0]).toEqual({
+    payload: { id: expect.any(String), type: "server.connected", properties: { time: expect.any(Number) } },
+  })
   const created = all.events.filter(({ directory }) => directory === here).map(({ payload }) => payload.type)
   expect(created.slice(0, 2)).toEqual(["session.created", "sync"])
   leave.abort()

@@ -1,6 +1,6 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
 import { isOwnCommand } from "../../../contract/prompt.ts"
 import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -25,19 +25,9 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
   const { t, intl } = useLanguage()
   const messages = useStandingMessages(() => params.id ?? "")
   const turn = createMemo(() => latestTurn(messages(), (id) => sync().data.part[id] ?? []))
-  const label = createMemo(() => {
-    const { server } = sdk()
-    if (servers.health[ServerConnection.key(server)]?.healthy === false)
-      return t("app.server.unreachable", { server: serverName(server) })
-    const { part, session_status } = sync().data
-    const [answer] = turn().answers
-    const isRetrying = session_status[params.id ?? ""]?.type === "retry"
-    return t(activityKey({ waiting: props.waiting, isRetrying, answer, parts: (answer && part[answer.id]) ?? [] }))
-  })
-
-  const created = Date.now()
+  const created = untrack(sdk).now()
   const [now, setNow] = createSignal(created)
-  const timer = setInterval(() => setNow(Date.now()), 1000)
+  const timer = setInterval(() => setNow(sdk().now()), 1000)
   onCleanup(() => clearInterval(timer))
   const begun = () => {
     const { request, answers } = turn()
@@ -49,6 +39,22 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
     return request?.time.created ?? created
   }
   const seconds = () => Math.floor((now() - begun()) / 1000)
+  const isSending = () => {
+    const { request } = turn()
+    const isUnsent = request && sync().session.optimistic.has(params.id ?? "", request.id)
+    return isUnsent && seconds() >= settings.SENDING_SECONDS
+  }
+
+  const label = createMemo(() => {
+    const { server } = sdk()
+    if (servers.health[ServerConnection.key(server)]?.healthy === false)
+      return t("app.server.unreachable", { server: serverName(server) })
+    if (isSending()) return t("corvane.activity.sending")
+    const { part, session_status } = sync().data
+    const [answer] = turn().answers
+    const isRetrying = session_status[params.id ?? ""]?.type === "retry"
+    return t(activityKey({ waiting: props.waiting, isRetrying, answer, parts: (answer && part[answer.id]) ?? [] }))
+  })
 
   /** Only there the key stops the agent. */
   const hasKeys = () => document.activeElement?.matches(marks.prompt) === true

@@ -5,7 +5,7 @@ import type { SignInAttempt } from "../../client/records.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useProviders } from "../../state/models/providers.ts"
-import { useServerSync } from "../../sync/contexts.ts"
+import { useServerSync, useServerTitle } from "../../sync/contexts.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { Field } from "../../ui/controls/field.tsx"
 import { TextField, TextInput } from "../../ui/controls/text-field.tsx"
@@ -34,6 +34,7 @@ interface ProviderConnectionProps {
 /** One view is for one provider. */
 export const ProviderConnection = (props: ProviderConnectionProps) => {
   const { t } = useLanguage()
+  const ofServerNamed = useServerTitle()
   const sync = useServerSync()
   const id = untrack(() => props.provider)
   const directory = () => props.directory?.()
@@ -57,7 +58,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
     <div data-component="provider-connection">
       <h2 data-slot="heading">
         <CorvaneChatModelIcon providerID={id} />
-        {title()}
+        {ofServerNamed(title())}
       </h2>
       <Switch>
         <Match when={at("pending")}>

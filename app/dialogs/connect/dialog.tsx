@@ -1,5 +1,6 @@
 import { createSignal, Match, Show, Switch, untrack, type Accessor, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useServerTitle } from "../../sync/contexts.ts"
 import { FirstIconButton } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
@@ -84,6 +85,7 @@ export const DialogCustomProvider = (props: { provider?: string | undefined; onB
 
 const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
   const { t } = useLanguage()
+  const ofServerNamed = useServerTitle()
   return (
     <Dialog class="connect-provider">
       <DialogHeader closeLabel={t("common.close")}>
@@ -97,7 +99,7 @@ const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
             />
           </Show>
           <div classList={{ "sr-only": Boolean(props.onBack) }}>
-            <DialogTitle>{t("command.provider.connect")}</DialogTitle>
+            <DialogTitle>{ofServerNamed(t("command.provider.connect"))}</DialogTitle>
           </div>
         </div>
       </DialogHeader>

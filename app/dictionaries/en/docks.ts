@@ -22,6 +22,7 @@ export const dict = {
   "corvane.activity.permission": "Permission needed",
   "corvane.activity.retry": "Reconnecting",
   "corvane.activity.writing": "Writing a response",
+  "corvane.activity.sending": "Sending your message",
   "corvane.activity.response": "Waiting for the model",
   "corvane.permission.replyFailed": "The answer did not reach the agent. Try again.",
   "corvane.permission.further": "Then {{count}} more",

@@ -23,6 +23,7 @@ export const dict = {
   "session.preview.back": "Back",
   "session.preview.closeTab": "Close “{{title}}”",
   "session.preview.desktopOnly": "Pages are shown only in the desktop application.",
+  "session.preview.elsewhere": "This page runs on {{name}}",
   "session.preview.emptyDescription": "Type the address of a site or of your development server.",
   "session.preview.emptyTitle": "Preview",
   "session.preview.errorHint": "Check the address and the connection.",
@@ -43,6 +44,9 @@ export const dict = {
   "session.preview.invalidUrl": "This isn't the address of a web page.",
   "session.preview.loading": "Loading the page…",
   "session.preview.newTab": "New tab",
+  "session.preview.onThisComputer": "{{status}} (on this computer)",
+  "session.preview.openedHere.description": "A page that runs on {{name}} needs a tunnel.",
+  "session.preview.openedHere.title": "The address is opened on this computer",
   "session.preview.openExternal": "Open in the browser",
   "session.preview.openServed": "Open in the browser. There the page can send files of the project anywhere.",
   "session.preview.ownBrowser":

@@ -4,7 +4,10 @@ export const dict = {
   "corvane.servers.helpLabel": "About workspace servers",
   "dialog.server.add.button": "Add server",
   "dialog.server.add.checking": "Checking…",
-  "dialog.server.add.error": "Could not connect to the server. Check the address, the user name and the password.",
+  "dialog.server.add.error": "No agent server answers there. Check the address, and whether the server runs.",
+  "dialog.server.add.noPassword": "This server asks for a password.",
+  "dialog.server.add.plain": "Plain http isn't encrypted: use it only in a network that you trust.",
+  "dialog.server.add.wrongPassword": "The server refuses this user name or password.",
   "dialog.server.refused":
     "The server refuses the password that Corvane has. Enter the new one in the settings, under Servers.",
   "dialog.server.add.name": "Name (optional)",

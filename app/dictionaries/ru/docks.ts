@@ -22,6 +22,7 @@ export const dict = {
   "corvane.activity.permission": "Нужно разрешение",
   "corvane.activity.retry": "Подключается заново",
   "corvane.activity.writing": "Пишет ответ",
+  "corvane.activity.sending": "Отправляет сообщение",
   "corvane.activity.response": "Ждёт модель",
   "corvane.permission.replyFailed": "Ответ не дошёл до агента. Попробуй ещё раз.",
   "corvane.permission.further": "Потом ещё {{count}}",

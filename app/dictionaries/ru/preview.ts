@@ -23,6 +23,7 @@ export const dict = {
   "session.preview.back": "Назад",
   "session.preview.closeTab": "Закрыть «{{title}}»",
   "session.preview.desktopOnly": "Страницы открываются только в приложении для компьютера.",
+  "session.preview.elsewhere": "Страница работает на сервере «{{name}}»",
   "session.preview.emptyDescription": "Введи адрес сайта или своего сервера разработки.",
   "session.preview.emptyTitle": "Предпросмотр",
   "session.preview.errorHint": "Проверь адрес и подключение.",
@@ -43,6 +44,9 @@ export const dict = {
   "session.preview.invalidUrl": "Это не похоже на адрес страницы.",
   "session.preview.loading": "Загружаем страницу…",
   "session.preview.newTab": "Новая вкладка",
+  "session.preview.onThisComputer": "{{status}} (на этом компьютере)",
+  "session.preview.openedHere.description": "Странице с сервера «{{name}}» нужен туннель.",
+  "session.preview.openedHere.title": "Адрес открывается на этом компьютере",
   "session.preview.openExternal": "Открыть в браузере",
   "session.preview.openServed": "Открыть в браузере. Там страница может отправить файлы проекта куда угодно.",
   "session.preview.ownBrowser":

@@ -3,6 +3,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, onCleanup } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
+import { useFarPage } from "../../session-layout/far-page.ts"
 import { TOGGLE_TERMINAL_ID } from "../../settings/command.tsx"
 import { isControlLetter, normalizeKey, matchKeybind, parseKeybind } from "../../settings/keybind.ts"
 import { useSettings } from "../../settings/settings.tsx"
@@ -12,6 +13,7 @@ import type { Widget } from "./widget.ts"
 export const useTerminalUiBindings = (container: HTMLElement, { terminal, hoveredLink }: Widget) => {
   const platform = usePlatform()
   const settings = useSettings()
+  const far = useFarPage()
   const capture = { capture: true }
   const { t } = useLanguage()
   createEffect(() => (terminal.textarea!.ariaLabel = t("terminal.title")))
@@ -59,7 +61,10 @@ export const useTerminalUiBindings = (container: HTMLElement, { terminal, hovere
     event.preventDefault()
     event.stopImmediatePropagation()
     if (URL.parse(link)?.protocol === "file:" && platform.openLocalFile) platform.openLocalFile(link)
-    else platform.openExternal?.(link)
+    else {
+      platform.openExternal?.(link)
+      far.tell(link)
+    }
   }
   makeEventListener(container, "copy", copy, capture)
   makeEventListener(container, "paste", paste, capture)

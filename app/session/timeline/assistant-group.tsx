@@ -6,6 +6,7 @@ import type { AssistantMessage, Part, ToolPart } from "../../../contract/message
 import { localPreviewUrl } from "../../../contract/preview-source.ts"
 import { isOwnCommand } from "../../../contract/prompt.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useFarPage } from "../../session-layout/far-page.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
@@ -96,8 +97,9 @@ const CallRun = (props: GroupProps) => {
 
 const SinglePart = (props: GroupProps & { part: Part; message: AssistantMessage }) => {
   const { t } = useLanguage()
+  const far = useFarPage()
   return (
-    <div onClick={(event) => followReference(event, props.view)}>
+    <div onClick={(event) => followReference(event, props.view, far)}>
       <Switch>
         <Match when={props.part.type === "text" && props.part}>
           {(part) => (
@@ -150,13 +152,14 @@ export const TurnClosing = (props: { view: TimelineView; userMessageID: string; 
 }
 
 /** A file's button opens the file, and a plain click on a link to this computer opens the preview. */
-const followReference = (event: MouseEvent, view: TimelineView) => {
+const followReference = (event: MouseEvent, view: TimelineView, far: ReturnType<typeof useFarPage>) => {
   if (event.defaultPrevented || !(event.target instanceof Element)) return
   const file = event.target.closest<HTMLElement>("button[data-workspace-file]")?.dataset.workspaceFile
   if (file) return view.openFile(file)
-  if (!view.openPreview || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
   const url = localPreviewUrl(event.target.closest("a[href]")?.getAttribute("href"))
   if (!url) return
+  if (far.find(url)) return far.tell(url)
+  if (!view.openPreview || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
   event.preventDefault()
   view.openPreview({ url })
 }

@@ -41,18 +41,20 @@ export const createTimelineModel = (input: {
   const loading = () => sync().session.history.loading(sessionID() ?? "")
   const loaded = () => sync().session.history.loaded(sessionID() ?? "")
 
-  const [failure, setFailure] = createSignal<{ error: unknown }>()
+  const [failed, setFailed] = createSignal<{ error: unknown; id: string }>()
+  /** The page shows one session after the other, and what the last one has met says nothing of the next. */
+  const failure = () => (failed()?.id === sessionID() ? failed() : undefined)
   const [attempt, setAttempt] = createSignal(0)
   createComputed(
     on([sessionID, sync, attempt], ([id, { session }]) => {
-      setFailure(undefined)
+      setFailed(undefined)
       if (!id) return
       let isOpen = true
       onCleanup(() => (isOpen = false))
       // the messages that are here are shown before newer ones are asked for
       if (stored() && !server().session.fresh(id, settings.SESSION_FRESH_MS))
         void afterPaint().then(() => (isOpen ? session.sync(id, { force: true }).catch(() => {}) : undefined))
-      session.sync(id).catch((error: unknown) => isOpen && setFailure({ error }))
+      session.sync(id).catch((error: unknown) => isOpen && setFailed({ error, id }))
     }),
   )
 

@@ -1,12 +1,13 @@
 // What a finished turn has changed, opened and checked.
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { farPage, ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { inTreeOrder } from "../../review/panels/paths.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
-import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
+import { useSDK, useServerProjects, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
@@ -156,11 +157,41 @@ const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) =
   )
 }
 
-export const TimelinePreviewButton = (props: {
+interface PreviewButtonProps {
   source: ResultPreview
   label: string
   open: (source: ResultPreview) => void
-}) => {
+}
+
+/** Of a page that this window can't show it tells where it is. */
+export const TimelinePreviewButton = (props: PreviewButtonProps) => {
+  const serverSDK = useServerSDK()
+  const { t } = useLanguage()
+  const elsewhere = () => {
+    const { server } = serverSDK()
+    if ("url" in props.source) return farPage(server, props.source.url)
+    return ServerConnection.builtin(server) ? undefined : { name: serverName(server) }
+  }
+  return (
+    <Show when={elsewhere()} fallback={<OpenPreview {...props} />}>
+      {(page) => (
+        <p data-component="tool-line" data-slot="far-page">
+          <ToolSign icon="globe" />
+          <span>{t("session.preview.elsewhere", { name: page().name })}</span>
+          <Show when={page().command}>
+            {(command) => (
+              <code dir="ltr" translate="no">
+                {command()}
+              </code>
+            )}
+          </Show>
+        </p>
+      )}
+    </Show>
+  )
+}
+
+const OpenPreview = (props: PreviewButtonProps) => {
   const url = () => ("url" in props.source ? props.source.url : undefined)
   const file = () => ("file" in props.source ? props.source.file : undefined)
   return (

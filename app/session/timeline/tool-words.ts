@@ -20,7 +20,7 @@ const errors: Words = [
 ]
 /** Whole texts: any other program's output stays as it is. */
 const outputs: Words = [
-  [/^The preview is offered by a button in the chat\./, "ui.toolWords.preview"],
+  [/^The preview is offered by a button in the chat\b/, "ui.toolWords.preview"],
   [/^The local server redirects to (?<address>\S+)\. Give that address\.$/, "ui.toolWords.previewElsewhere"],
   [/^No HTML page came from that address\./, "ui.toolWords.previewNoPage"],
   [/^Give a local HTTP\(S\) address, or the path of an HTML file/, "ui.toolWords.previewNoAddress"],

@@ -5,6 +5,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { compareSessionTime } from "../../state/projects/projects.ts"
+import { useServerTitle } from "../../sync/contexts.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -16,6 +17,7 @@ import "./archive.css"
 /** The archived sessions of the server that the home page has selected. Opening one leaves it in the archive. */
 export const SettingsArchive = () => {
   const { t } = useLanguage()
+  const ofServerNamed = useServerTitle()
   const dialog = useDialog()
   const requestFailed = useRequestFailed()
   const { home, sessions } = useCorvaneNavigation()
@@ -74,7 +76,7 @@ export const SettingsArchive = () => {
   }
 
   return (
-    <SettingsPage title={t("corvane.dialog.archive.title")}>
+    <SettingsPage title={ofServerNamed(t("corvane.dialog.archive.title"), home.server.focusedContext()?.sdk.server)}>
       <Switch>
         <Match when={selected()}>
           {(session) => (

@@ -5,6 +5,7 @@ import { usePlatform } from "../../platform/platform.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
+import { useServerTitle } from "../../sync/contexts.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { Select, type SelectProps } from "../../ui/controls/select.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -122,10 +123,12 @@ const Section = (props: ParentProps<{ title?: TextKey }>) => {
   )
 }
 
-const Row = (props: ParentProps<{ stem: Stem }>) => {
+const Row = (props: ParentProps<{ stem: Stem; ofServer?: boolean | undefined }>) => {
   const { t } = useLanguage()
+  const ofServerNamed = useServerTitle()
+  const title = () => t(`${props.stem}.title`)
   return (
-    <SettingsRow title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)}>
+    <SettingsRow title={props.ofServer ? ofServerNamed(title()) : title()} description={t(`${props.stem}.description`)}>
       {props.children}
     </SettingsRow>
   )
@@ -136,7 +139,8 @@ const Toggle = (props: { stem: Stem; action?: string; checked: boolean; onChange
   return <SettingsSwitchRow {...props} title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)} />
 }
 
-type ChoiceProps<Option> = { stem: Stem; action: string } & Pick<
+/** With `ofServer` it isn't the window's own. */
+type ChoiceProps<Option> = { stem: Stem; action: string; ofServer?: boolean } & Pick<
   SelectProps<Option>,
   "options" | "current" | "value" | "label" | "onSelect" | "onHighlight"
 >
@@ -144,7 +148,7 @@ type ChoiceProps<Option> = { stem: Stem; action: string } & Pick<
 const Choice = <Option,>(props: ChoiceProps<Option>) => {
   const { t } = useLanguage()
   return (
-    <Row stem={props.stem}>
+    <Row stem={props.stem} ofServer={props.ofServer}>
       <Select<Option>
         appearance="inline"
         gutter={6}
@@ -216,6 +220,7 @@ const ShellSetting = () => {
     <Choice
       stem="settings.general.row.shell"
       action="settings-shell"
+      ofServer
       options={options()}
       current={options().find(({ value }) => value === current())}
       value={({ id }) => id}

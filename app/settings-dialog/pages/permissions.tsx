@@ -5,6 +5,7 @@ import { useFullAccess } from "../../composer/execution-controls.tsx"
 import { permissionLabel, permissionModes } from "../../composer/wiring/permission-mode.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permissions/permission.ts"
+import { useServerTitle } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { RadioGroup, RadioItem } from "../../ui/controls/radio-group.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
@@ -19,6 +20,7 @@ interface PermissionsProps {
 /** Whether the agent's requests wait for the user, in this session and in its project. */
 export const CorvanePermissions = (props: PermissionsProps) => {
   const { t } = useLanguage()
+  const ofServerNamed = useServerTitle()
   const servers = useServer()
   const global = useGlobal()
   const permission = usePermission()
@@ -31,7 +33,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
     return { state: permission.ensureServerState(server), directory, sdk, sync }
   })
   return (
-    <SettingsPage title={t("corvane.permissions.heading")}>
+    <SettingsPage title={ofServerNamed(t("corvane.permissions.heading"))}>
       <SettingsSection>
         <SettingsNote>{t("corvane.permissions.description")}</SettingsNote>
         <SettingsNote>

@@ -34,8 +34,14 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
   // the fields have lost the focus while they were disabled
   createEffect(on(form.formBusy, (busy, before) => before && !busy && form.formError() && address.focus()))
 
-  const TextField = (field: TextInputProps & { label: string; error?: string; onText: (text: string) => void }) => {
-    const [own, input] = splitProps(field, ["label", "error", "onText"])
+  interface TextFieldProps extends TextInputProps {
+    label: string
+    error?: string
+    warning?: string | undefined
+    onText: (text: string) => void
+  }
+  const TextField = (field: TextFieldProps) => {
+    const [own, input] = splitProps(field, ["label", "error", "warning", "onText"])
     return (
       <Field invalid={Boolean(own.error)}>
         <Field.Label>{own.label}</Field.Label>
@@ -52,7 +58,7 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
             void form.submitForm()
           }}
         />
-        <Show when={own.error}>
+        <Show when={own.error} fallback={own.warning && <Field.Suffix>{own.warning}</Field.Suffix>}>
           <Field.Suffix role="alert">{own.error}</Field.Suffix>
         </Show>
       </Field>
@@ -73,6 +79,7 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
           placeholder={t("dialog.server.add.placeholder")}
           value={form.formValue()}
           error={form.formError()}
+          warning={form.formWarning()}
           onText={form.handleFormChange()}
         />
         <TextField

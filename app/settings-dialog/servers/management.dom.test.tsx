@@ -67,7 +67,7 @@ const open = async (more: Partial<Platform> = {}) => {
 test("only a healthy server is saved, under its address without credentials", async () => {
   const { form, add, edit, submit, servers, keys } = await open()
   await add("off.test")
-  expect([form.formError(), form.formValue()]).toEqual([expect.stringMatching(/^Could not connect/), "off.test"])
+  expect([form.formError(), form.formValue()]).toEqual([expect.stringMatching(/^No agent server/), "off.test"])
   await submit("  ")
   expect([form.isFormMode(), keys()]).toEqual([false, ["sidecar"]])
 

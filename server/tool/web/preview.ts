@@ -21,12 +21,13 @@ const description = `Offers a preview beside the current Corvane chat when the u
 - file: the HTML file of a static site. The desktop app serves it without a development server.
 - url: the local address of a development server that is running.
 
-The user opens it from the preview button in the chat. What they select in it reaches nobody: ask them to describe it, or to copy it into the prompt.`
+It is offered by a button in the chat, if the window runs on this computer. What they select in it reaches nobody: ask them to describe it, or to copy it into the prompt.`
 
 const title = "Предпросмотр проекта"
 const offered = (target: object) => ({
   title,
-  output: "The preview is offered by a button in the chat. Nobody has looked at the page yet.",
+  output:
+    "The preview is offered by a button in the chat, if the window runs on this computer. Nobody has looked at the page yet.",
   metadata: { preview: { ...target, verified: true } },
 })
 const refused = (output: string) => ({ title, output, metadata: {} })
