@@ -1,5 +1,5 @@
 // The foot of a session's page: the activity line, and below it the bench with the docks and the composer.
-import { Match, Show, Switch, untrack, type JSX } from "solid-js"
+import { createEffect, createSignal, Match, on, Show, Switch, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { Button } from "../../ui/controls/button.tsx"
@@ -24,8 +24,12 @@ export const SessionComposerRegion = (props: {
   const waiting = () => (state.permissionRequest() ? "permission" : state.questionRequest() ? "question" : undefined)
   const filled = <Dock extends { items: ReadonlyArray<unknown> }>(dock: Dock | undefined) =>
     dock?.items.length ? dock : undefined
+  const news = createSpokenNews(region)
   return (
     <div data-component="session-prompt-dock" class="corvane-composer-dock">
+      <p class="sr-only" role="status">
+        {news()}
+      </p>
       <Show when={state.live()}>
         <Column>
           <SessionActivity waiting={waiting()} onStop={region.child() ? undefined : region.onStop} />
@@ -96,6 +100,27 @@ export const SessionComposerRegion = (props: {
       </div>
     </div>
   )
+}
+
+/** How many messages are taken back or wait, when that changes: a dock that comes says nothing by itself. */
+const createSpokenNews = ({ sessionKey, revert, followup }: SessionComposerRegionController) => {
+  const { t, plural } = useLanguage()
+  const [text, setText] = createSignal("")
+  const onChange = (count: () => number, tell: (count: number, before: number) => string) =>
+    createEffect(
+      on([sessionKey, count], ([key, count], before) => {
+        if (before && before[0] === key && before[1] !== count) setText(tell(count, before[1]))
+      }),
+    )
+  onChange(
+    () => revert()?.items.length ?? 0,
+    (count) => (count ? plural("session.revertDock.summary", count) : t("session.revertDock.none")),
+  )
+  onChange(
+    () => followup()?.items.length ?? 0,
+    (count, before) => (count > before ? plural("session.followupDock.summary", count) : ""),
+  )
+  return text
 }
 
 /** A request's dock outlasts a reconnect, which brings the same request as a new record. */

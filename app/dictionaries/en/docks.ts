@@ -155,6 +155,7 @@ export const dict = {
   "session.followupDock.moveUp": "Move up",
   "session.followupDock.moveDown": "Move down",
   "session.followupDock.remove": "Remove from the queue",
+  "session.revertDock.none": "No message is taken back any more",
   "session.revertDock.summary.one": "{{count}} message taken back",
   "session.revertDock.summary.other": "{{count}} messages taken back",
   "session.revertDock.files.one": "{{summary}}, with changes to {{count}} file",

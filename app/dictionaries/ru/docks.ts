@@ -157,6 +157,7 @@ export const dict = {
   "session.followupDock.moveUp": "Переместить выше",
   "session.followupDock.moveDown": "Переместить ниже",
   "session.followupDock.remove": "Убрать из очереди",
+  "session.revertDock.none": "Отменённых сообщений больше нет",
   "session.revertDock.summary.one": "Отменено {{count}} сообщение",
   "session.revertDock.summary.few": "Отменено {{count}} сообщения",
   "session.revertDock.summary.many": "Отменено {{count}} сообщений",

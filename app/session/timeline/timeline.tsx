@@ -102,7 +102,10 @@ export const MessageTimeline = (props: TimelineProps) => {
   })
   onCleanup(() => cacheTimeline(sessionKey, { ...list.takeSnapshot(), toolOpen: { ...unwrap(toolOpen) } }))
 
-  const spoken = createSpokenEnd(() => props.page.sessionID() ?? "")
+  const spoken = createSpokenNews(
+    () => props.page.sessionID() ?? "",
+    () => props.page.info()?.title,
+  )
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) menu.show(event)
@@ -172,19 +175,20 @@ export const MessageTimeline = (props: TimelineProps) => {
   )
 }
 
-/** The conversation isn't read out, so this says that an answer has come. */
-const createSpokenEnd = (sessionID: Accessor<string>) => {
+/** The conversation isn't read out, so this says that an answer has come or was stopped, and what the session is called now. */
+const createSpokenNews = (sessionID: Accessor<string>, title: Accessor<string | undefined>) => {
   const data = useData()
   const { t } = useLanguage()
   const isWorking = () => data.store.session_working(sessionID())
-  const hasAnswer = () => {
+  const end = () => {
     const last = data.store.message[sessionID()]?.at(-1)
-    return last?.role === "assistant" && !last.error
+    if (last?.role !== "assistant") return ""
+    if (!last.error) return t("notification.session.responseReady.title")
+    return last.error.name === "MessageAbortedError" ? t("ui.message.interrupted") : "" // any other is an alert
   }
   const [text, setText] = createSignal("")
-  createEffect(
-    on(isWorking, (is, was) => setText(was && !is && hasAnswer() ? t("notification.session.responseReady.title") : "")),
-  )
+  createEffect(on(isWorking, (is, was) => setText(was && !is ? end() : "")))
+  createEffect(on(title, (title, before) => void (before && title && setText(title)), { defer: true }))
   return text
 }
 

@@ -16,7 +16,7 @@ import "./archive.css"
 
 /** The archived sessions of the server that the home page has selected. Opening one leaves it in the archive. */
 export const SettingsArchive = () => {
-  const { t } = useLanguage()
+  const { t, intl } = useLanguage()
   const ofServerNamed = useServerTitle()
   const dialog = useDialog()
   const requestFailed = useRequestFailed()
@@ -54,6 +54,9 @@ export const SettingsArchive = () => {
   const stop = events?.listen(({ details }) => hear(details))
   onCleanup(() => stop?.())
 
+  /** When it was begun: two forks have the same title, and to archive them has changed their last time. */
+  const timeOf = ({ time }: Session) =>
+    new Date(time.created).toLocaleString(intl(), { dateStyle: "short", timeStyle: "short" })
   const titleOf = ({ title }: Session) => historyLabel(title, t("corvane.nav.untitled"))
 
   const open = async (session: Session) => {
@@ -109,6 +112,7 @@ export const SettingsArchive = () => {
                   <button type="button" data-slot="title" onClick={() => void run(() => open(session))}>
                     {titleOf(session)}
                   </button>
+                  <time>{timeOf(session)}</time>
                   <button type="button" onClick={() => void run(() => takeOut(session, "restore"))}>
                     {t("corvane.dialog.archive.restore")}
                   </button>

@@ -131,8 +131,14 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
     }
   }
 
-  const Connect = (button: { onClick: () => void }) => (
-    <Button size="small" variant="neutral" icon="plus" onClick={() => button.onClick()}>
+  const Connect = (button: { name: string; onClick: () => void }) => (
+    <Button
+      size="small"
+      variant="neutral"
+      icon="plus"
+      aria-label={`${t("common.connect")}: ${button.name}`}
+      onClick={() => button.onClick()}
+    >
       {t("common.connect")}
     </Button>
   )
@@ -167,7 +173,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
                   </Button>
                 </Show>
                 <Show when={wantsKey(item)}>
-                  <Connect onClick={() => connect(item.id)} />
+                  <Connect name={item.name} onClick={() => connect(item.id)} />
                 </Show>
                 <Show when={!hint(item)}>
                   <Button
@@ -193,7 +199,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
                 name={name}
                 description={PROVIDER_NOTES[id] && t(PROVIDER_NOTES[id])}
               >
-                <Connect onClick={() => connect(id)} />
+                <Connect name={name} onClick={() => connect(id)} />
               </Row>
             )}
           </For>
@@ -201,7 +207,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
             <For each={disconnectedOnes()}>
               {({ id, name }) => (
                 <Row icon={<ProviderIcon id={id} />} name={name} tag={t("settings.providers.tag.custom")}>
-                  <Connect onClick={() => showForm(id)} />
+                  <Connect name={name} onClick={() => showForm(id)} />
                 </Row>
               )}
             </For>
@@ -212,7 +218,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
                 tag={t("settings.providers.tag.custom")}
                 description={t("settings.providers.custom.description")}
               >
-                <Connect onClick={() => showForm()} />
+                <Connect name={t("corvane.api.title")} onClick={() => showForm()} />
               </Row>
             </div>
           </Show>
