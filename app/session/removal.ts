@@ -1,5 +1,5 @@
 // Where the page goes when its session is archived or deleted.
-import { useNavigate, useParams } from "@solidjs/router"
+import { useLocation, useNavigate, useParams } from "@solidjs/router"
 import { startTransition } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import type { Session } from "../../contract/session.ts"
@@ -19,6 +19,8 @@ const neighbourOf = (sessions: ReadonlyArray<Session>, id: string): string | und
 export const useSessionRemoval = () => {
   const params = useParams<{ id?: string; serverKey?: string }>()
   const navigate = useNavigate()
+  const location = useLocation()
+  const here = () => location.pathname + location.search
   const sdk = useSDK()
   const sync = useSync()
   const serverSDK = useServerSDK()
@@ -31,14 +33,21 @@ export const useSessionRemoval = () => {
     const { directory } = sdk()
     // chosen before the request: the server's event may take the session off the list first
     const next = session.parentID ?? neighbourOf(sync().data.session, sessionID)
+    let left: { readonly from: string; readonly to: string } | undefined
     const leave = async () => {
       if (params.id !== sessionID) return
+      const from = here()
+      await goOn()
+      left = { from, to: here() }
+    }
+    const comeBack = () => left?.to === here() && navigate(left.from)
+    const goOn = async () => {
       const server = params.serverKey && requireServerKey(params.serverKey)
       if (server && !next) return void (await tabs.newDraft({ server, directory }))
       const legacy = next ? legacySessionHref(directory, next) : `/${base64Encode(directory)}/session`
       await startTransition(() => navigate(server ? sessionHref(server, next!) : legacy))
     }
-    return navigation.sessions.session.actions(session, serverSDK().server)[how]({ leave })
+    return navigation.sessions.session.actions(session, serverSDK().server)[how]({ leave, comeBack })
   }
   return { archive: remove("archive"), deleteSession: remove("delete") }
 }

@@ -7,6 +7,7 @@ import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
+import { contains } from "../runtime/system/path.ts"
 import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 import { makeRunner } from "./runner.ts"
 import type { Runner, RunnerBusy } from "./runner.ts"
@@ -52,6 +53,8 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+    /** The same for all that goes on in a folder, or in one inside. */
+    readonly cancelIn: (folder: string) => Effect.Effect<void>
     /** Whether work that is interrupted now ends with Corvane, and not because somebody has stopped it. */
     readonly isClosing: () => boolean
     /** The sessions at work in the current instance. */
@@ -154,20 +157,30 @@ const layer = Layer.effect(
       return entry.runner
     })
 
+    const cancel = Effect.fn("SessionRunState.cancel")(function* (sessionID: SessionID) {
+      const runner = entries.get(sessionID)?.runner
+      // also tells a page that has missed the end of a run
+      const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
+      // the run first, or it would go on from the end of its tasks
+      const all = [own, jobs.cancelOf(sessionID), ...others.map(({ cancel }) => cancel(sessionID))]
+      yield* Effect.all(all, { concurrency: "unbounded", discard: true })
+      yield* ended(sessionID)
+    })
+
     return SessionRunState.of({
       assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
         const state = entries.get(sessionID)?.runner.state ?? "Idle"
         if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
       }),
-      cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-        const runner = entries.get(sessionID)?.runner
-        // also tells a page that has missed the end of a run
-        const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
-        // the run first, or it would go on from the end of its tasks
-        const all = [own, jobs.cancelOf(sessionID), ...others.map(({ cancel }) => cancel(sessionID))]
-        yield* Effect.all(all, { concurrency: "unbounded", discard: true })
-        yield* ended(sessionID)
-      }),
+      cancel,
+      cancelIn: (folder) =>
+        Effect.suspend(() => {
+          const inside = [...entries].flatMap(([sessionID, { runner, place }]) =>
+            runner.state !== "Idle" && place.instance && contains(folder, place.instance.directory) ? sessionID : [],
+          )
+          const all = [...inside, ...others.flatMap(({ workingIn }) => workingIn(folder))]
+          return Effect.forEach(all, cancel, { concurrency: "unbounded", discard: true })
+        }),
       isClosing: isEnding,
       working: Effect.gen(function* () {
         const { directory } = yield* requireInstance

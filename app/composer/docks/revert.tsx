@@ -35,8 +35,7 @@ export const SessionRevertDock = (props: RevertDockProps) => {
       name="revert"
       icon={<Icon name="outline-reset" />}
       title={title()}
-      status={kept() || props.notes[0]}
-      note={t("session.revertDock.final")}
+      note={[kept() || props.notes[0], t("session.revertDock.final")].filter(Boolean).join(" · ")}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}

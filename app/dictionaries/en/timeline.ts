@@ -10,6 +10,7 @@ export const dict = {
   "corvane.session.activityPhase.edit": "Changes",
   "corvane.session.activityPhase.inspect": "Looking around",
   "corvane.session.activityPhase.verify": "Checking",
+  "corvane.session.unanswered": "No answer came: send it again",
   "corvane.session.awaitsWord": "The agent has stopped and is waiting for your reply",
   "corvane.session.compacting": "Compacting the conversation…",
   "corvane.task.checkCount": "{{passed}} of {{total}} passed",

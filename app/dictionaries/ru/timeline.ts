@@ -10,6 +10,7 @@ export const dict = {
   "corvane.session.activityPhase.edit": "Правки",
   "corvane.session.activityPhase.inspect": "Изучение",
   "corvane.session.activityPhase.verify": "Проверка",
+  "corvane.session.unanswered": "Ответа не было: отправь ещё раз",
   "corvane.session.awaitsWord": "Агент остановился и ждёт твоего слова",
   "corvane.session.compacting": "Сжимаем разговор…",
   "corvane.task.checkCount": "пройдено {{passed}} из {{total}}",

@@ -12,6 +12,8 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 interface Removal {
   /** Where the session's own page goes on. It is gone from the server then, and still in this window's lists. */
   readonly leave?: (() => Promise<unknown>) | undefined
+  /** Leads the user back to where `leave` has led him away from, if he is still there. */
+  readonly comeBack?: (() => unknown) | undefined
   /** Nobody hears of a failure. */
   readonly silent?: boolean
 }
@@ -42,7 +44,7 @@ export const createSessionActions = (contextOf: (server: ServerConnection) => Se
     const restore = () => attempt(sdk.api.session.archive({ ...address, restore: true }))
 
     /** One that has left the lists by one press says so, and can come back. The archive stops its work. */
-    const archive = async (leave: Removal["leave"]) => {
+    const archive = async ({ leave, comeBack }: Removal) => {
       const wasWorking = isWorking()
       if (!(await sdk.api.session.archive(address))) throw new Error(t("session.archive.unavailable"))
       await leave?.()
@@ -51,7 +53,9 @@ export const createSessionActions = (contextOf: (server: ServerConnection) => Se
       showToast({
         title: t(wasWorking ? "toast.archive.stopped" : "corvane.dialog.archive.done"),
         description: sessionTitle(session.title, t),
-        actions: [{ label: t("corvane.dialog.archive.restore"), onClick: () => void restore() }],
+        actions: [
+          { label: t("corvane.dialog.archive.restore"), onClick: async () => void ((await restore()) && comeBack?.()) },
+        ],
       })
     }
     const remove = async (leave: Removal["leave"]) => {
@@ -69,7 +73,7 @@ export const createSessionActions = (contextOf: (server: ServerConnection) => Se
     return {
       isWorking,
       restore,
-      archive: ({ leave }: Removal = {}) => attempt(archive(leave)),
+      archive: (removal: Removal = {}) => attempt(archive(removal)),
       /** With the sessions below it. What this window remembers of them goes when the server tells that they are gone. */
       delete: ({ leave, silent }: Removal = {}) =>
         silent

@@ -323,11 +323,10 @@ it.each([
   const { sync } = await open(server)
   const dock = () => document.querySelector("[data-component=session-revert-dock]")
   await vi.waitUntil(() => dock()?.textContent.includes("Build it."))
-  expect(dock()?.querySelector("[role=status]")).toBe(null)
+  const said = () => dock()?.querySelector("[role=status]")?.textContent
+  expect(said()).toBe("The next message makes that final")
   sync().session.remember(undone({ unsure: true }))
-  await vi.waitFor(() =>
-    expect(dock()?.querySelector("[role=status]")?.textContent).toBe("Changes to files may remain"),
-  )
+  await vi.waitFor(() => expect(said()).toBe("Changes to files may remain · The next message makes that final"))
   expect(dock()!.textContent.includes("where Git is installed")).toBe(needsGit)
 })
 

@@ -11,7 +11,7 @@ vi.mock("../settings.ts", async (original) => ({
   largestPlainStore: 25_000,
   plainStoreLook: 0,
 }))
-const { openPlainStore } = await import("./plain-store.ts")
+const { movePlainStore, openPlainStore } = await import("./plain-store.ts")
 
 test("the oldest states make room, and a change that has lost one is no longer told", async () => {
   const directory = mkdtempSync(join(home, "project-"))
@@ -30,4 +30,19 @@ test("the oldest states make room, and a change that has lost one is no longer t
   await Effect.runPromise(store.pack)
   const told = await Promise.all(changes.map((pair) => Effect.runPromise(Effect.isSuccess(store.changes([pair])))))
   expect(told).toEqual([false, true, true])
+})
+
+test("a folder that was opened under its new name first has its older states there, too", async () => {
+  const data = join(home, "moved")
+  const keep = async (directory: string, content: string) => {
+    const store = openPlainStore({ directory, data })
+    writeFileSync(join(directory, "a.txt"), content)
+    const state = await Effect.runPromise(store.keepFile("a.txt"))
+    return await Effect.runPromise(store.treeOf([["a.txt", state]]))
+  }
+  const [from, to] = [0, 1].map(() => mkdtempSync(join(home, "project-"))) as [string, string]
+  const trees = [await keep(from, "old\n"), await keep(to, "new\n")] as const
+  await movePlainStore(data, from, to)
+  const [changes] = await Effect.runPromise(openPlainStore({ directory: to, data }).changes([trees]))
+  expect(changes).toMatchObject([{ file: "a.txt" }])
 })

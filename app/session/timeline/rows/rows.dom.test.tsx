@@ -118,6 +118,7 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
   ["an answer that died with its server is no stopped one", [[unfinished, text("half")]], "idle", "half abandoned"],
   ["nor when the server has closed it since", [[left, text("half")]], "idle", "half abandoned"],
   ["nor one that was cut off when Corvane was closed", [[closed, text("half")]], "idle", "half closed"],
+  ["a prompt says it when no answer has come", [], "idle", "unanswered"],
   ["only the last answer's error is shown", [[failed], [{}, text("fine")]], "idle", "fine"],
   ["an error ends the turn", [[failed, text("half")]], "busy", "half Error"],
   ["a retry is announced", [[unfinished]], "retry", "Retry"],

@@ -18,7 +18,7 @@ import {
 
 /** How an answer has broken off: by a stop, because Corvane was closed, or because its server died. */
 type Break = "interrupted" | "closed" | "abandoned"
-type DividerLabel = "compacting" | "compaction" | "rejected" | Break
+type DividerLabel = "compacting" | "compaction" | "rejected" | "unanswered" | Break
 type Content =
   | { readonly _tag: "TurnGap" }
   | { readonly _tag: "UserMessage" }
@@ -128,12 +128,15 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     !error &&
     !showReasoning &&
     assistants.some(({ id }) => partsOf(id).some(({ type }) => type === "reasoning"))
+  // its server died before it began
+  const isUnanswered = isComplete && turn.isLast && !assistants.length && !compaction && turn.isOver()
   const answerRows = assistantRows(items, parts, previews, isComplete)
   const contents: ReadonlyArray<Content | false | undefined> = [
     { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
     compaction?.divider && { _tag: "TurnDivider", label: compaction.divider },
     ...(isComplete ? closed(answerRows, parts) : answerRows),
+    isUnanswered && { _tag: "TurnDivider", label: "unanswered" },
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
     result,
