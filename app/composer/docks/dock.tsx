@@ -152,7 +152,9 @@ export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
       />
     </div>
     <Show when={props.note}>
-      <p data-slot="dock-note" role="status">{props.note}</p>
+      <p data-slot="dock-note" role="status">
+        {props.note}
+      </p>
     </Show>
     <Fold collapsed={props.collapsed}>
       <ol data-slot={`session-${props.name}-list`} data-scrollable="">
