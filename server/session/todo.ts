@@ -15,6 +15,8 @@ interface Todos {
     readonly todos: ReadonlyArray<Todo>
   }) => Effect.Effect<void>
   readonly get: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Todo>>
+  /** When the list was last written. */
+  readonly writtenAt: (sessionID: SessionID) => Effect.Effect<number | undefined>
 }
 /** Each session's todo list, which is always replaced as a whole. */
 export class SessionTodo extends Context.Service<SessionTodo, Todos>()("@kestrune/SessionTodo") {}
@@ -61,6 +63,11 @@ const make = Effect.fnUntraced(function* (span: string, location?: EventLocation
         db<Todo>`select content, status, priority from todo where session_id = ${sessionID} order by position`,
       Effect.orDie,
     ),
+    writtenAt: Effect.fn(`${span}.writtenAt`)(function* (sessionID) {
+      const [row] = yield* db<{ time: number }>`
+        select time_created as time from todo where session_id = ${sessionID} limit 1`
+      return row?.time
+    }, Effect.orDie),
   }
   return todos
 })

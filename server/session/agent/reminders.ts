@@ -1,6 +1,7 @@
 import { dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { Agent } from "../../../contract/agent.ts"
+import { isAnswer, isReply } from "../../../contract/answer.ts"
 import { PartID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { isCompletedSummary } from "../../../contract/message.ts"
@@ -78,7 +79,13 @@ const layer = Layer.effect(
       const steps = yield* todos.get(id)
       if (!steps.some(({ status }) => status === "pending" || status === "in_progress")) return undefined
       const lines = steps.map(({ status, content }) => `- [${status}] ${content}`)
-      return reminder(["Your list of steps, as it stands:", ...lines].join("\n"))
+      const answer = yield* sessions.findInfo(id, (info) => isReply(info) && isAnswer(info) && !info.error)
+      // a model that forgets to close its list would do the work twice
+      const isOlder = (answer?.time.created ?? 0) > ((yield* todos.writtenAt(id)) ?? Infinity)
+      const head = isOlder
+        ? "Your list of steps from an earlier request; it may be done:"
+        : "Your list of steps, as it stands:"
+      return reminder([head, ...lines].join("\n"))
     })
 
     const rootOf = Effect.fnUntraced(function* (id: SessionID) {

@@ -175,7 +175,13 @@ test("after a summary the agent still has its list of steps", async () => {
   script.push(say("In short"))
   await client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
   await prompt("on", say("Three"))
-  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*\[in_progress\] Paint the door/)
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(
+    /In short.*an earlier request; it may be done.*\[in_progress\] Paint the door/,
+  )
+
+  const long = { steps: [{ text: "many words ".repeat(2000) }, ...bash("true").steps!] }
+  await prompt("again", call("todowrite", { todos }), long, tooLong, say("In the middle"), say("Four"))
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In the middle.*as it stands:.*Paint the door/)
 })
 
 test("what a summary has taken out of the conversation isn't written over unsaid", async () => {
@@ -297,6 +303,13 @@ describe("the rules", () => {
       expect(size).toBeGreaterThan(4800)
       expect(size).toBeLessThanOrEqual(5000)
     }
+  })
+
+  test("a summary is told how the tests have ended, and how a file begins", () => {
+    const output = `The beginning${"x".repeat(5000)}2 failed`
+    const state = { status: "completed", input: {}, output, time: {} }
+    const told = (tool: string) => summaryPrompt({ head: [step({ type: "tool", tool, state })] }, 10_000)
+    expect([told("bash").includes("2 failed"), told("read").includes("The beginning")]).toEqual([true, true])
   })
 
   test("the request for a summary fits, with the beginning and the end", () => {

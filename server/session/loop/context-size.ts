@@ -1,6 +1,7 @@
 // How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
 import { isCounted, lastCounted, summaryTime } from "../../../contract/answer.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
+import { toolDoes } from "../../../contract/tools.ts"
 import { isReminder } from "../../llm/prompts/reminders.ts"
 import { completedCompactions, unsentFrom } from "../history.ts"
 import { settings } from "../settings.ts"
@@ -174,6 +175,10 @@ Paths, identifiers, commands and error messages that are still needed.`
 
 export const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}[cut]` : text)
 
+/** How tests have ended stands at the end, what a file is about at its beginning. */
+export const cutOutput = (tool: string, output: string, length: number) =>
+  toolDoes(tool, "run") && output.length > length ? `[cut]${output.slice(output.length - length)}` : cut(output, length)
+
 export const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
   messages
     .flatMap(({ info, parts }) =>
@@ -186,7 +191,7 @@ export const transcript = (messages: ReadonlyArray<WithParts>, outputLength: num
         const output = state.status === "completed" && !state.time.compacted ? state.output : ""
         const result = state.status === "error" ? `Error: ${state.error}` : output
         const call = cut(JSON.stringify(state.input), Math.max(outputLength, 200))
-        return `[tool ${part.tool}] ${call}\n[result] ${cut(result, outputLength)}`
+        return `[tool ${part.tool}] ${call}\n[result] ${cutOutput(part.tool, result, outputLength)}`
       }),
     )
     .join("\n\n")

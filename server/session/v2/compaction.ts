@@ -12,7 +12,7 @@ import type { LLMRequest } from "../../llm/request.ts"
 import { ConfigV2 } from "../../runtime/config/config-v2.ts"
 import type { DocumentV2 } from "../../runtime/config/document-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { contextLimits, cut, estimate, summaryPromptWithin } from "../loop/context-size.ts"
+import { contextLimits, cut, cutOutput, estimate, summaryPromptWithin } from "../loop/context-size.ts"
 import { ownWords } from "../loop/own-words.ts"
 import { Session } from "../session.ts"
 import { settings as shared } from "../settings.ts"
@@ -90,14 +90,16 @@ const lines = (message: SessionMessageV2, outputLength: number): string[] => {
     case "skill":
       return [`[user] ${message.text}`]
     case "shell":
-      return [`[user ran] ${message.command}\n[result] ${cut(message.output?.output ?? "", outputLength)}`]
+      return [
+        `[user ran] ${message.command}\n[result] ${cutOutput("shell", message.output?.output ?? "", outputLength)}`,
+      ]
     case "assistant":
       return message.content.flatMap((item) => {
         if (item.type !== "tool") return item.type === "text" ? `[assistant] ${item.text}` : []
         const { type, value } = resultOf(item)
         const result = typeof value === "string" ? `${type === "error" ? "Error: " : ""}${value}` : "[not text]"
         const call = cut(JSON.stringify(item.state.input), Math.max(outputLength, 200))
-        return `[tool ${item.name}] ${call}\n[result] ${cut(result, outputLength)}`
+        return `[tool ${item.name}] ${call}\n[result] ${cutOutput(item.name, result, outputLength)}`
       })
     default:
       return []
