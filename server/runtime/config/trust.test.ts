@@ -243,6 +243,7 @@ test.each([
     { "*": "allow", "ext*": "allow", "corvane-browser_*": "allow" },
     ["*", "corvane-browser_*", "ext*"],
   ],
+  ["what he has lifted himself", { "*": "allow" }, { read: "allow", external_directory: "allow" }, []],
   ["his question", { bash: "ask" }, { bash: { "git *": "allow", "*": "ask" }, edit: "ask" }, ["bash"]],
   ["what he forbids, by a question", { edit: { "*.pem": "deny" } }, { edit: "ask", bash: "ask" }, ["edit"]],
 ])("a rule is asked about where it takes away %s", (_, own, permission, names) => {
