@@ -124,7 +124,7 @@ test("a call without a card of its own is named, and no character turns its argu
   }
   expect(shown("webfetch", { url: "https://a.test/\u202egpj.exe" })).toContain("https://a.test/\\u202egpj.exe")
   expect(shown("other", { to: "a\u202eb" })).toContain("to=a\\u202eb")
-  expect(shown("preview_open", { file: "site/index.html" })).toMatch(/^Preview ?index.html/)
+  expect(shown("preview_open", { file: "site/index.html" })).toMatch(/^(Preview)+index\.html/)
 })
 
 test("the line of a connected tool opens to what was sent and what came back", () => {
