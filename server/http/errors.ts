@@ -31,8 +31,11 @@ const noPermission: Mapping = ({ requestID }) =>
 const noQuestion: Mapping = ({ requestID }) =>
   Errors.QuestionNotFoundError.answer({ requestID, message: `Question request not found: ${requestID}` })
 
-// Failures of the services that a client may see, by their tags. Whatever stands nowhere here is a fault of ours.
-const answers: Readonly<Record<string, Mapping>> = {
+/** Its words are for the log. The client learns what of it the user can mend. */
+const logged: Mapping = () => undefined
+
+// All that a handler may fail with, by tags. What else goes wrong is a fault of ours.
+const answers = {
   RequestError: ({ answer }) => answer,
   SessionNotFoundError: Errors.SessionNotFoundError.answer,
   SessionBusyError: ({ sessionID }) =>
@@ -81,6 +84,15 @@ const answers: Readonly<Record<string, Mapping>> = {
   FileMissingError: ({ path }) => Errors.NotFoundError.answer({ message: `File not found: ${path}` }),
   InvalidPatternError: inWords(Errors.UnknownError),
   FilePathError: inWords(Errors.InvalidRequestError),
+  FileAccessError: ({ cause }) => {
+    const message = diskTrouble(cause) ?? pathTrouble(cause) // its own words may name any path of this computer
+    return message === undefined ? undefined : Errors.UnknownError.answer({ message })
+  },
+  AuthError: logged,
+  /** A promise of the system's that was broken. */
+  UnknownError: logged,
+  SearchError: inWords(Errors.UnknownError),
+  RipgrepError: inWords(Errors.UnknownError),
   SnapshotError: ({ message, inUse: file }) =>
     file === undefined ? Errors.UnknownError.answer({ message }) : Errors.FileInUseError.answer({ file, message }),
   SummarizeError: inWords(Errors.UnknownError),
@@ -89,6 +101,10 @@ const answers: Readonly<Record<string, Mapping>> = {
   ConfigInvalidError: ({ data }) => Errors.ConfigInvalidError.answer(data),
   // an instance that can't start says why: mostly its configuration
   InstanceError: ({ cause, message }) => known(cause) ?? wrongPath(cause) ?? Errors.UnknownError.answer({ message }),
+} satisfies Readonly<Record<string, Mapping>>
+/** What a handler may fail with. */
+export interface Answered {
+  readonly _tag: keyof typeof answers
 }
 
 /** A sign-in fails with one of five names, whatever went wrong, and with the reason if there is one to tell. */
@@ -114,7 +130,7 @@ const wrongPath = (error: unknown): ErrorAnswer | undefined => {
 
 const known = (error: unknown): ErrorAnswer | undefined => {
   const tag = typeof error === "object" && error !== null && "_tag" in error ? String(error._tag) : ""
-  return Object.hasOwn(answers, tag) ? answers[tag]!(error) : undefined
+  return Object.hasOwn(answers, tag) ? (answers as Readonly<Record<string, Mapping>>)[tag]!(error) : undefined
 }
 
 /** Every failure has an answer. One that nobody expected is logged, and the client gets the reference to it. */

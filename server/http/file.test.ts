@@ -45,7 +45,7 @@ test("a file is read as it stands, and never one outside", async () => {
   for (const path of ["../outside/secret.txt", join(outside, "secret.txt"), "link.txt", "linked/secret.txt"])
     await expect(read(path), path).rejects.toMatchObject(unexpected)
   symlinkSync("circle", join(directory, "circle"))
-  await expect(read("circle/there.txt"), "unreadable is not missing").rejects.toMatchObject(unexpected)
+  await expect(read("circle/there.txt"), "unreadable is not missing").rejects.toThrow("links lead in a circle")
   await expect(read("src")).rejects.toThrow("Path is not a file")
   if (makePipe(join(directory, "pipe"))) await expect(read("pipe")).rejects.toThrow("Path is not a file")
   await expect(read("film.mp4")).rejects.toThrow("too large")

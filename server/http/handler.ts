@@ -5,6 +5,7 @@ import type { Answer, Fields } from "../../contract/client.ts"
 import type { Operation } from "../../contract/routes.ts"
 import type { AppLayer } from "../app.ts"
 import type { LocationServiceMap } from "../location.ts"
+import type { Answered } from "./errors.ts"
 
 /** An answer with headers of its own. */
 export class Reply<out A> {
@@ -27,7 +28,7 @@ export type HandlerServices =
 export type AllHandlers = {
   readonly [O in Operation]: (
     request: Fields<O>,
-  ) => Effect.Effect<Answer<O> | Reply<Answer<O>> | HttpServerResponse.HttpServerResponse, unknown, HandlerServices>
+  ) => Effect.Effect<Answer<O> | Reply<Answer<O>> | HttpServerResponse.HttpServerResponse, Answered, HandlerServices>
 }
 
 /** Those of one group. */

@@ -158,8 +158,8 @@ export const sessionWorkV2Handlers = {
     if (!(yield* isNew({ sessionID, id: id && MessageID.ascending(id.replace(/^evt/, "msg")) }))) return noContent
     const execution = yield* SessionExecution
     yield* execution.assertIdle(sessionID)
-    const done = yield* Deferred.make<void, unknown>()
     const line = asExecution(sessionID, Effect.andThen(takeUp(sessionID), runShellLine(input)))
+    const done = yield* Deferred.make<void, Effect.Error<typeof line>>()
     yield* start(
       sessionID,
       Effect.matchCauseEffect(line, {

@@ -76,7 +76,7 @@ export const sessionHandlers = {
   "session.promptAsync": Effect.fn("SessionHttpApi.promptAsync")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)
     const prompts = yield* SessionPrompt
-    const stored = yield* Deferred.make<void, unknown>()
+    const stored = yield* Deferred.make<void, Effect.Error<ReturnType<typeof prompts.prompt>>>()
     const run = prompts.prompt(input, Deferred.succeed(stored, undefined)).pipe(
       Effect.onExit((exit) =>
         Exit.isSuccess(exit) ? Effect.void : Effect.asVoid(Deferred.failCause(stored, exit.cause)),

@@ -84,12 +84,12 @@ export const workspaceHandlers = {
   }),
   "sync.history.list": Effect.fn("SyncHttpApi.history")(function* ({ known }) {
     const { db } = yield* Database
-    const rows = yield* db<{ id: EventID; aggregate_id: string; seq: number; type: string; data: string }>`
+    const rows = yield* Effect.orDie(db<{ id: EventID; aggregate_id: string; seq: number; type: string; data: string }>`
       select event.id, event.aggregate_id, event.seq, event.type, event.data
       from event_sequence as history
       left join json_each(${JSON.stringify(known)}) as known on known.key = history.aggregate_id
       join event on event.aggregate_id = history.aggregate_id and event.seq > coalesce(known.value, -1)
-      order by event.seq`
+      order by event.seq`)
     return rows.map((row) => ({ ...row, data: JSON.parse(row.data) }))
   }),
 } satisfies Handlers

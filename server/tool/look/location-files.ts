@@ -10,6 +10,7 @@ import { settings } from "../settings.ts"
 /** Why a path can't be shown. The message is for the log: it may name any path of this computer. */
 class FileAccessError extends Schema.TaggedError<FileAccessError>()("FileAccessError", {
   message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
 /** A client may see this message. */
@@ -38,7 +39,7 @@ const access = <A>(path: string, work: () => Promise<A>) =>
       if (code === "ENOENT" || code === "ENOTDIR") return new FileMissingError({ path })
       return code === "ERR_INVALID_ARG_VALUE" || code === "ENAMETOOLONG"
         ? new FilePathError({ message: "No file can have this name" })
-        : new FileAccessError({ message })
+        : new FileAccessError({ message, cause: error })
     },
   })
 
