@@ -24,6 +24,8 @@ interface Opened {
   readonly prompt: (text: string, ...answers: ReadonlyArray<Answer>) => Promise<unknown>
   /** To the question that comes next. */
   readonly reply: (body: PermissionReplyBody) => Promise<unknown>
+  /** To the question that the agent asks next. */
+  readonly choose: (label: string) => Promise<unknown>
   readonly stop: () => Promise<unknown>
   /** The argument that names a file. */
   readonly path: string
@@ -37,6 +39,10 @@ const first = async (config: object): Promise<Opened> => {
       const { id: requestID } = await until(async () => (await client.permission.list()).data[0])
       return client.permission.reply({ requestID, ...body })
     },
+    choose: async (label) => {
+      const { id: requestID } = await until(async () => (await client.question.list()).data[0])
+      return client.question.reply({ requestID, answers: [[label]] })
+    },
     stop: () => client.session.abort({ sessionID }),
   }
 }
@@ -47,6 +53,10 @@ const second = async (config: object): Promise<Opened> => {
     reply: async (body) => {
       const { id: requestID } = await until(async () => (await api.permission.list({ sessionID }))[0])
       return api.permission.reply({ sessionID, requestID, ...body })
+    },
+    choose: async (label) => {
+      const { id: requestID } = await until(async () => (await api.question.list({ sessionID }))[0])
+      return api.question.reply({ sessionID, requestID, answers: [[label]] })
     },
     stop: () => api.session.interrupt({ sessionID }),
   }
@@ -136,6 +146,28 @@ describe.each(Object.entries({ first, second }))("the calls of one answer, %s ge
     )
     expect([has("before"), has("committed")]).toEqual([true, false])
     expect(results()[1]).toMatch(/^The arguments for edit are not valid: .*JSON/)
+  })
+
+  test("ask the user behind the changes before them, and do nothing that his answer may forbid", async () => {
+    const { prompt, edit, has, text, results, reply, choose } = await open()
+    const options = ["Yes", "No"].map((label) => ({ label, description: label }))
+    const question: Call = [
+      "question",
+      { questions: [{ question: "It's mended. Deploy?", header: "Deploy", options }] },
+    ]
+    const calls = answer(edit("old", "new"), question, bash("touch deployed"))
+    const corrected = prompt("Go", calls, say("As you like"))
+    await reply({ reply: "reject", message: "Use words" })
+    await corrected
+    const unseen = expect.stringContaining("the user hasn't seen it")
+    expect(results()).toEqual([expect.stringContaining("Use words"), unseen, unseen])
+
+    const answered = prompt("Go", calls, say("Not yet"))
+    await reply({ reply: "once" })
+    await choose("No")
+    await answered
+    expect([text("a.txt"), has("deployed")]).toEqual(["new\n", false])
+    expect(results().at(-1)).toContain('before the user had answered "question"')
   })
 
   test("don't begin after a stop", async () => {
