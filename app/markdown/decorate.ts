@@ -44,6 +44,7 @@ const disarm = (anchor: HTMLAnchorElement) => {
   if (/^(?:https?:\/\/|mailto:)/i.test(target)) return
   const text = document.createElement("span")
   text.dataset.linkTarget = target
+  text.toggleAttribute("data-markdown-picture", anchor.hasAttribute("data-markdown-picture"))
   text.append(...anchor.childNodes)
   anchor.replaceWith(text)
 }
@@ -78,6 +79,7 @@ export const makeFileReferences = (block: HTMLElement, resolve: ResolveFileRefer
     button.className = "markdown-file-reference"
     button.dataset.workspaceFile = path
     button.title = path
+    button.toggleAttribute("data-markdown-picture", candidate.hasAttribute("data-markdown-picture"))
     candidate.replaceWith(button)
     button.append(...(linkTarget === undefined ? [candidate] : candidate.childNodes))
     keepMarkBehind(button)

@@ -111,6 +111,16 @@ it("makes links, file references and text of what looks like them", async () => 
   ])
 })
 
+it("shows a picture of the project where the answer does, and asks nobody else for one", async () => {
+  const loadPicture = vi.fn(async () => "data:image/gif;base64,R0lGODlhAQABAAAAACw=")
+  const resolveFileReference = (text: string) => (text.startsWith("docs/") ? text : undefined)
+  const text = "![Sales](docs/sales.png) ![Theirs](https://a.example/b.png) [link](docs/c.png)"
+  const { root } = mount(text, { resolveFileReference, loadPicture })
+  await expect.poll(() => [...root.querySelectorAll("img")].map(({ alt }) => alt)).toEqual(["Sales"])
+  expect(root.querySelector("img")!.closest("button")!.dataset.workspaceFile).toBe("docs/sales.png")
+  expect(new Set(loadPicture.mock.calls.flat())).toEqual(new Set(["docs/sales.png"]))
+})
+
 it("keeps a full stop on the line of the path before it, however wide the column is", () => {
   const { root } = mount("Look at `src/main.rs`.", { streaming: true, resolveFileReference: (text) => text })
   const paragraph = root.querySelector("p")!

@@ -8,6 +8,7 @@ import { updateCodeBlock } from "./code-block.ts"
 import { disposeCopyButtons, setupCodeCopy } from "./copy-button.tsx"
 import { makeFileReferences, type ResolveFileReference } from "./decorate.ts"
 import { mathReady } from "./math.ts"
+import { showPictures, type LoadPicture } from "./project-pictures.ts"
 import { completedProjection, pendingProjection, project, type MarkdownProjection } from "./projection.ts"
 import { createRenderer } from "./renderer.ts"
 import { canSanitizeMarkdownSync } from "./sanitize.ts"
@@ -26,6 +27,8 @@ export interface MarkdownProps
   streaming?: boolean | undefined
   /** Makes buttons of what names a file, as soon as it gives one. The host takes their clicks, by `data-workspace-file`. */
   resolveFileReference?: ResolveFileReference | undefined
+  /** Shows the pictures of the project that the text names. Needs `resolveFileReference`. */
+  loadPicture?: LoadPicture | undefined
   /** Shows links to the studio's pictures as pictures, and takes a click on one. */
   previewStudioImage?: ((address: string, alt: string) => void) | undefined
 }
@@ -37,6 +40,7 @@ export const Markdown = (props: MarkdownProps) => {
     "cacheKey",
     "streaming",
     "resolveFileReference",
+    "loadPicture",
     "previewStudioImage",
     "class",
     "classList",
@@ -87,7 +91,9 @@ export const Markdown = (props: MarkdownProps) => {
   // which files there are is known only after a while, and changes
   createEffect(() => {
     answered()
-    if (projection() && !streaming() && own.resolveFileReference) makeFileReferences(root, own.resolveFileReference)
+    if (!projection() || streaming() || !own.resolveFileReference) return
+    makeFileReferences(root, own.resolveFileReference)
+    if (own.loadPicture) showPictures(root, own.loadPicture)
   })
 
   // the next view of this text is a static one, and looks for it in one piece

@@ -91,6 +91,7 @@ const restrictImage = (image: HTMLImageElement) => {
   if (!address || image.closest("a")) return image.replaceWith(label)
   const link = image.ownerDocument.createElement("a")
   link.setAttribute("href", address)
+  if (!/^https?:/i.test(address)) link.setAttribute("data-markdown-picture", "") // one of the project tells nobody
   link.textContent = label
   image.replaceWith(link)
 }

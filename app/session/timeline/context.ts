@@ -4,6 +4,7 @@ import type { Part, ToolPart, ToolState } from "../../../contract/message.ts"
 import { corvaneAgentLabel } from "../../composer/wiring/labels.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { ResolveFileReference } from "../../markdown/decorate.ts"
+import type { LoadPicture } from "../../markdown/project-pictures.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { isBusy, metadataOf, wasStopped } from "./rows/tool-call.ts"
@@ -23,6 +24,8 @@ export interface Cards {
   readonly resolveFileReference: ResolveFileReference
   /** Of a word in a text: only where there is such a file. Follows what is there. */
   readonly resolveFileMention: ResolveFileReference
+  /** The picture of a file of the project. */
+  readonly loadPicture: LoadPicture
 }
 
 export const CardsContext = createContext<Cards>()

@@ -2,6 +2,7 @@
 import { createSignal, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
+import { dataUrlFromMediaValue, mediaKindFromPath } from "../../review/viewer/media.ts"
 import { useFile } from "../../state/files/file.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
@@ -159,6 +160,12 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: Sess
       const kind = kindOf(file.relative)
       if (kind === "directory") return /[\\/]/.test(value) && canOpen() ? `${file.relative}/` : undefined
       return kind && file.reference + placeOf(value)
+    },
+    async loadPicture(value: string) {
+      const path = referenceOf(value)?.relative
+      const kind = mediaKindFromPath(path)
+      if (!path || !kind || kind === "audio") return undefined
+      return dataUrlFromMediaValue(await sdk().api.file.content({ path }), kind, path)
     },
     openFile,
     show,

@@ -17,14 +17,20 @@ import "./text-parts.css"
 
 export const PacedMarkdown = (props: Pick<MarkdownProps, "text" | "cacheKey" | "streaming" | "previewStudioImage">) => {
   const [own, rest] = splitProps(props, ["text"])
-  const { resolveFileMention } = useCards()
+  const { resolveFileMention, loadPicture } = useCards()
   const text = createPacedValue(
     () => own.text,
     () => rest.streaming ?? false,
   )
   return (
     <Show when={text()}>
-      <Markdown {...rest} text={text()} resolveFileReference={resolveFileMention} translate="no" />
+      <Markdown
+        {...rest}
+        text={text()}
+        resolveFileReference={resolveFileMention}
+        loadPicture={loadPicture}
+        translate="no"
+      />
     </Show>
   )
 }

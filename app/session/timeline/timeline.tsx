@@ -77,6 +77,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     openFile: menu.openFile,
     resolveFileReference: menu.resolve,
     resolveFileMention: menu.resolveMention,
+    loadPicture: menu.loadPicture,
   }
   const view = createView(props, cards, menu.openFile)
   const { rows } = view.projection
