@@ -1,6 +1,6 @@
 // One page of the in-app browser: its bar, and the place over which the shell draws it.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch, untrack } from "solid-js"
 import type { PreviewState } from "../../contract/bridge.ts"
 import { localPreviewUrl, previewHtmlPath } from "../../contract/preview-source.ts"
 import { ServerConnection } from "../client/connection.ts"
@@ -9,11 +9,12 @@ import { usePlatform } from "../platform/platform.ts"
 import { EmptyState } from "../review/panels/empty-states.tsx"
 import { useFarPage } from "../session-layout/far-page.ts"
 import { useOpenOutside } from "../session-layout/open-file.ts"
+import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import { createPathHelpers } from "../state/files/paths.ts"
 import { setShownPreview, type PreviewSource } from "../state/layout/browser-pages.ts"
-import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { Button, FirstIconButton } from "../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
@@ -42,6 +43,8 @@ export const PreviewPage = (props: PreviewPageProps) => {
   const outside = useOpenOutside()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
+  const sync = useSync()
+  const { params } = useSessionLayout()
   const dialog = useDialog()
   const far = useFarPage()
   const { t } = useLanguage()
@@ -116,6 +119,11 @@ export const PreviewPage = (props: PreviewPageProps) => {
       ask(preview?.file(id, source.directory, source.file))
     else ask(isLoading() ? preview?.stop(id) : preview?.reload(id))
   }
+
+  // the agent may have started the server, or written the file
+  const isWorking = createMemo(() => sync().data.session_working(params.id ?? ""))
+  const isAbsent = () => state().status === "error" && ["serverOffline", "invalidFile"].includes(hintFor(state()))
+  createEffect(on(isWorking, (isWorking, wasWorking) => wasWorking && !isWorking && isAbsent() && reloadOrStop()))
 
   const reloadKeys = parseKeybind(os === "macos" ? "meta+r" : "ctrl+r")
   const onKeyDown = (event: KeyboardEvent) => {

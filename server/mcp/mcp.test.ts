@@ -244,7 +244,8 @@ test("a server that comes up later than its project is found by a later round, w
 })
 
 test("a server's prompt is a command", async () => {
-  const prompts = [{ name: "greet", arguments: [{ name: "who" }, { name: "how" }], text: "Greet {who}, {how}." }]
+  const places = [{ name: "who" }, { name: "how" }]
+  const prompts = [{ name: "greet", arguments: places, text: "Greet {who}, {how}.", file: "Politely" }]
   const place = await open({ "my.server": (await remoteStub({ prompts })).entry })
   await place.status()
   const name = "my_server:greet"
@@ -256,8 +257,8 @@ test("a server's prompt is a command", async () => {
     await place.client.session.command({ sessionID: place.sessionID, command: name, arguments: words })
     return place.requests.at(-1).messages.at(-1).content
   }
-  expect(await run('"Ada Lovelace" for $5 a day')).toBe("Greet Ada Lovelace, for $5 a day.")
-  expect(await run("Ada")).toBe("Greet Ada, .")
+  expect(await run('"Ada Lovelace" for $5 a day')).toBe("Greet Ada Lovelace, for $5 a day.\nPolitely")
+  expect(await run("Ada")).toBe("Greet Ada, .\nPolitely")
 })
 
 test("who waits for a slow server: nobody, and everybody knows", async () => {

@@ -32,8 +32,14 @@ interface StubOrders {
   tools?: ReadonlyArray<StubTool>
   resources?: ReadonlyArray<{ uri: string; name: string; mimeType?: string; text?: string; blob?: string }>
   templates?: ReadonlyArray<{ uriTemplate: string; name: string }>
-  /** "{name}" in the text stands for that argument. */
-  prompts?: ReadonlyArray<{ name: string; description?: string; arguments?: Array<{ name: string }>; text: string }>
+  /** "{name}" in the text stands for that argument. `file` is the text of one that comes behind it. */
+  prompts?: ReadonlyArray<{
+    name: string
+    description?: string
+    arguments?: Array<{ name: string }>
+    text: string
+    file?: string
+  }>
   /** Items on a page of a list. */
   pageSize?: number
   /** The list that gives the same cursor for ever. */
@@ -96,13 +102,18 @@ export const createMcpStub = (orders: StubOrders) => {
       case "prompts/list":
         return page(
           "prompts",
-          prompts?.map(({ text, ...prompt }) => prompt),
+          prompts?.map(({ text, file, ...prompt }) => prompt),
           params,
         )
       case "prompts/get": {
         const prompt = named(prompts?.find(({ name }) => name === params.name))
         const text = prompt.text.replace(/\{(\w+)\}/g, (_, name: string) => params.arguments?.[name] ?? "")
-        return { messages: [{ role: "user", content: { type: "text", text } }] }
+        const { file } = prompt
+        const contents = [
+          { type: "text", text },
+          ...(file === undefined ? [] : [{ type: "resource", resource: { uri: "notes:///file", text: file } }]),
+        ]
+        return { messages: contents.map((content) => ({ role: "user", content })) }
       }
       default:
         throw new Error(`Unknown method ${method}`)

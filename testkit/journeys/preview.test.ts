@@ -70,6 +70,16 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await liesOverViewport()
   await page.setViewportSize({ width: 1400, height: 760 })
   await liesOverViewport()
+  // as narrow as a phone
+  const handle = (await page.locator("[data-slot=session-column] > [role=separator]").boundingBox())!
+  const byPhone = (await viewport.boundingBox())!.width - 375
+  await page.mouse.move(handle.x + handle.width / 2, handle.y + 200)
+  await page.mouse.down()
+  await page.mouse.move(handle.x + handle.width / 2 + byPhone, handle.y + 200, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(async () => Math.round((await viewport.boundingBox())!.width)).toBe(375)
+  await liesOverViewport()
+  await shoot(page, "preview-phone")
   const layer = await view.evaluate((view) => Number(getComputedStyle(view).zIndex))
   const ofTooltips = await page.evaluate(() => getComputedStyle(document.body).getPropertyValue("--layer-menu"))
   expect(layer).toBeLessThan(Number(ofTooltips))
@@ -111,6 +121,12 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await shoot(page, "preview-offline")
   await site.start()
   await button("Повторить").click()
+  await liesOverViewport()
+  site.stop()
+  await page.keyboard.press("Control+r")
+  await expect(viewport).toContainText("Локальный сервер не отвечает")
+  await site.start()
+  await send(page) // the agent may have started it
   await liesOverViewport()
 
   await go(`${site.url}loop`)

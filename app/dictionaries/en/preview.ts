@@ -54,9 +54,9 @@ export const dict = {
   "session.preview.reload": "Reload",
   "session.preview.refused": "Kept out of the preview: {{names}}",
   "session.preview.retry": "Try again",
-  "session.preview.serverHttp": "{{host}} answers with status {{code}}",
+  "session.preview.serverHttp": "{{host}} answered with status {{code}}",
   "session.preview.serverOffline": "The local server doesn't answer. Start it and try again.",
-  "session.preview.serverReady": "{{host}} answers",
+  "session.preview.serverReady": "{{host}} answered",
   "session.preview.stop": "Stop loading",
   "session.preview.urlPlaceholder": "The page's address",
 }

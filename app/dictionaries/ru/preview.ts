@@ -54,9 +54,9 @@ export const dict = {
   "session.preview.reload": "Обновить",
   "session.preview.refused": "Не загружено в предпросмотре: {{names}}",
   "session.preview.retry": "Повторить",
-  "session.preview.serverHttp": "{{host}} отвечает с кодом {{code}}",
+  "session.preview.serverHttp": "{{host}} ответил с кодом {{code}}",
   "session.preview.serverOffline": "Локальный сервер не отвечает. Запусти его и повтори.",
-  "session.preview.serverReady": "{{host}} отвечает",
+  "session.preview.serverReady": "{{host}} ответил",
   "session.preview.stop": "Остановить загрузку",
   "session.preview.urlPlaceholder": "Адрес страницы",
 }

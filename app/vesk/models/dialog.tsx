@@ -10,6 +10,7 @@ import { useSettingsDialog } from "../../shell/command.ts"
 import type { StudioModel } from "../../state/models/choice.ts"
 import type { Local } from "../../state/models/local.ts"
 import { useSDK } from "../../sync/contexts.ts"
+import { useFreshProviders } from "../../sync/fresh-providers.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
@@ -55,6 +56,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   }
   const offersStudio = () => pages() !== undefined || studio.status() === "connected"
   const media = createMediaCatalogue()
+  useFreshProviders()
   const openProviders = useSettingsDialog("providers")
   const openModels = useSettingsDialog("models")
   const [section, setSection] = createSignal(untrack(() => props.initialSection) ?? "code")

@@ -50,11 +50,21 @@ export const makeAdapter = async (
   config: ConfigDocument,
   install: Install,
 ): Promise<Adapter> => {
+  checkAddress(providerID, npm, options)
   const factory = await loadFactory(npm, config, install)
   const { chunkTimeout: _, headerTimeout: __, ...rest } = options
   const limits = options as TimeoutOptions
   const fetch = streamFetch(timeoutFetch({ ...limits, fetch: transportFor(providerID, limits.fetch) }))
   return factory({ name: providerID, ...rest, fetch })
+}
+
+const checkAddress = (providerID: string, npm: string, { baseURL }: Options) => {
+  const address = typeof baseURL === "string" ? baseURL : ""
+  if (address ? /^https?:\/\/./.test(address) : !npm.includes("@ai-sdk/openai-compatible")) return
+  const found = address ? `can't be used: ${address}` : "is missing"
+  throw new Error(
+    `The address of the provider ${providerID} ${found}. It stands under "options" as "baseURL", and begins with http:// or https://`,
+  )
 }
 
 export const transportFor = (providerID: string, given: typeof fetch = patientFetch): typeof fetch =>

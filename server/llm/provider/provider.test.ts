@@ -22,6 +22,7 @@ import { Global } from "../../runtime/global.ts"
 import { group } from "../../runtime/node.ts"
 import { CurrentInstance } from "../../runtime/project/instance.ts"
 import { llmSettings } from "../settings.ts"
+import { makeAdapter } from "./adapter.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
 
@@ -419,6 +420,15 @@ layer(Layer.empty)("model references", (it) => {
       sort(ids.map((id) => ({ id }))).map(({ id }) => id),
       ["claude-opus-5", "gpt-5", "a-latest", "b-2", "b-1"],
     )
+  })
+  it("need an address that can be used, or their provider is named", async () => {
+    for (const [options, reason] of [
+      [{ baseURL: "localhost:1/v1" }, "mine can't be used: localhost:1/v1"],
+      [{ baseUrl: "http://localhost:1/v1" }, "mine is missing"],
+    ] as const) {
+      const made = makeAdapter("mine", "@ai-sdk/openai-compatible", options, {}, async () => undefined)
+      assert.include(await made.then(String, String), reason)
+    }
   })
   it("are suggested by their words when no name is similar", () => {
     const model = (id: string) => [id, makeModel(id)]

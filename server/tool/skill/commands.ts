@@ -1,4 +1,4 @@
-import type { Prompt } from "@modelcontextprotocol/sdk/types.js"
+import type { Prompt, PromptMessage } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
 import type { CommandInfo } from "../../../contract/command.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
@@ -80,6 +80,12 @@ const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntr
   hints: hints(command.template),
 })
 
+/** Also of a file that the server has put in. */
+const textIn = (content: PromptMessage["content"]): string | undefined => {
+  if (content.type === "text") return content.text
+  return content.type === "resource" && "text" in content.resource ? content.resource.text : undefined
+}
+
 const fromPrompt = (
   mcp: MCP["Service"],
   name: string,
@@ -91,7 +97,7 @@ const fromPrompt = (
   template: (words) => {
     const given = words(places.length).map((word, index) => [places[index]!.name, word])
     return Effect.map(mcp.getPrompt(client, promptName, Object.fromEntries(given)), ({ messages }) =>
-      messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n"),
+      messages.flatMap(({ content }) => textIn(content) ?? []).join("\n"),
     )
   },
   hints: places.map((_, index) => `$${index + 1}`),

@@ -1,5 +1,5 @@
 import { onMount } from "solid-js"
-import { useServerSync } from "../sync/contexts.ts"
+import { useServerSync } from "./contexts.ts"
 
 /** Asks for the providers and their models anew: the user may have changed the configuration by hand. */
 export const useFreshProviders = (): void => {
