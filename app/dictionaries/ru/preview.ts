@@ -54,7 +54,7 @@ export const dict = {
   "session.preview.reload": "Обновить",
   "session.preview.refused": "Не загружено в предпросмотре: {{names}}",
   "session.preview.retry": "Повторить",
-  "session.preview.serverHttp": "{{host}} ответил с кодом {{code}}",
+  "session.preview.serverHttp": "{{host}} ответил: {{code}}",
   "session.preview.serverOffline": "Локальный сервер не отвечает. Запусти его и повтори.",
   "session.preview.serverReady": "{{host}} ответил",
   "session.preview.stop": "Остановить загрузку",

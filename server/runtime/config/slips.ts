@@ -1,6 +1,6 @@
 import { isRecord } from "../../../contract/record.ts"
 
-/** What holds an agent back. Its other keys may be anything: they go to the provider. */
+/** What holds an agent back. Its other keys may be anything. */
 const limits = ["permission", "tools", "disable"]
 
 /** How many letters have to be put in, taken out or replaced. */

@@ -135,7 +135,7 @@ For example:
 
 ## Permissions
 
-Each is \`"allow"\`, \`"ask"\` or \`"deny"\`, as a whole or by pattern. The last rule that fits counts, so put \`"*"\` first. What an agent's own rules deny, these don't allow.
+Each is \`"allow"\`, \`"ask"\` or \`"deny"\`, as a whole or by pattern. The last rule that fits counts, so put \`"*"\` first. An agent's own rules come after these: what they deny stays denied, and what they allow is allowed.
 
 \`\`\`json
 { "permission": { "webfetch": "ask", "bash": { "*": "ask", "git status *": "allow", "rm *": "deny" } } }
@@ -162,11 +162,11 @@ permission:
 You review code...
 \`\`\`
 
-Fields: description, mode (primary, subagent or all), model, variant, temperature, top_p, steps, color, hidden, disable, permission. All others go to the provider. A sub-agent is chosen by its description: say when to use it.
+Fields: description, mode (primary, subagent or all), model, variant, temperature, top_p, steps, color, hidden, disable, permission, and options: what else goes to the provider. Other fields reach nobody. For a model that a file describes, temperature counts only where that has \`"temperature": true\`. A sub-agent is chosen by its description: say when to use it.
 
 ## Commands
 
-\`commands/NAME.md\`, or an entry under "command" with a "template". Fields: description, agent, model, subtask. In the template \`$ARGUMENTS\` is all that the user typed, \`$1\` and \`$2\` are single arguments, \`@path\` attaches a file, and \`\` !\`command\` \`\` is replaced by that command's output.
+\`commands/NAME.md\`, or an entry under "command" with a "template". Fields: description, agent, model, subtask. In the template \`$ARGUMENTS\` is all that the user typed, \`$1\` and \`$2\` are single arguments (the highest takes the rest), \`@path\` attaches a file, and \`\` !\`command\` \`\` is replaced by that command's output. A \`$1\` that is meant for \`awk\` belongs into a script, which the command calls.
 
 ## Skills
 
@@ -200,7 +200,7 @@ export default {
 }
 \`\`\`
 
-Other hooks are "tool.execute.after", "chat.message", "shell.env" and "event". Ask \`client\` from a hook, not while \`server\` runs. A plug-in with \`setup\` in place of \`server\` changes the registries of agents, commands, models and skills.
+Other hooks are "tool.execute.after", "chat.message", "shell.env" and "event". Ask \`client\` from a hook, not while \`server\` runs. A plug-in with \`setup\` in place of \`server\` changes the registries of agents, commands, models and skills for programs that use the server under \`/api/\`; the window doesn't read them.
 
 ## Variables
 
