@@ -174,6 +174,23 @@ test.each([
   expectBoth()
 })
 
+test.each([
+  ["merge", "--no-rebase", ["commit", "--quiet", "--message=Mine"]],
+  ["rebase", "--rebase", ["-c", "core.editor=true", "rebase", "--continue"]],
+])("a %s that the user himself has finished stays, too", async (_, how, last) => {
+  const { directory, prompt, state, undo, finish, expectBoth } = await parted()
+  const turn = await prompt("Pull", bash(`git pull --quiet ${how}`), say("Which line?"))
+  await new Promise((resolve) => setTimeout(resolve, 2500)) // git's log has whole seconds
+  writeFiles(directory, { "shared.txt": lines([1, "theirs 1"], [4, "ours 4"], [7, "ours 7"]) })
+  git(directory, "add", "shared.txt")
+  git(directory, ...last)
+  const after = state()
+  await undo(turn)
+  expect(state()).toEqual(after)
+  finish(true)
+  expectBoth()
+})
+
 test("what the user changes or keeps of an undone merge is neither lost nor taken for the other side's", async () => {
   const { directory, prompt, isMerging, undo, redo, finish, expectBoth, read } = await parted()
   const turn = await prompt("Pull", pull, say("Which line?"))
