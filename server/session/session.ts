@@ -479,15 +479,16 @@ const layer = Layer.effect(
       }),
       message,
       since: Effect.fn("Session.since")(function* ({ sessionID, messageID }) {
-        const found: WithParts[] = []
-        yield* walk(sessionID, (rows) => {
-          const end = rows.findIndex(({ id }) => id === messageID) + 1
-          return Effect.map(load(end ? rows.slice(0, end) : rows), (messages) => {
-            found.push(...messages)
+        const found: MessageRow[] = []
+        yield* walk(sessionID, (rows) =>
+          Effect.sync(() => {
+            const end = rows.findIndex(({ id }) => id === messageID) + 1
+            found.push(...(end ? rows.slice(0, end) : rows))
             return end > 0
-          })
-        })
-        return found.at(-1)?.info.id === messageID ? found.reverse() : []
+          }),
+        )
+        if (found.at(-1)?.id !== messageID) return []
+        return (yield* shown(sessionID, Effect.succeed(found))).reverse()
       }),
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()

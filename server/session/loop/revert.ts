@@ -298,9 +298,20 @@ const layer = Layer.effect(
       }))
     })
 
+    /** In the messages from its turn's prompt on: a long conversation isn't read whole. */
+    const targetOf = Effect.fnUntraced(function* (input: RevertInput) {
+      const { sessionID, messageID } = input
+      let isReached = false
+      const prompt = yield* sessions.findInfo(sessionID, ({ id, role }) => {
+        isReached ||= id === messageID
+        return isReached && role === "user"
+      })
+      return findTarget(yield* sessions.since({ sessionID, messageID: prompt?.id ?? messageID }), input)
+    })
+
     const revert = Effect.fnUntraced(function* (session: Info, input: RevertInput) {
       const { sessionID } = input
-      const target = findTarget(yield* sessions.messages({ sessionID }), input)
+      const target = yield* targetOf(input)
       if (!target) return
       const { start, taken, after, since } = target
       const patches = [...patchesOf(after), ...(yield* endTasks(after, since))]
@@ -435,7 +446,7 @@ const layer = Layer.effect(
       ),
       files: Effect.fn("SessionRevert.files")(function* (input) {
         const session = yield* sessions.get(input.sessionID)
-        const target = findTarget(yield* sessions.messages({ sessionID: input.sessionID }), input)
+        const target = yield* targetOf(input)
         if (!target) return []
         const patches = patchesOf(target.after)
         const undo = yield* snapshots.planUndo({ patches, undone: undoneBy(session), keep: keptWith(session) })
