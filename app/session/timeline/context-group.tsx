@@ -43,7 +43,9 @@ export const ContextToolGroup = (props: {
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
-    const { read, search, list, run, other } = contextToolSummary(props.parts.filter((part) => !refusalOf(part.state)))
+    // beside commands the words name what there is, and otherwise what the agent has got
+    const isCounted = ({ state }: ToolPart) => (hasCommands() ? !refusalOf(state) : state.status === "completed")
+    const { read, search, list, run, other } = contextToolSummary(props.parts.filter(isCounted))
     if (hasCommands())
       return [
         { key: "ui.messagePart.activity.files", count: read },

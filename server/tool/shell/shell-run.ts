@@ -149,9 +149,12 @@ export const makeRunShell = Effect.gen(function* () {
     ) {
       const { project, shell, limits } = caller
       const cwd = pathFrom(project.directory, workdir)
-      if (!(yield* files.isDir(cwd)))
-        return yield* new ToolError({ message: `The working directory does not exist: ${cwd}` })
-      if (!caller.user) yield* askPermission(command, cwd, caller)
+      const mustExist = Effect.flatMap(files.isDir(cwd), (isThere) =>
+        isThere ? Effect.void : new ToolError({ message: `The working directory does not exist: ${cwd}` }),
+      )
+      yield* mustExist
+      // the user may have renamed it while he was asked
+      if (!caller.user) yield* Effect.andThen(askPermission(command, cwd, caller), mustExist)
       const own = caller.environment ? yield* caller.environment(cwd) : {}
 
       const log = new OutputLog(limits)
