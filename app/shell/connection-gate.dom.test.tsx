@@ -15,10 +15,11 @@ afterEach(() => {
 const local: ServerConnection = { type: "sidecar", variant: "base", displayName: "Here", http: { url: "http://here" } }
 const far: ServerConnection = { type: "http", displayName: "Far", http: { url: "http://far" } }
 
-/** `answers` says which servers are up. */
+/** `up` says which servers answer; "locked" is one that wants another password. */
 const open = (up: Set<string>, defaultServer: string, startup?: Promise<unknown>) => {
   const fetch = vi.fn(async (input: RequestInfo | URL) => {
     const { hostname } = new URL(input instanceof Request ? input.url : input)
+    if (up.has("locked") && hostname === "far") return new Response(null, { status: 401 })
     if (!up.has(hostname)) throw new TypeError("Failed to fetch")
     return Response.json({ healthy: true, version: "1" })
   })
@@ -62,6 +63,12 @@ it("gives a local server ten seconds, and goes on trying", async () => {
   up.add("here")
   await vi.advanceTimersByTimeAsync(3000)
   expect(text()).toBe("application")
+})
+
+it("tells a refused password from a server that is off", async () => {
+  const { text } = open(new Set(["locked"]), "http://far")
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(text()).toContain("refuses the password")
 })
 
 it("asks an added server once, and offers the others", async () => {

@@ -25,12 +25,14 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
   /** A blocking check covers the window; one in the background leaves the error on the screen. */
   const [mode, setMode] = createSignal<"blocking" | "background">("blocking")
   const [isHealthy, setHealthy] = createSignal<boolean>()
+  const [isRefused, setRefused] = createSignal(false)
   let newest = 0
 
   const ask = async (connection: ServerConnection, isOver: () => boolean): Promise<boolean> => {
     while (!isOver()) {
-      const { healthy } = await check(connection.http)
+      const { healthy, refused = false } = await check(connection.http)
       if (isOver()) return false
+      setRefused(refused)
       if (healthy) return true
       if (untrack(mode) === "background" || connection.type === "http") return false
       await sleep(client.HEALTH_CACHE_MS) // before that it would get the same answer
@@ -70,6 +72,7 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
           when={isHealthy()}
           fallback={
             <ConnectionError
+              refused={isRefused()}
               onRetry={() => mode() === "background" && void run()}
               onServerSelected={(key) => {
                 batch(() => {
@@ -93,7 +96,14 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
 
 const marker = "\0server\0"
 
-const ConnectionError = (props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) => {
+interface ConnectionErrorProps {
+  /** It answers, but not to the password that we have. */
+  refused: boolean
+  onRetry: () => void
+  onServerSelected: (key: ServerKey) => void
+}
+
+const ConnectionError = (props: ConnectionErrorProps) => {
   const servers = useServer()
   const { t } = useLanguage()
   const others = () => servers.list.filter((server) => ServerConnection.key(server) !== servers.key)
@@ -119,7 +129,7 @@ const ConnectionError = (props: { onRetry: () => void; onServerSelected: (key: S
           <b>{servers.name || servers.key}</b>
           {message()[1]}
         </h1>
-        <p>{t("app.server.retrying")}</p>
+        <p>{t(props.refused ? "dialog.server.refused" : "app.server.retrying")}</p>
         <Show when={others().length}>
           <h2>{t("app.server.otherServers")}</h2>
           <For each={others()}>
