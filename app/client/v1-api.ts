@@ -292,7 +292,8 @@ export const createV1Api = (
       get: async ({ location } = {}) => (await at(location).vcs.get()).data,
       status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
       diff: async ({ mode, context, location }) => {
-        const { data } = await at(location).vcs.diff({ mode: mode === "working" ? "git" : mode, context })
+        const asked = { mode: mode === "working" ? "git" : mode, context, workspace: location?.workspace } as const
+        const { data } = await at(location).vcs.diff(asked)
         const files = (data ?? []).map((diff) => ({
           ...diff,
           patch: diff.patch ?? "",

@@ -122,14 +122,18 @@ export const createReviewChanges = (page: SessionPageState) => {
     return running.length ? running.map((diff) => withPaths(diff, fromWorkspace)) : recorded()
   })
 
+  /** The workspace that the session was moved to: its files have changed there. */
+  const away = () => page.info()?.workspaceID
   const vcsKey = () => {
     const { branch = "", default_branch = "" } = sync().data.vcs ?? {}
-    return ["session-vcs", sdk().scope, sdk().directory, gitDirectory(), gitRoot(), branch, default_branch]
+    return ["session-vcs", sdk().scope, sdk().directory, away(), gitDirectory(), gitRoot(), branch, default_branch]
   }
   /** Asks for what holds now, whenever it is called. */
   const request = (directory: string, context?: number) => {
     const { api, directory: workspace } = sdk()
-    const initialQuery = { location: { directory }, mode: mode() === "branch" ? "branch" : "working", context } as const
+    const workspaceID = away()
+    const location = { directory, ...(workspaceID && { workspace: workspaceID }) }
+    const initialQuery = { location, mode: mode() === "branch" ? "branch" : "working", context } as const
     const initialRoot = gitRoot()
     const initialScope = gitDirectory() ?? directory
     return async () =>
