@@ -2030,7 +2030,7 @@ export const dict = {
   "corvane.trust.rule": "Permite ao agente",
   "corvane.trust.title": "Confiar neste projeto?",
   "corvane.trust.trust": "Confiar",
-  "corvane.trust.undo": "Desativa o desfazer",
+  "corvane.trust.undo": "Desativa a opção de desfazer",
   "corvane.trust.without": "Abrir sem confiar",
   "corvane.update.folderProtected":
     "O Corvane está em uma pasta na qual não é possível gravar. Mova-o para uma pasta sua ou descompacte a nova versão manualmente.",
@@ -2096,12 +2096,12 @@ export const dict = {
     "O agente quer chamar ferramentas conectadas a partir de um script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "O agente deu tarefas a dois chats e continua com outros, cada um por sua conta. Sua resposta vale para todos.",
+    "O agente deu tarefas a dois chats e quer dar tarefas a outros; você paga por cada um. Sua resposta vale para todos.",
   "settings.permissions.tool.corvane_branch_send.title": "Trabalho para mais chats",
   "settings.permissions.tool.plan_exit.description": "O agente quer mostrar o plano dele e executá-lo.",
   "settings.permissions.tool.plan_exit.title": "Plano para aprovação",
   "settings.permissions.tool.preview_open.description": "O agente quer mostrar esta página a você.",
   "settings.permissions.tool.preview_open.title": "Prévia",
   "toast.session.export.content":
-    "Ele também contém os arquivos que o agente leu e os caminhos deles. Revise-o antes de compartilhar.",
+    "A exportação também contém os arquivos que o agente leu e os caminhos deles. Revise-a antes de compartilhar.",
 }

@@ -1290,7 +1290,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Agenten vil kalde forbundne værktøjer fra et script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Agenten har givet opgaver til to chats og fortsætter med andre, hver for din regning. Dit svar gælder for dem alle.",
+    "Agenten har givet to chats opgaver og vil også give opgaver til flere, hver for din regning. Dit svar gælder for dem alle.",
   "settings.permissions.tool.corvane_branch_send.title": "Arbejde til flere chats",
   "settings.permissions.tool.plan_exit.description": "Agenten vil vise dig sin plan og udføre den.",
   "settings.permissions.tool.plan_exit.title": "Plan til godkendelse",

@@ -2161,12 +2161,12 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Der Agent möchte verbundene Werkzeuge aus einem Skript aufrufen.",
   "settings.permissions.tool.code_mode.title": "Skript",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Der Agent hat zwei Chats Aufgaben gegeben und macht mit weiteren weiter, jeder auf Ihre Kosten. Ihre Antwort gilt für alle.",
+    "Der Agent hat zwei Chats Aufgaben gegeben und möchte weiteren welche geben, jeweils auf Ihre Kosten. Ihre Antwort gilt für alle.",
   "settings.permissions.tool.corvane_branch_send.title": "Arbeit für weitere Chats",
   "settings.permissions.tool.plan_exit.description": "Der Agent möchte Ihnen seinen Plan zeigen und ihn ausführen.",
   "settings.permissions.tool.plan_exit.title": "Plan zur Freigabe",
   "settings.permissions.tool.preview_open.description": "Der Agent möchte Ihnen diese Seite zeigen.",
   "settings.permissions.tool.preview_open.title": "Vorschau",
   "toast.session.export.content":
-    "Die Datei enthält auch die Dateien, die der Agent gelesen hat, und deren Pfade. Sehen Sie sie durch, bevor Sie sie weitergeben.",
+    "Der Export enthält auch die Dateien, die der Agent gelesen hat, und deren Pfade. Sehen Sie ihn durch, bevor Sie ihn weitergeben.",
 }

@@ -2022,7 +2022,7 @@ export const dict = {
   "corvane.trust.rule": "Permite al agente",
   "corvane.trust.title": "¿Confiar en este proyecto?",
   "corvane.trust.trust": "Confiar",
-  "corvane.trust.undo": "Desactiva deshacer",
+  "corvane.trust.undo": "Desactiva la opción de deshacer",
   "corvane.trust.without": "Abrir sin confiar",
   "corvane.update.folderProtected":
     "Corvane está en una carpeta en la que no se puede escribir. Muévelo a una carpeta tuya o descomprime la nueva versión manualmente.",
@@ -2089,12 +2089,12 @@ export const dict = {
     "El agente quiere llamar a herramientas conectadas desde un script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "El agente ha dado tareas a dos chats y sigue con otros, cada uno a tu cargo. Tu respuesta vale para todos.",
+    "El agente ha dado tareas a dos chats y quiere dárselas a otros; tú pagas por cada uno. Tu respuesta vale para todos.",
   "settings.permissions.tool.corvane_branch_send.title": "Trabajo para más chats",
   "settings.permissions.tool.plan_exit.description": "El agente quiere mostrarte su plan y llevarlo a cabo.",
   "settings.permissions.tool.plan_exit.title": "Plan para aprobar",
   "settings.permissions.tool.preview_open.description": "El agente quiere mostrarte esta página.",
   "settings.permissions.tool.preview_open.title": "Vista previa",
   "toast.session.export.content":
-    "También contiene los archivos que ha leído el agente y sus rutas. Revísalo antes de compartirlo.",
+    "La exportación también contiene los archivos que ha leído el agente y sus rutas. Revísala antes de compartirla.",
 }

@@ -1126,7 +1126,7 @@ export const dict = {
   "corvane.update.byHand": "Henda útgávan dagførir ikki seg sjálva: skift hana út við eina nýggjari.",
   "corvane.dialog.archive.done": "Í savninum",
   "corvane.dialog.archive.restore": "Endurstovna",
-  "corvane.activity.sending": "Sendir boðini hjá tær",
+  "corvane.activity.sending": "Sendir tíni boð",
   "corvane.activity.stop": "Steðga agentinum",
   "corvane.agents.away": "{{agent}} · ikki tøkur",
   "corvane.agents.away.description":
@@ -1173,7 +1173,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Agenturin vil kalla tengd amboð úr einum skripti.",
   "settings.permissions.tool.code_mode.title": "Skript",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Agenturin hevur givið tveimum prátum uppgávur og heldur fram við øðrum, hvørt á tína rokning. Svar títt er galdandi fyri tey øll.",
+    "Agenturin hevur givið tveimum prátum uppgávur og vil geva fleiri prátum uppgávur, hvørjum á tína rokning. Svar títt er galdandi fyri tey øll.",
   "settings.permissions.tool.corvane_branch_send.title": "Arbeiði til fleiri prát",
   "settings.permissions.tool.plan_exit.description": "Agenturin vil vísa tær ætlan sína og fremja hana.",
   "settings.permissions.tool.plan_exit.title": "Ætlan til góðkenningar",

@@ -2019,14 +2019,14 @@ export const dict = {
   "corvane.trust.command": "Faire confiance au projet...",
   "corvane.trust.environment": "Utilise vos variables",
   "corvane.trust.hint":
-    "Il apporte des éléments qui agissent sur votre ordinateur ou avec vos clés. Tant que vous ne lui faites pas confiance, rien de cela ne fonctionne. Vous pouvez le parcourir et y travailler sans.",
+    "Il apporte des éléments qui agissent sur votre ordinateur ou avec vos clés. Tant que vous ne lui faites pas confiance, rien de cela ne fonctionne. Vous pouvez parcourir le projet et y travailler sans cela.",
   "corvane.trust.leaveOut": "Laisser désactivé",
   "corvane.trust.newHint":
     "Tant que vous n'accordez pas votre confiance, cela reste désactivé. Tout le reste continue comme avant.",
   "corvane.trust.newTitle": "Faire confiance à ce qui est nouveau dans le projet ?",
   "corvane.trust.outside": "Lit hors du projet",
   "corvane.trust.program": "Exécute",
-  "corvane.trust.rule": "Autorise l'agent à",
+  "corvane.trust.rule": "Autorise à l'agent",
   "corvane.trust.title": "Faire confiance à ce projet ?",
   "corvane.trust.trust": "Faire confiance",
   "corvane.trust.undo": "Désactive l'annulation",
@@ -2075,7 +2075,7 @@ export const dict = {
   "session.preview.openedHere.description": "Une page qui s'exécute sur {{name}} a besoin d'un tunnel.",
   "session.preview.openedHere.title": "L'adresse s'ouvre sur cet ordinateur",
   "session.preview.openServed":
-    "Ouvrir dans le navigateur. La page peut y envoyer des fichiers du projet n'importe où.",
+    "Ouvrir dans le navigateur. Là, la page peut envoyer des fichiers du projet n'importe où.",
   "session.preview.ownBrowser":
     "Impossible de saisir un mot de passe ou d'accepter un certificat ici. Ouvrez la page dans votre propre navigateur.",
   "session.redo.kept.many": "{{count}} de fichiers restent sans leurs modifications : vous les avez modifiés depuis",
@@ -2098,7 +2098,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "L'agent veut appeler des outils connectés depuis un script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "L'agent a confié des tâches à deux discussions et continue avec d'autres, chacune à vos frais. Votre réponse vaut pour toutes.",
+    "L'agent a confié des tâches à deux discussions et veut en confier à d'autres, chacune à vos frais. Votre réponse vaut pour toutes.",
   "settings.permissions.tool.corvane_branch_send.title": "Du travail pour d'autres discussions",
   "settings.permissions.tool.plan_exit.description": "L'agent veut vous montrer son plan et l'exécuter.",
   "settings.permissions.tool.plan_exit.title": "Plan à approuver",

@@ -1228,7 +1228,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Fulltrúinn vill kalla á tengd verkfæri úr skriftu.",
   "settings.permissions.tool.code_mode.title": "Skrifta",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Fulltrúinn hefur gefið tveimur spjöllum verkefni og heldur áfram með fleiri, hvert á þinn kostnað. Svar þitt gildir um þau öll.",
+    "Fulltrúinn hefur falið tveimur spjöllum verk og vill fela fleiri spjöllum verk, hverju á þinn kostnað. Svar þitt gildir um þau öll.",
   "settings.permissions.tool.corvane_branch_send.title": "Vinna fyrir fleiri spjöll",
   "settings.permissions.tool.plan_exit.description": "Fulltrúinn vill sýna þér áætlun sína og framkvæma hana.",
   "settings.permissions.tool.plan_exit.title": "Áætlun til samþykktar",

@@ -1163,7 +1163,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "De agent wil verbonden tools aanroepen vanuit een script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "De agent heeft twee chats taken gegeven en gaat door met andere, elk op jouw kosten. Je antwoord geldt voor allemaal.",
+    "De agent heeft twee chats taken gegeven en wil er ook aan andere geven, telkens op jouw kosten. Je antwoord geldt voor allemaal.",
   "settings.permissions.tool.corvane_branch_send.title": "Werk voor meer chats",
   "settings.permissions.tool.plan_exit.description": "De agent wil je zijn plan laten zien en het uitvoeren.",
   "settings.permissions.tool.plan_exit.title": "Plan ter goedkeuring",

@@ -1266,7 +1266,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Agenten vil kalle tilkoblede verktøy fra et skript.",
   "settings.permissions.tool.code_mode.title": "Skript",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Agenten har gitt oppgaver til to chatter og fortsetter med flere, hver på din regning. Svaret ditt gjelder for alle.",
+    "Agenten har gitt to chatter oppgaver og vil gi oppgaver til flere, hver på din regning. Svaret ditt gjelder for alle.",
   "settings.permissions.tool.corvane_branch_send.title": "Arbeid til flere chatter",
   "settings.permissions.tool.plan_exit.description": "Agenten vil vise deg planen sin og gjennomføre den.",
   "settings.permissions.tool.plan_exit.title": "Plan til godkjenning",

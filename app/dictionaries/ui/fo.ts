@@ -220,7 +220,7 @@ export const dict = {
     "Hetta umfarið hevur broytt ov nógv til at vísa linjurnar her. Tær eru í broytingunum undir “Uttan commit”.",
   "ui.lineComment.gone": "linjurnar eru ikki til longur",
   "ui.message.closed": "Avbrotið: Corvane varð latið aftur",
-  "ui.message.revertMessage": "Angra hesi boðini og alt eftir tey",
+  "ui.message.revertMessage": "Angra hesi boðini og alt, sum kemur aftaná",
   "ui.messagePart.activity.commands.one": "{{count}} skipan",
   "ui.messagePart.activity.commands.other": "{{count}} skipanir",
   "ui.messagePart.activity.files.one": "{{count}} fíla",

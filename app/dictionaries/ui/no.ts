@@ -238,7 +238,7 @@ export const dict = {
   "ui.tool.lsp": "Kodeanalyse",
   "ui.tool.planExit": "Plan til godkjenning",
   "ui.tool.preview": "Forhåndsvisning",
-  "ui.tool.wholeOutput": "Åpne hele utdataene",
+  "ui.tool.wholeOutput": "Åpne alle utdata",
   "ui.toolWords.ambiguous": "Teksten som skal erstattes, står mer enn én gang i filen",
   "ui.toolWords.cancelled": "Avbrutt",
   "ui.toolWords.changed": "Filen er endret i mellomtiden",
