@@ -78,7 +78,7 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
 }
 
 /** What opens moves the rows: the second half of a double click would meet another one. */
-const once = (open: () => void) => (event: MouseEvent) => event.detail <= 1 && open()
+const isFirst = ({ detail }: MouseEvent) => detail <= 1
 
 const folderOf = (file: string) => getDirectory(file).replace(/^\.?\/$|\/$/, "")
 
@@ -127,7 +127,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           size="small"
           icon="review"
           aria-label={t("corvane.files.reviewTurn")}
-          onClick={once(() => open(first().file))}
+          onClick={(event: MouseEvent) => isFirst(event) && open(first().file)}
         >
           {t("corvane.files.reviewButton")}
         </Button>
@@ -145,7 +145,7 @@ const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) =
       data-chat-file={props.diff.file}
       translate="no"
       onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, props.diff.file)}
-      onClick={once(() => props.open(props.diff.file))}
+      onClick={(event) => isFirst(event) && props.open(props.diff.file)}
     >
       <span data-slot="tool-sign">
         <FileIcon node={{ path: props.diff.file, type: "file" }} mono />
@@ -205,7 +205,7 @@ const OpenPreview = (props: PreviewButtonProps) => {
       data-chat-link={url()}
       data-chat-file={file()}
       title={url() ?? file()}
-      onClick={once(() => props.open(props.source))}
+      onClick={(event) => isFirst(event) && props.open(props.source)}
     >
       <ToolSign icon="globe" />
       <span class="tool-title">{props.label}</span>
