@@ -28,14 +28,14 @@ export const closePart = (
   const { input } = part.state
   const { metadata, time } =
     part.state.status === "running" ? part.state : { metadata: undefined, time: { start: now } }
-  const told = error ?? (record(metadata).isOpenOrder ? settings.openOrderText : undefined)
+  const broken = record(metadata).isOpenOrder ? settings.openOrderText : stopped
   return {
     ...part,
     state: {
       status: "error",
       input,
-      error: told ?? stopped,
-      metadata: { ...record(metadata), ...(told === undefined && { interrupted: true }) },
+      error: error ?? broken,
+      metadata: { ...record(metadata), ...(error === undefined && { interrupted: true }) },
       time: { start: time.start, end: now },
     },
   }

@@ -15,7 +15,7 @@ import { CallResults } from "./call-results.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
 import { followNewest } from "./follow-newest.ts"
 import { makesMedia, renderable } from "./rows/groups.ts"
-import { errorOf, inputOf, isToolPart, metadataOf, refusalOf, textOf } from "./rows/tool-call.ts"
+import { errorOf, inputOf, isToolPart, metadataOf, refusalOf, textOf, wasStopped } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
@@ -50,7 +50,7 @@ export const ToolPartDisplay = (props: {
 
   /** Of a question that was stopped, and of a command, the card still shows what there is to read. */
   const isReadable = tool === "question" || toolDoes(tool, "run")
-  const isStopped = () => error() !== "" && metadata().interrupted === true
+  const isStopped = () => error() !== "" && wasStopped(state())
   const isStage = () => textOf(input().corvaneStrategyStage) !== ""
   const child = () => {
     const isSought = !isStage() && textOf(input().description) !== ""

@@ -37,6 +37,7 @@ test.for([
   ["File not found: /w/a\n\nDid you mean one of these?", "There is no such file or folder"],
   ["src/a.ts has 2 lines that the read tool hasn't shown you. Read it.", "The agent has to read the file first"],
   ["src/a.ts: changed since you read it. Read it again before changing it.", "The file has changed meanwhile"],
+  ["The connection broke off after the order had left. It may …", "The order may have been taken: look in the studio"],
   ["The disk is full", undefined],
 ])("the error %s is told as %s", ([said, told]) => expect(errorInWords(english, said!)).toBe(told))
 

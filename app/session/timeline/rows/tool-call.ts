@@ -33,9 +33,9 @@ export const isFileChange = isCallThat("change")
 export const hasResult = ({ tool }: ToolPart): boolean =>
   !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
-/** While it ran, by the user or with its server. */
+/** While it ran, by the user or with its server. Of an order that may have been taken there is more to say than that. */
 export const wasStopped = (state: ToolState): boolean =>
-  state.status === "error" && metadataOf(state).interrupted === true
+  state.status === "error" && metadataOf(state).interrupted === true && metadataOf(state).isOpenOrder !== true
 
 export const refusalOf = (state: ToolState): Refusal | undefined =>
   state.status === "error" ? state.refusal : undefined
