@@ -1,5 +1,6 @@
 // A strategy runs a task in stages. The page and the server check a request by the same rules.
 import type { Part } from "./message.ts"
+import { marksOf } from "./prompt.ts"
 import { isRecord } from "./record.ts"
 
 /** Why a strategy can't begin where it should: what the server says, and the page in its user's language. */
@@ -60,8 +61,8 @@ export const strategyBy = (agent: string | undefined, request: StrategyRequest):
 
 /** The strategy that a prompt runs. An agent that a workflow has chosen isn't the user's mode. */
 export const sentStrategy = (agent: string, parts: ReadonlyArray<Part>): StrategyRequest | undefined => {
-  const sent = parts.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
-  const { corvaneStrategy, corvaneWorkflowAgent } = (sent?.type === "text" && sent.metadata) || {}
+  const sent = parts.find((part) => marksOf(part).corvaneStrategy)
+  const { corvaneStrategy, corvaneWorkflowAgent } = sent ? marksOf(sent) : {}
   const request = parseStrategyRequest(corvaneStrategy)
   return request && strategyBy(corvaneWorkflowAgent ? undefined : agent, request)
 }

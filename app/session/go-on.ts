@@ -1,5 +1,6 @@
 import type { ModelRef } from "../../contract/message.ts"
 import { hasWorkflowAgent } from "../../contract/prompt.ts"
+import type { PromptMarks } from "../../contract/prompt.ts"
 import { languageInstruction } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useLocal } from "../state/models/local.ts"
@@ -33,7 +34,9 @@ export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
     const prompt = {
       sessionID,
       text,
-      ...(own && { parts: [{ type: "text" as const, text, metadata: { corvaneWorkflowAgent: true } }] }),
+      ...(own && {
+        parts: [{ type: "text" as const, text, metadata: { corvaneWorkflowAgent: true } satisfies PromptMarks }],
+      }),
       agent: own ?? agent.current()?.name ?? agent.away(), // one that is away the server refuses
       model: { providerID: chosen.provider.id, modelID: chosen.id },
       variant: model.variant.current(),

@@ -3,7 +3,7 @@ import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMe
 import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
-import { isOwnCommand } from "../../contract/prompt.ts"
+import { isOwnCommand, marksOf } from "../../contract/prompt.ts"
 import { calledByUser, isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
 import { mimeToModality } from "./transform/attachments.ts"
@@ -77,7 +77,7 @@ const fromUser = (
 /** The instructions of a folder are the user's, the rest of what a file holds is not. */
 const wordsOf = (part: TextPart) => {
   const text = part.sent ?? part.text
-  if (part.metadata?.loaded) return reminder(text)
+  if (marksOf(part).loaded) return reminder(text)
   return isReminder(part) ? text : withoutTags(text)
 }
 

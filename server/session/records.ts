@@ -3,6 +3,7 @@ import { Effect } from "effect"
 import { MessageID, PartID } from "../../contract/identifier.ts"
 import { noTokens } from "../../contract/message.ts"
 import type { AssistantMessage, CompactionPart, Message, UserMessage, WithParts } from "../../contract/message.ts"
+import type { PromptMarks } from "../../contract/prompt.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import type { Session } from "./session.ts"
 
@@ -35,7 +36,7 @@ export const syntheticMessage = (
     readonly text: string
     readonly created: number
     readonly id?: MessageID | undefined
-    readonly metadata?: Readonly<Record<string, unknown>>
+    readonly metadata?: PromptMarks
   },
 ): WithParts<UserMessage> => {
   const { text, metadata } = content

@@ -2,6 +2,7 @@
 import { batch } from "solid-js"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import type { PromptMarks } from "../../../contract/prompt.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { statusOf, type PageApi, type PromptInput } from "../../client/api.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
@@ -210,7 +211,7 @@ const withBytes = async ({ blob, mime, filename }: ImagePart): Promise<[string, 
 /** What concerns the whole prompt goes with its main text, or with an empty one. */
 const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] => {
   const { studio, strategy, strategyName, projectPeers, isWorkflowAgent } = draft
-  const metadata = {
+  const metadata: PromptMarks = {
     ...(studio && { corvaneStudioActive: studio.active }),
     ...(studio?.active && studio.model && { corvaneStudioModel: { ...studio.model } }),
     ...(strategy && { corvaneStrategy: strategy }),
@@ -221,7 +222,7 @@ const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] =
     const line = strategy && strategyName && { corvaneLine: strategyName }
     return studio || strategy ? [...parts, note("", { ...metadata, ...line })] : parts
   }
-  const own = { ...(projectPeers && { corvaneProjectPeers: projectPeers }), ...metadata }
+  const own: PromptMarks = { ...(projectPeers && { corvaneProjectPeers: projectPeers }), ...metadata }
   if (!Object.keys(own).length) return parts
   return parts.map((part) => (part === main ? { ...part, metadata: own } : part))
 }

@@ -3,6 +3,7 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart } from "../../../contract/message.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import type { PromptMarks } from "../../../contract/prompt.ts"
 import { encodeFilePath } from "../../state/files/paths.ts"
 import {
   createCommentMetadata,
@@ -64,7 +65,7 @@ export const buildRequestParts = (input: RequestInput): RequestPart[] => {
 }
 
 /** Text that the composer has written, not the user. */
-export const note = (text: string, metadata: Readonly<Record<string, unknown>>): RequestPart => ({
+export const note = (text: string, metadata: PromptMarks): RequestPart => ({
   id: newID(),
   type: "text",
   text,

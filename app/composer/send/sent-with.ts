@@ -2,7 +2,7 @@
 import { batch } from "solid-js"
 import type { PartID } from "../../../contract/identifier.ts"
 import type { ModelRef, Part, UserMessage } from "../../../contract/message.ts"
-import { hasWorkflowAgent } from "../../../contract/prompt.ts"
+import { hasWorkflowAgent, marksOf } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import { createPathHelpers } from "../../state/files/paths.ts"
@@ -24,7 +24,7 @@ export type SentWith = Pick<PromptDraft, "model" | "variant" | "skill" | "strate
 }
 
 export const sentWith = ({ agent, model }: UserMessage, parts: ReadonlyArray<Part>): SentWith => {
-  const notes = parts.flatMap((part) => (part.type === "text" && part.metadata ? [part.metadata] : []))
+  const notes = parts.map(marksOf)
   const skills = notes.flatMap(({ corvaneSkill: name }) => (typeof name === "string" ? [{ name }] : []))
   const { variant, providerID, modelID } = model
   return {

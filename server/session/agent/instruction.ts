@@ -3,6 +3,7 @@ import { Context, Effect, Layer, Option } from "effect"
 import { HttpClient } from "effect/http"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
+import { marksOf } from "../../../contract/prompt.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { findInstructions, isElsewhere, isRemote } from "../../runtime/config/instruction-files.ts"
@@ -56,7 +57,7 @@ const loadedTexts = (messages: ReadonlyArray<WithParts>): string[] =>
   messages
     .flatMap(({ parts }) => parts)
     .flatMap((part) => {
-      if (part.type === "text") return part.metadata?.loaded ? [part.text] : []
+      if (part.type === "text") return marksOf(part).loaded ? [part.text] : []
       if (part.type !== "tool" || part.state.status !== "completed" || part.state.time.compacted) return []
       const { loaded, instructions = part.state.output } = part.state.metadata
       return loaded ? [String(instructions)] : []

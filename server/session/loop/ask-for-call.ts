@@ -1,4 +1,5 @@
 import type { UserMessage, WithParts } from "../../../contract/message.ts"
+import { marksOf } from "../../../contract/prompt.ts"
 import { syntheticMessage } from "../records.ts"
 
 /** After an answer that has only written down a call: the message that asks for a real one. Nothing the second time. */
@@ -7,7 +8,7 @@ export const askForCall = (
   answer: string,
   created: number,
 ): WithParts<UserMessage> | undefined => {
-  if (parts.some((part) => part.type === "text" && part.metadata?.asksForCall)) return undefined
+  if (parts.some((part) => marksOf(part).asksForCall)) return undefined
   const text = `You wrote this as text, and nothing has run:\n\n${answer}\n\nCall the tool through the tool interface.`
   return syntheticMessage(info, { text, created, metadata: { asksForCall: true } })
 }

@@ -7,6 +7,8 @@ import { isDefaultTitle } from "../../../contract/default-title.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { Message, TextPart, UserMessage, WithParts } from "../../../contract/message.ts"
 import { evaluate } from "../../../contract/permission.ts"
+import { marksOf } from "../../../contract/prompt.ts"
+import type { PromptMarks } from "../../../contract/prompt.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { fastHash } from "../../runtime/hash.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
@@ -57,7 +59,7 @@ export const request = ({ info, parts }: WithParts): BranchRequest | undefined =
   if (info.role !== "user") return undefined
   for (const part of parts) {
     if (part.type !== "text" || part.synthetic || part.ignored) continue
-    const named: unknown = part.metadata?.corvaneProjectPeers
+    const named: unknown = marksOf(part).corvaneProjectPeers
     const intent = Array.isArray(named) && corvaneBranchIntent(part.text)
     if (!intent) continue
     const peers = named
@@ -139,7 +141,10 @@ const layer = Layer.effect(
           {
             type: "text",
             text,
-            metadata: { corvaneBranchSource: delivery.sourceID, corvaneBranchRequest: delivery.requestID },
+            metadata: {
+              corvaneBranchSource: delivery.sourceID,
+              corvaneBranchRequest: delivery.requestID,
+            } satisfies PromptMarks,
           },
         ],
       })
@@ -227,7 +232,7 @@ const layer = Layer.effect(
       isOrdered: boolean,
       peers: ReadonlyArray<Info>,
     ) {
-      if (user.parts.some((part) => part.type === "text" && part.metadata?.corvaneBranches)) return user
+      if (user.parts.some((part) => marksOf(part).corvaneBranches)) return user
       const lines = peers.length ? yield* Effect.forEach(peers, describe) : ["There are no other branches."]
       const text = [
         `${name} ${isOrdered ? "The user speaks to them." : guess} ${advice[intent]}`,
@@ -239,7 +244,7 @@ const layer = Layer.effect(
         type: "text",
         text,
         synthetic: true,
-        metadata: { corvaneBranches: intent },
+        metadata: { corvaneBranches: intent } satisfies PromptMarks,
       }
       return { info: user.info, parts: [...user.parts, yield* sessions.updatePart(note)] }
     })

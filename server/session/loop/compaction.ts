@@ -10,6 +10,7 @@ import type {
   WithParts,
 } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { repeatedMarks } from "../../../contract/prompt.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
@@ -282,7 +283,9 @@ const layer = Layer.effect(
         }
         const text = isSummarised ? `${summarisedText} ${continueWith(words)}` : continueWith("")
         const created = yield* sessions.nextTime(sessionID)
-        yield* storeMessage(sessions, syntheticMessage(prompt, { text, created, metadata: promptMetadata(history) }))
+        const asked = history.filter(isUser).findLast((message) => !compactionOf(message))
+        const metadata = repeatedMarks(asked?.parts ?? [])
+        yield* storeMessage(sessions, syntheticMessage(prompt, { text, created, metadata }))
       }),
     })
   }),
@@ -304,13 +307,3 @@ export const sessionCompactionNode = makeGlobalNode({
     seenFilesNode,
   ],
 })
-
-/** What the composer has said about the turn, but for what belongs to the texts themselves. */
-const promptMetadata = (history: History) => {
-  const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))
-  const entries = (prompt?.parts ?? []).flatMap((part) =>
-    part.type === "text" ? Object.entries(part.metadata ?? {}) : [],
-  )
-  const ofTexts = ["kestruneComment", "loaded", "isContent", "corvaneLine", "planMode", "ownCommand"]
-  return Object.fromEntries(entries.filter(([key]) => !ofTexts.includes(key)))
-}

@@ -1,6 +1,7 @@
 // An answer as JSON: the model gives it as the arguments of a tool.
 import type { ValidateFunction } from "ajv"
 import type { AssistantMessage, UserMessage, WithParts } from "../../../contract/message.ts"
+import { marksOf } from "../../../contract/prompt.ts"
 import type { ModelTool } from "../../llm/input.ts"
 import { syntheticMessage } from "../records.ts"
 import { settings } from "../settings.ts"
@@ -46,10 +47,7 @@ export const askAgain = (
   created: number,
 ): WithParts<UserMessage> | undefined => {
   const allowed = (info.format?.type === "json_schema" ? info.format.retryCount : 0) ?? settings.structuredRetries
-  const before =
-    parts
-      .map((part) => part.type === "text" && part.metadata?.structuredRetry)
-      .find((count) => typeof count === "number") ?? 0
+  const before = parts.map((part) => marksOf(part).structuredRetry).find((count) => typeof count === "number") ?? 0
   return before < allowed
     ? syntheticMessage(info, { text: reminder, created, metadata: { structuredRetry: before + 1 } })
     : undefined

@@ -6,7 +6,7 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
+import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf, marksOf } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
@@ -46,7 +46,7 @@ const withNames = ({ info, parts }: WithParts): WithParts => ({
   info,
   parts: parts.flatMap((part): Part[] => {
     if (isWordlessStrategy(part)) return [{ ...part, text: lineOf([part]) } as Part]
-    if (part.type === "text" && part.metadata?.isContent) return []
+    if (marksOf(part).isContent) return []
     if (part.type !== "file") return [part]
     const { id, messageID, sessionID, filename, mime } = part
     return [{ id, messageID, sessionID, type: "text", text: `[${filename ? getFilename(filename) : mime}]` }]

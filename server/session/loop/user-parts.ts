@@ -5,6 +5,8 @@ import { fileURLToPath } from "node:url"
 import { Cause, Effect, Option } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart, WithParts } from "../../../contract/message.ts"
+import { staysWithPrompt } from "../../../contract/prompt.ts"
+import type { PromptMarks } from "../../../contract/prompt.ts"
 import { isWorkbook } from "../../../contract/workbook/workbook.ts"
 import type { MCP } from "../../mcp/mcp.ts"
 import { decodeText } from "../../runtime/decode-text.ts"
@@ -43,7 +45,7 @@ interface Services {
   readonly truncate: Truncate["Service"]
 }
 
-const note = (text: string, metadata?: object): PromptPart => ({
+const note = (text: string, metadata?: PromptMarks): PromptPart => ({
   type: "text",
   text,
   synthetic: true,
@@ -55,11 +57,11 @@ const note = (text: string, metadata?: object): PromptPart => ({
  * sent: who works later reads the files as they are then.
  */
 export const sentAlong = (parts: ReadonlyArray<Part>): PromptPart[] =>
-  parts.flatMap(({ id: _id, sessionID: _sessionID, messageID: _messageID, ...part }): PromptPart[] => {
-    if (part.type === "file") return [part]
-    if (part.type !== "text" || !part.synthetic || !part.text || part.metadata?.isContent) return []
-    return part.metadata?.corvaneStrategy || part.metadata?.corvaneBranches ? [] : [part]
-  })
+  parts
+    .filter((part) => !staysWithPrompt(part))
+    .flatMap(({ id: _id, sessionID: _sessionID, messageID: _messageID, ...part }): PromptPart[] =>
+      part.type === "file" || (part.type === "text" && part.synthetic && part.text) ? [part] : [],
+    )
 const shown = { maxLines: settings.linesShown, maxBytes: settings.bytesShown }
 const isAttachment = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
 

@@ -3,6 +3,7 @@ import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { mediaKinds } from "../../../contract/mcp.ts"
 import type { MediaKind } from "../../../contract/mcp.ts"
 import type { WithParts } from "../../../contract/message.ts"
+import { marksOf } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { jsonOf, textsOf } from "../../mcp/convert.ts"
 import type { McpArguments } from "../../mcp/convert.ts"
@@ -18,7 +19,7 @@ const longestModelID = 200
 
 /** A message with only attachments has an empty text to carry it, and the server's words after a summary repeat it. */
 const metadataOf = ({ info, parts }: WithParts) =>
-  parts.flatMap((part) => (info.role === "user" && part.type === "text" && !part.ignored ? [part.metadata ?? {}] : []))
+  parts.flatMap((part) => (info.role === "user" && part.type === "text" && !part.ignored ? [marksOf(part)] : []))
 
 /** Nothing for a message that doesn't say. */
 export const studioSwitch = (message: WithParts): boolean | undefined =>
