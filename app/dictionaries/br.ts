@@ -1414,7 +1414,7 @@ export const dict = {
   "corvane.permissions.autoHint":
     "O agente não pede permissão, nem fora do projeto. O que suas regras proíbem continua proibido.",
   "corvane.permissions.manualHint":
-    "Dentro do projeto, o agente trabalha sem perguntar. Ele pergunta antes de ler um arquivo .env, de sair do projeto ou de fazer o que suas regras mencionam.",
+    "Dentro do projeto, o agente trabalha sem perguntar. Ele pergunta antes de ler um arquivo .env, de sair do projeto ou de fazer algo que suas regras mencionam.",
   "corvane.permissions.projectAuto": "O acesso total está ativado para todo o projeto.",
   "corvane.project.chat": "Projeto do chat: {{name}}",
   "corvane.project.chatHint": "O projeto determina onde o chat é listado. O agente mantém sua pasta de trabalho.",

@@ -1404,7 +1404,7 @@ export const dict = {
   "corvane.permissions.autoHint":
     "El agente no pide permiso, tampoco fuera del proyecto. Lo que tus reglas prohíben sigue prohibido.",
   "corvane.permissions.manualHint":
-    "Dentro del proyecto el agente trabaja sin preguntar. Pregunta antes de leer un archivo .env, de salir del proyecto o de hacer lo que indican tus reglas.",
+    "Dentro del proyecto el agente trabaja sin preguntar. Pregunta antes de leer un archivo .env, de salir del proyecto o de hacer algo que tus reglas mencionan.",
   "corvane.permissions.projectAuto": "El acceso total está activado para todo el proyecto.",
   "corvane.project.chat": "Proyecto del chat: {{name}}",
   "corvane.project.chatHint": "El proyecto determina dónde aparece el chat. El agente conserva su carpeta de trabajo.",

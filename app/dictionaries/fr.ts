@@ -1406,7 +1406,7 @@ export const dict = {
   "corvane.permissions.autoHint":
     "L'agent ne demande aucune permission, même hors du projet. Ce que vos règles interdisent reste interdit.",
   "corvane.permissions.manualHint":
-    "Dans le projet, l'agent travaille sans demander. Il demande avant de lire un fichier .env, de sortir du projet ou de faire ce que vos règles mentionnent.",
+    "Dans le projet, l'agent travaille sans demander. Il demande avant de lire un fichier .env, de sortir du projet ou de faire quelque chose que vos règles mentionnent.",
   "corvane.permissions.projectAuto": "L'accès complet est activé pour tout le projet.",
   "corvane.project.chat": "Projet de la discussion : {{name}}",
   "corvane.project.chatHint": "Le projet détermine où la discussion est listée. L'agent garde son dossier de travail.",

@@ -905,7 +905,7 @@ export const dict = {
   "corvane.permissions.autoHint":
     "L'agente non chiede autorizzazioni, nemmeno fuori dal progetto. Ciò che le tue regole vietano resta vietato.",
   "corvane.permissions.manualHint":
-    "Nel progetto l'agente lavora senza chiedere. Chiede prima di leggere un file .env, di uscire dal progetto o di fare ciò che le tue regole indicano.",
+    "Nel progetto l'agente lavora senza chiedere. Chiede prima di leggere un file .env, di uscire dal progetto o di fare qualcosa che le tue regole menzionano.",
   "corvane.permissions.projectAuto": "L'accesso completo è attivo per tutto il progetto.",
   "corvane.project.chat": "Progetto della chat: {{name}}",
   "corvane.project.chatHint":

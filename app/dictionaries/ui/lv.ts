@@ -233,7 +233,7 @@ export const dict = {
   "ui.messagePart.activity.files.one": "{{count}} fails",
   "ui.messagePart.activity.files.other": "{{count}} faili",
   "ui.messagePart.activity.files.zero": "{{count}} failu",
-  "ui.messagePart.activity.refused": "Nav izdarīts",
+  "ui.messagePart.activity.refused": "Nav paveikts",
   "ui.messagePart.activity.steps.one": "{{count}} solis",
   "ui.messagePart.activity.steps.other": "{{count}} soļi",
   "ui.messagePart.activity.steps.zero": "{{count}} soļu",
