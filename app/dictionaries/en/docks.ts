@@ -114,7 +114,7 @@ export const dict = {
     "The agent keeps calling this tool with the same input. Should it continue?",
   "settings.permissions.tool.corvane_branch_send.title": "Work for more chats",
   "settings.permissions.tool.corvane_branch_send.description":
-    "The agent has given tasks to two chats and goes on with others, each at your expense. Your answer holds for all of them.",
+    "The agent has given tasks to two chats and wants to give some to others, each at your expense. Your answer holds for all of them.",
   "settings.permissions.tool.workflow_tool_approval.title": "Workflow tools",
   "settings.permissions.tool.workflow_tool_approval.description": "The model's workflow wants to use these tools.",
   "settings.permissions.tool.desktop_control.title": "Controlling the computer",

@@ -57,7 +57,7 @@ export const dict = {
   "corvane.permissions.autoHint":
     "The agent asks for no permission, also outside the project. What your rules forbid stays forbidden.",
   "corvane.permissions.manualHint":
-    "In the project the agent works without asking. It asks before it reads a .env file, reaches outside the project, or does what your rules name.",
+    "In the project the agent works without asking. It asks before it reads a .env file, reaches outside the project, or does something that your rules name.",
   "corvane.permissions.projectAuto": "Full access is on for the whole project.",
   "corvane.project.chat": "Chat project: {{name}}",
   "corvane.project.chatHint": "The project determines where the chat is listed. The agent keeps its working folder.",

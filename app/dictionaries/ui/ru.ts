@@ -276,7 +276,7 @@ export const dict = {
   "ui.tool.websearch.provider": "Поиск в интернете · {{provider}}",
   "ui.toolErrorCard.copyError": "Скопировать ошибку",
   "ui.toolErrorCard.failed": "Не удалось",
-  "ui.toolWords.openOrder": "Заказ мог быть принят: готовое лежит в студии",
+  "ui.toolWords.openOrder": "Заказ мог быть принят: загляни в студию",
   "ui.toolWords.missing": "Такого файла или папки нет",
   "ui.toolWords.notInFile": "В файле нет текста, который надо заменить",
   "ui.toolWords.ambiguous": "Текст, который надо заменить, встречается в файле не раз",
