@@ -4,6 +4,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import type {
   AssistantMessage,
   CompactionPart,
+  MessageError,
   Part,
   TextPart,
   UserMessage,
@@ -12,6 +13,7 @@ import type {
 import type { ProviderModel } from "../../../contract/model.ts"
 import { repeatedMarks } from "../../../contract/prompt.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
+import { namedLimit } from "../../llm/overflow.ts"
 import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { maxOutputTokens } from "../../llm/transform/options.ts"
@@ -35,6 +37,7 @@ import {
   estimateMessages,
   requestTokens,
   splitHistory,
+  startTokens,
   summaryPrompt,
 } from "./context-size.ts"
 import { cutResult, cutsWithin, cutText } from "./cut-results.ts"
@@ -58,44 +61,46 @@ const filesIn = (history: History): ReadonlyArray<string> =>
     })
 
 /** What a run has learned of its requests to a model. */
-export interface RequestSize {
+interface RequestSize {
   /** Tokens that stand before the conversation. */
   readonly start?: number | undefined
   /** The context that a refusal has named. */
   readonly context?: number | undefined
 }
 
+/** Keeps a run's requests within the contexts of its models, of which it learns from answers and refusals. */
+export interface RunContexts {
+  /** Before a request: prunes old outputs, cuts new ones that have no room, and tells whether the rest is still too long. */
+  readonly prepare: (
+    history: History,
+    model: ProviderModel,
+  ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
+  /** Fails where what stands before each conversation leaves it no room. */
+  readonly leaveRoom: (model: ProviderModel, before: ReadonlyArray<unknown>) => Effect.Effect<void, MessageError>
+  /**
+   * After a service has refused the request: cuts what it was to be sent for the first time, and tells what comes next.
+   * Nothing when the context is too small for any conversation, or a summary `isDone` and has gained too little.
+   */
+  readonly refused: (
+    history: History,
+    model: ProviderModel,
+    answer: { readonly message: string; readonly isDone: boolean },
+  ) => Effect.Effect<"send" | "summarise" | undefined>
+  /** Writes the summary that `user` asks for into `message`. */
+  readonly compact: (input: {
+    readonly history: History
+    readonly user: UserMessage
+    readonly part: CompactionPart
+    readonly model: ProviderModel
+    readonly message: AssistantMessage
+  }) => Effect.Effect<AssistantMessage>
+}
+
 /** Keeps a conversation within the model's context. */
 export class SessionCompaction extends Context.Service<
   SessionCompaction,
   {
-    /**
-     * Before a request: prunes old outputs, cuts new ones that have no room, and tells whether the rest is still too long.
-     */
-    readonly prepare: (
-      history: History,
-      model: ProviderModel,
-      size: RequestSize,
-    ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
-    /**
-     * After a service has refused the request: cuts what it was to be sent for the first time, and tells what comes next.
-     * Nothing when the context is too small for any conversation, or a summary `isDone` and has gained too little.
-     */
-    readonly shorten: (
-      history: History,
-      model: ProviderModel,
-      size: RequestSize,
-      isDone: boolean,
-    ) => Effect.Effect<"send" | "summarise" | undefined>
-    /** Writes the summary that `user` asks for into `message`. */
-    readonly compact: (input: {
-      readonly history: History
-      readonly user: UserMessage
-      readonly part: CompactionPart
-      readonly model: ProviderModel
-      readonly message: AssistantMessage
-      readonly size: RequestSize
-    }) => Effect.Effect<AssistantMessage>
+    readonly forRun: () => RunContexts
     /** After `user`, a request for a summary, has come into the turn of `prompt`. */
     readonly goOn: (input: {
       readonly history: History
@@ -189,86 +194,111 @@ const layer = Layer.effect(
       return yield* store(history, shorter)
     })
 
-    return SessionCompaction.of({
-      prepare: Effect.fn("SessionCompaction.prepare")(function* (
-        given,
-        model,
-        { context, start = settings.startTokens },
-      ) {
-        const { auto = true, prune: wanted = true } = yield* configured
-        const prunes = wanted && !Flag.KESTRUNE_DISABLE_PRUNE
-        let history = prunes ? yield* prune(given, plan(given, Date.now())) : given
-        const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model, context) : undefined
-        if (!limits || requestTokens(history, start) <= limits.request) return { history, isDue: false }
-        if (prunes) history = yield* prune(history, turnPlan(history))
-        history = yield* cutNew(history, start, limits.request)
-        return {
-          history,
-          isDue: requestTokens(history, start) > limits.request && splitHistory(history, limits).head.length > 0,
-        }
-      }),
-      shorten: Effect.fn("SessionCompaction.shorten")(function* (
+    const prepare = Effect.fn("SessionCompaction.prepare")(function* (
+      given: History,
+      model: ProviderModel,
+      { context, start = settings.startTokens }: RequestSize,
+    ) {
+      const { auto = true, prune: wanted = true } = yield* configured
+      const prunes = wanted && !Flag.KESTRUNE_DISABLE_PRUNE
+      let history = prunes ? yield* prune(given, plan(given, Date.now())) : given
+      const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model, context) : undefined
+      if (!limits || requestTokens(history, start) <= limits.request) return { history, isDue: false }
+      if (prunes) history = yield* prune(history, turnPlan(history))
+      history = yield* cutNew(history, start, limits.request)
+      return {
         history,
+        isDue: requestTokens(history, start) > limits.request && splitHistory(history, limits).head.length > 0,
+      }
+    })
+    const shorten = Effect.fn("SessionCompaction.shorten")(function* (
+      history: History,
+      model: ProviderModel,
+      { context, start = settings.startTokens }: RequestSize,
+      isDone: boolean,
+    ) {
+      const refused = requestTokens(history, start)
+      const limits = context === undefined ? undefined : yield* limitsOf(model, context)
+      if (limits && start >= limits.request) return undefined
+      const limit = Math.min(limits?.request ?? refused / 2, refused * settings.refusedShare)
+      const left = requestTokens(yield* cutNew(history, start, limit), start)
+      const isShorter = left <= refused * settings.refusedShare
+      if (isShorter && (isDone || left <= limit)) return "send"
+      return isDone ? undefined : "summarise"
+    })
+    const compact = Effect.fn("SessionCompaction.compact")(function* (
+      input: Parameters<RunContexts["compact"]>[0],
+      size: RequestSize,
+    ) {
+      const { history, user, part, model: turnModel, message } = input
+      const { sessionID } = user
+      const agent = (yield* agents.get("compaction")) ?? plainAgent
+      const model = agent.model
+        ? yield* Effect.orElseSucceed(providers.getModel(agent.model.providerID, agent.model.modelID), () => turnModel)
+        : turnModel
+      const limits = yield* surelyLimitsOf(turnModel, size.context)
+      // also when all of it would fit: somebody wants it shorter
+      const half = estimateMessages(history) / 2
+      const { tail, ...older } = splitHistory(history, {
+        request: limits.request,
+        keep: Math.min(limits.keep, half),
+      })
+      const { request: most } = yield* surelyLimitsOf(model, model === turnModel ? size.context : undefined)
+      const refused = part.overflowed ? requestTokens(history, size.start ?? settings.startTokens) : Infinity
+      const room = Math.min(most * 0.9, refused * 0.5) - estimate(agent.prompt ?? "")
+      const request = llm.stream({
+        sessionID,
         model,
-        { context, start = settings.startTokens },
-        isDone,
-      ) {
-        const refused = requestTokens(history, start)
-        const limits = context === undefined ? undefined : yield* limitsOf(model, context)
-        if (limits && start >= limits.request) return undefined
-        const limit = Math.min(limits?.request ?? refused / 2, refused * settings.refusedShare)
-        const left = requestTokens(yield* cutNew(history, start, limit), start)
-        const isShorter = left <= refused * settings.refusedShare
-        if (isShorter && (isDone || left <= limit)) return "send"
-        return isDone ? undefined : "summarise"
-      }),
-      compact: Effect.fn("SessionCompaction.compact")(function* (input) {
-        const { history, user, part, model: turnModel, message, size } = input
-        const { sessionID } = user
-        const agent = (yield* agents.get("compaction")) ?? plainAgent
-        const model = agent.model
-          ? yield* Effect.orElseSucceed(
-              providers.getModel(agent.model.providerID, agent.model.modelID),
-              () => turnModel,
-            )
-          : turnModel
-        const limits = yield* surelyLimitsOf(turnModel, size.context)
-        // also when all of it would fit: somebody wants it shorter
-        const half = estimateMessages(history) / 2
-        const { tail, ...older } = splitHistory(history, {
-          request: limits.request,
-          keep: Math.min(limits.keep, half),
-        })
-        const { request: most } = yield* surelyLimitsOf(model, model === turnModel ? size.context : undefined)
-        const refused = part.overflowed ? requestTokens(history, size.start ?? settings.startTokens) : Infinity
-        const room = Math.min(most * 0.9, refused * 0.5) - estimate(agent.prompt ?? "")
-        const request = llm.stream({
-          sessionID,
-          model,
-          agent,
-          user: { ...user, system: undefined },
-          system: [],
-          messages: [{ role: "user", content: summaryPrompt(older, Math.floor(room)) }],
-          tools: {},
-        })
+        agent,
+        user: { ...user, system: undefined },
+        system: [],
+        messages: [{ role: "user", content: summaryPrompt(older, Math.floor(room)) }],
+        tools: {},
+      })
 
-        if (tail[0]) yield* sessions.updatePart({ ...part, tail_start_id: tail[0].info.id })
-        const own = yield* sessions.updateMessage({ ...message, providerID: model.providerID, modelID: model.id })
-        const answer = yield* Effect.acquireUseRelease(
-          Effect.ignore(sessions.setCompacting({ sessionID, time: Date.now() })),
-          () => makeProcessor({ sessions, statuses, runs, model, message: own }).answer(request),
-          () => Effect.ignore(sessions.setCompacting({ sessionID })),
-        )
-        if (answer.error) return answer
-        const written = yield* sessions.message({ sessionID, messageID: answer.id })
-        if (!textOf(written?.parts ?? []))
-          return yield* sessions.updateMessage({
-            ...answer,
-            error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
-          })
-        yield* forgetOthers(sessionID, tail)
-        return answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
-      }),
+      if (tail[0]) yield* sessions.updatePart({ ...part, tail_start_id: tail[0].info.id })
+      const own = yield* sessions.updateMessage({ ...message, providerID: model.providerID, modelID: model.id })
+      const answer = yield* Effect.acquireUseRelease(
+        Effect.ignore(sessions.setCompacting({ sessionID, time: Date.now() })),
+        () => makeProcessor({ sessions, statuses, runs, model, message: own }).answer(request),
+        () => Effect.ignore(sessions.setCompacting({ sessionID })),
+      )
+      if (answer.error) return answer
+      const written = yield* sessions.message({ sessionID, messageID: answer.id })
+      if (!textOf(written?.parts ?? []))
+        return yield* sessions.updateMessage({
+          ...answer,
+          error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
+        })
+      yield* forgetOthers(sessionID, tail)
+      return answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
+    })
+
+    return SessionCompaction.of({
+      forRun: () => {
+        const sizes = new Map<string, RequestSize>()
+        const learn = ({ id }: ProviderModel, size: RequestSize) => {
+          const known = sizes.get(id)
+          const learnt = { start: size.start ?? known?.start, context: size.context ?? known?.context }
+          sizes.set(id, learnt)
+          return learnt
+        }
+        return {
+          prepare: (history, model) => prepare(history, model, learn(model, { start: startTokens(history) })),
+          leaveRoom: (model, before) => {
+            const { context } = model.limit
+            if (!(context > 0 && context < settings.smallContext)) return Effect.void
+            const start = estimate(JSON.stringify(before))
+            if (start <= context) return Effect.void
+            learn(model, { start })
+            const message = `${start} tokens stand before each conversation, and the model's context holds only ${context}`
+            return Effect.fail({ name: "ContextOverflowError", data: { message } })
+          },
+          refused: (history, model, { message, isDone }) =>
+            shorten(history, model, learn(model, { context: namedLimit(message) }), isDone),
+          compact: (input) => compact(input, learn(input.model, {})),
+        }
+      },
       goOn: Effect.fn("SessionCompaction.goOn")(function* ({ history, user, prompt, isSummarised }) {
         const { sessionID, id: messageID } = user
         const request = yield* sessions.message({ sessionID, messageID })

@@ -11,7 +11,6 @@ import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { strategyAgent } from "../../../contract/strategy.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
-import { namedLimit } from "../../llm/overflow.ts"
 import { lastRoundReminder, lateServersReminder, studioRestsReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
@@ -56,8 +55,7 @@ import type { PromptOps, Turn } from "../turn.ts"
 import { askForCall } from "./ask-for-call.ts"
 import { SessionBranches, sessionBranchesNode } from "./branches.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
-import type { RequestSize } from "./compaction.ts"
-import { estimate, startTokens } from "./context-size.ts"
+import type { RunContexts } from "./compaction.ts"
 import { transcript } from "./context-size.ts"
 import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
@@ -99,8 +97,7 @@ interface Run {
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
   current?: MessageID
-  /** By the model's id. */
-  readonly sizes: Map<string, RequestSize>
+  readonly contexts: RunContexts
   readonly repeats: RepeatedCalls
 }
 
@@ -283,17 +280,7 @@ const layer = Layer.effect(
         const conversation = toModelMessages(messages, model)
         const available = yield* tools.forTurn(turn)
         if (!lastWord) offered = Object.keys(available)
-        const { context } = model.limit
-        const start = context > 0 && context < settings.smallContext ? estimate(JSON.stringify([system, available])) : 0
-        if (start > context) {
-          run.sizes.set(model.id, { start })
-          return yield* Effect.fail<MessageError>({
-            name: "ContextOverflowError",
-            data: {
-              message: `${start} tokens stand before each conversation, and the model's context holds only ${context}`,
-            },
-          })
-        }
+        yield* run.contexts.leaveRoom(model, [system, available])
         const late = yield* mcp.pending()
         const studioRests = yield* mcpCalls.studioRests({ sessionID: session.id, messages })
         const result = format?.type === "json_schema" && {
@@ -401,10 +388,7 @@ const layer = Layer.effect(
       )
       if (!found) return undefined
       const [agent, model] = found
-      const known = run.sizes.get(model.id)
-      const size = { ...known, start: startTokens(step.history) ?? known?.start }
-      run.sizes.set(model.id, size)
-      const { history, isDue } = yield* compactions.prepare(step.history, model, size)
+      const { history, isDue } = yield* run.contexts.prepare(step.history, model)
       if (isDue && !isCompacted) {
         yield* Effect.andThen(withdraw, compactFirst(step, false))
         return undefined
@@ -418,10 +402,8 @@ const layer = Layer.effect(
       const end = yield* orFault(step, said.end, said.offered)
       if (!end) return undefined
       if (end.error?.name === "ContextOverflowError") {
-        const learnt = run.sizes.get(model.id)
-        const named = { ...learnt, context: namedLimit(end.error.data.message) ?? learnt?.context }
-        run.sizes.set(model.id, named)
-        const next = yield* compactions.shorten(history, model, named, isCompacted)
+        const refusal = { message: end.error.data.message, isDone: isCompacted }
+        const next = yield* run.contexts.refused(history, model, refusal)
         if (yield* makeRoom(step, end, next)) return undefined
       }
       yield* report(end)
@@ -438,9 +420,7 @@ const layer = Layer.effect(
       const own = part.auto ? undefined : unfinished(run, history)
       const prompt = part.auto ? user : own?.info
       const kept = own ? yield* sessions.updatePart({ ...part, rounds: roundsOf(history, own) }) : part
-      const summary =
-        model &&
-        (yield* compactions.compact({ history, user, part: kept, model, message, size: run.sizes.get(model.id) ?? {} }))
+      const summary = model && (yield* run.contexts.compact({ history, user, part: kept, model, message }))
       if (summary) yield* report(summary)
       const isSummarised = summary !== undefined && !summary.error
       // the task needs no summary that only the user has asked for
@@ -588,7 +568,7 @@ const layer = Layer.effect(
         promptOps,
         turns: new Set(),
         closing: [],
-        sizes: new Map(),
+        contexts: compactions.forRun(),
         repeats: makeRepeatedCalls(),
         news: yield* Queue.sliding<MessageID>(1),
         over: yield* Deferred.make<void>(),
