@@ -69,7 +69,7 @@ const row = async (name: string) =>
 test("the dialog stays on its tab when the server changes under it, and works with the route's server", async () => {
   const { app, changes } = await start()
   app().open()
-  await (await row("keyless")).findByRole("button", { name: "Connect" }, wait)
+  await (await row("keyless")).findByRole("button", { name: "Connect: keyless" }, wait)
   expect((await row("written")).queryByRole("button")).toBeNull()
   await row("fake.invalid")
 
