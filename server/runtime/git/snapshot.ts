@@ -153,7 +153,7 @@ export class Snapshot extends Context.Service<
     /** Changes nothing yet. `undone` is an earlier undo, which ends with this one. Nothing when there are no snapshots. */
     readonly planUndo: (input: {
       readonly patches: ReadonlyArray<Patch>
-      /** When the work that goes back began. */
+      /** When the work that goes back began. Without it the question is only which files would. */
       readonly since?: number
       /** When its commands ran. */
       readonly runs?: ReadonlyArray<Run>
@@ -630,7 +630,7 @@ const plan = Effect.fnUntraced(function* (
     planUndo({ changes, undone: earlier, keep: new Set([...keep, ...(joined?.files ?? [])]) }, now, folders, mergeOut),
   )
   const own = new Set(changes.map(({ file }) => file))
-  const unseen = hasGit(store) && runs.length ? yield* unseenChanges(store, runs) : undefined
+  const unseen = hasGit(store) && runs.length && since !== undefined ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
   const index = hasGit(store)
     ? yield* planIndex(store, { own, runs, kept, moves: moved, earlier: undone?.index })

@@ -448,8 +448,12 @@ const layer = Layer.effect(
         const session = yield* sessions.get(input.sessionID)
         const target = yield* targetOf(input)
         if (!target) return []
-        const patches = patchesOf(target.after)
-        const undo = yield* snapshots.planUndo({ patches, undone: undoneBy(session), keep: keptWith(session) })
+        const undo = yield* snapshots.planUndo({
+          patches: patchesOf(target.after),
+          runs: runsOf(target.taken, target.after),
+          undone: undoneBy(session),
+          keep: keptWith(session),
+        })
         return undo?.files ?? []
       }),
       unrevert: Effect.fn("SessionRevert.unrevert")(function* ({ sessionID }) {

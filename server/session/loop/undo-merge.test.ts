@@ -22,7 +22,6 @@ const lines = (...changed: ReadonlyArray<readonly [at: number, text: string]>) =
 const parted = async () => {
   const { directory, clone, remove } = makeRepository()
   made.push(remove)
-  const place = { GIT_CONFIG_GLOBAL: "/dev/null" }
   const commit = (folder: string, message: string) => {
     git(folder, "add", "--all")
     git(folder, "commit", "--quiet", `--message=${message}`)
@@ -53,6 +52,9 @@ const parted = async () => {
   const isMerging = () => existsSync(join(directory, ".git/MERGE_HEAD"))
   const undo = async (turn: { parentID: string }, keep: string[] = []) =>
     (await client.session.revert({ sessionID, messageID: turn.parentID, keep } as never)).data.revert
+  /** What the window asks about first. */
+  const goesBack = async ({ parentID: messageID }: { parentID: string }) =>
+    (await client.session.revertFiles({ sessionID, messageID } as never)).data
   const redo = () => client.session.unrevert({ sessionID })
   /** What the next one does who knows nothing of merges. */
   const finish = (all: boolean) => {
@@ -80,7 +82,7 @@ const parted = async () => {
     ])
     expect(git(directory, "fsck", "--no-dangling", "--no-progress")).toBe("")
   }
-  return { directory, prompt, requests, state, isMerging, undo, redo, finish, expectBoth, read, place }
+  return { directory, prompt, requests, state, isMerging, goesBack, undo, redo, finish, expectBoth, read }
 }
 const pull = bash("git pull --quiet --no-rebase --no-edit")
 const solve =
@@ -148,12 +150,13 @@ test.each([
   ["a rebase in two turns", ["git pull --quiet --rebase", "", finishRebase]],
   ["a rebase that has stopped", ["git pull --quiet --rebase"]],
 ])("%s keeps its files, and the turn's others go back", async (_, commands) => {
-  const { directory, prompt, state, undo, redo, finish, expectBoth, read } = await parted()
+  const { goesBack, directory, prompt, state, undo, redo, finish, expectBoth, read } = await parted()
   const turns = [commands.slice(0, commands.indexOf("") >>> 0), commands.slice((commands.indexOf("") >>> 0) + 1)]
   const own = bash("echo agent > agent.txt")
   const done = []
   for (const lines of turns) if (lines.length) done.push(await prompt("go", ...lines.map(bash), own, say("Done")))
   const after = state()
+  expect(await goesBack(done[0]!)).toEqual(["agent.txt"])
   for (const turn of done.toReversed()) {
     const record = await undo(turn)
     if (turn === done.at(-1)) expect(record?.kept).toContain("shared.txt")
