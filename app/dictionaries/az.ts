@@ -1113,7 +1113,7 @@ export const dict = {
     "Onlar kestrune.json faylında yazılır: layihədə və ya bütün layihələr üçün {{folder}} qovluğunda. Məsələn:",
   "corvane.session.unanswered": "Cavab gəlmədi: yenidən göndərin",
   "corvane.update.folderProtected":
-    "Corvane yazıla bilməyən qovluqdadır. Onu öz qovluğunuza köçürün və ya yeni versiyanı əl ilə açın.",
+    "Corvane yazıla bilməyən qovluqdadır. Onu öz qovluğunuza köçürün və ya yeni versiyanı arxivdən özünüz çıxarın.",
   "desktop.dialog.allFiles": "Bütün fayllar",
   "error.page.description.session": "Bu sessiyanı yükləmək mümkün olmadı. Layihələriniz və söhbətləriniz qorunub.",
   "notification.question.title": "Agentin sualı var",

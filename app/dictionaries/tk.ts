@@ -1131,7 +1131,7 @@ export const dict = {
     "Olar kestrune.json faýlynda ýazylýar: taslamada ýa-da ähli taslamalar üçin {{folder}} papkasynda. Meselem:",
   "corvane.session.unanswered": "Jogap gelmedi: täzeden iberiň",
   "corvane.update.folderProtected":
-    "Corvane ýazyp bolmaýan papkada ýerleşýär. Ony öz papkaňyza geçiriň ýa-da täze wersiýany eliňiz bilen açyň.",
+    "Corvane ýazyp bolmaýan papkada ýerleşýär. Ony öz papkaňyza geçiriň ýa-da täze wersiýany arhiwden özüňiz çykaryň.",
   "desktop.dialog.allFiles": "Ähli faýllar",
   "error.page.description.session": "Bu sessiýany ýükläp bolmady. Taslamalaryňyz we söhbetleriňiz abat.",
   "notification.question.title": "Agentiň soragy bar",

@@ -1131,7 +1131,7 @@ export const dict = {
     "Ular kestrune.json faylida yoziladi: loyihada yoki barcha loyihalar uchun {{folder}} jildida. Masalan:",
   "corvane.session.unanswered": "Javob kelmadi: qayta yuboring",
   "corvane.update.folderProtected":
-    "Corvane yozib bo'lmaydigan jildda turibdi. Uni o'z jildingizga ko'chiring yoki yangi versiyani qo'lda oching.",
+    "Corvane yozib bo'lmaydigan jildda turibdi. Uni o'z jildingizga ko'chiring yoki yangi versiyani arxivdan o'zingiz chiqaring.",
   "desktop.dialog.allFiles": "Barcha fayllar",
   "error.page.description.session": "Bu sessiyani yuklab bo'lmadi. Loyihalaringiz va suhbatlaringiz saqlangan.",
   "notification.question.title": "Agentda savol bor",

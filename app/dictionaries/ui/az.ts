@@ -216,8 +216,8 @@ export const dict = {
   "ui.fileViewer.deletedLine": "Silinmiş sətir {{line}}: {{text}}",
   "ui.fileViewer.chosenLines": "{{start}}–{{end}} sətirləri",
   "ui.fileMedia.noLineDiff.tooLarge":
-    "Bu gedişdə dəyişikliklər sətirləri burada göstərmək üçün çox böyükdür. Onlara “Commit edilməmiş dəyişikliklər” bölməsində baxın.",
-  "ui.lineComment.gone": "onun sətirləri artıq yoxdur",
+    "Bu gedişdə dəyişikliklər həddən artıq çoxdur, sətirlər burada göstərilmir. Onlara “Commit edilməmiş dəyişikliklər” bölməsində baxın.",
+  "ui.lineComment.gone": "artıq olmayan sətirlər",
   "ui.message.closed": "Kəsildi: Corvane bağlandı",
   "ui.message.revertMessage": "Bu mesajı və ondan sonrakı hər şeyi geri al",
   "ui.messagePart.activity.commands.one": "{{count}} əmr",

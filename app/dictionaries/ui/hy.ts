@@ -216,8 +216,8 @@ export const dict = {
   "ui.fileViewer.deletedLine": "Ջնջված տող {{line}}՝ {{text}}",
   "ui.fileViewer.chosenLines": "Տողեր {{start}}-ից {{end}}",
   "ui.fileMedia.noLineDiff.tooLarge":
-    "Այս փուլում չափազանց շատ բան է փոխվել, որ տողերը ցուցադրվեն այստեղ։ Դրանք կգտնեք «Առանց քոմիթի փոփոխություններ» բաժնում։",
-  "ui.lineComment.gone": "դրա տողերն այլևս չկան",
+    "Այս փուլում չափազանց շատ բան է փոխվել, ուստի տողերն այստեղ չեն ցուցադրվում։ Դրանք կգտնեք «Առանց քոմիթի փոփոխություններ» բաժնում։",
+  "ui.lineComment.gone": "տողեր, որոնք այլևս չկան",
   "ui.message.closed": "Ընդհատվել է՝ Corvane-ը փակվել է",
   "ui.message.revertMessage": "Հետարկել այս հաղորդագրությունը և դրանից հետո եղած ամեն ինչ",
   "ui.messagePart.activity.commands.one": "{{count}} հրաման",

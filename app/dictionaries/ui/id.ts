@@ -210,7 +210,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "Baris {{start}} sampai {{end}}",
   "ui.fileMedia.noLineDiff.tooLarge":
     "Giliran ini mengubah terlalu banyak untuk ditampilkan per baris di sini. Lihat di “Perubahan yang belum di-commit”.",
-  "ui.lineComment.gone": "barisnya sudah tidak ada",
+  "ui.lineComment.gone": "baris yang sudah tidak ada",
   "ui.message.closed": "Terputus: Corvane ditutup",
   "ui.message.revertMessage": "Urungkan pesan ini dan semua sesudahnya",
   "ui.messagePart.activity.commands.other": "{{count}} perintah",

@@ -211,7 +211,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "{{start}}～{{end}} 行目",
   "ui.fileMedia.noLineDiff.tooLarge":
     "このターンの変更は多すぎるため、ここでは行を表示できません。「未コミットの変更」で確認できます。",
-  "ui.lineComment.gone": "該当する行はもうありません",
+  "ui.lineComment.gone": "なくなった行",
   "ui.message.closed": "中断: Corvaneが終了しました",
   "ui.message.revertMessage": "このメッセージ以降をすべて取り消す",
   "ui.messagePart.activity.commands.other": "{{count}}件のコマンド",

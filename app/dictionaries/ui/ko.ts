@@ -211,7 +211,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "{{start}}~{{end}}행",
   "ui.fileMedia.noLineDiff.tooLarge":
     "이번 턴에서 바뀐 내용이 너무 많아 여기에 줄을 표시할 수 없습니다. ‘커밋되지 않은 변경 사항’에서 볼 수 있습니다.",
-  "ui.lineComment.gone": "해당 줄이 더 이상 없음",
+  "ui.lineComment.gone": "없어진 줄",
   "ui.message.closed": "중단됨: Corvane이 종료되었습니다",
   "ui.message.revertMessage": "이 메시지와 이후의 모든 내용 되돌리기",
   "ui.messagePart.activity.commands.other": "명령어 {{count}}개",
@@ -237,11 +237,11 @@ export const dict = {
   "ui.toolWords.notInFile": "바꿀 텍스트가 파일에 없습니다",
   "ui.toolWords.openOrder": "주문이 접수되었을 수 있습니다. 스튜디오에서 확인하세요",
   "ui.toolWords.preview": "미리 보기는 채팅에 있는 버튼으로 엽니다.",
-  "ui.toolWords.previewElsewhere": "로컬 서버가 {{address}}(으)로 연결합니다.",
+  "ui.toolWords.previewElsewhere": "로컬 서버가 다음 주소로 연결합니다: {{address}}.",
   "ui.toolWords.previewNoAddress": "에이전트가 로컬 주소도, 프로젝트의 HTML 파일도 지정하지 않았습니다.",
   "ui.toolWords.previewNoFile": "HTML 파일이 없거나 비어 있거나 프로젝트 밖에 있습니다.",
   "ui.toolWords.previewNoPage": "로컬 서버의 이 주소에는 페이지가 없습니다.",
   "ui.toolWords.slow": "시간이 너무 오래 걸렸습니다",
-  "ui.toolWords.status": "페이지가 오류 {{status}}을(를) 반환했습니다",
+  "ui.toolWords.status": "페이지가 오류로 응답했습니다: {{status}}",
   "ui.toolWords.unread": "에이전트가 먼저 파일을 읽어야 합니다",
 }

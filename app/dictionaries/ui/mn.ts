@@ -218,7 +218,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "{{start}}–{{end}}-р мөр",
   "ui.fileMedia.noLineDiff.tooLarge":
     "Энэ ээлжид өөрчлөлт хэт их тул мөрүүдийг энд харуулах боломжгүй. “Коммит хийгээгүй өөрчлөлтүүд” хэсгээс харна уу.",
-  "ui.lineComment.gone": "мөрүүд нь байхгүй болсон",
+  "ui.lineComment.gone": "байхгүй болсон мөрүүд",
   "ui.message.closed": "Тасалдсан: Corvane хаагдсан",
   "ui.message.revertMessage": "Энэ зурвас болон түүнээс хойшхи бүхнийг буцаах",
   "ui.messagePart.activity.commands.one": "{{count}} тушаал",

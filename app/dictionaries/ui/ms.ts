@@ -210,7 +210,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "Baris {{start}} hingga {{end}}",
   "ui.fileMedia.noLineDiff.tooLarge":
     "Giliran ini mengubah terlalu banyak untuk dipaparkan baris demi baris di sini. Lihat dalam “Perubahan belum dikomit”.",
-  "ui.lineComment.gone": "barisnya sudah tiada",
+  "ui.lineComment.gone": "baris yang sudah tiada",
   "ui.message.closed": "Terputus: Corvane telah ditutup",
   "ui.message.revertMessage": "Buat asal mesej ini dan semua selepasnya",
   "ui.messagePart.activity.commands.other": "{{count}} arahan",

@@ -218,7 +218,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "Сатрҳои {{start}} то {{end}}",
   "ui.fileMedia.noLineDiff.tooLarge":
     "Тағйироти ин навбат барои нишон додани сатрҳо дар ин ҷо аз ҳад зиёд аст. Онҳоро дар «Тағйироти бе коммит» бинед.",
-  "ui.lineComment.gone": "сатрҳои он дигар нестанд",
+  "ui.lineComment.gone": "сатрҳое, ки дигар нестанд",
   "ui.message.closed": "Канда шуд: Corvane пӯшида шуд",
   "ui.message.revertMessage": "Бекор кардани ин паём ва ҳар чизи баъди он",
   "ui.messagePart.activity.commands.one": "{{count}} фармон",

@@ -216,8 +216,8 @@ export const dict = {
   "ui.fileViewer.deletedLine": "Pozulan setir {{line}}: {{text}}",
   "ui.fileViewer.chosenLines": "{{start}}–{{end}} setirler",
   "ui.fileMedia.noLineDiff.tooLarge":
-    "Bu nobatda üýtgeşmeler setirlerini şu ýerde görkezmek üçin aşa köp. Olary “Kommit edilmedik üýtgeşmeler” bölüminde görüň.",
-  "ui.lineComment.gone": "onuň setirleri indi ýok",
+    "Bu nobatda üýtgeşmeler aşa köp, olaryň setirleri bu ýerde görkezilmeýär. Olary “Kommit edilmedik üýtgeşmeler” bölüminde görüň.",
+  "ui.lineComment.gone": "indi ýok setirler",
   "ui.message.closed": "Kesildi: Corvane ýapyldy",
   "ui.message.revertMessage": "Bu habary we ondan soňky ähli zady yza gaýtaryň",
   "ui.messagePart.activity.commands.one": "{{count}} buýruk",

@@ -217,8 +217,8 @@ export const dict = {
   "ui.fileViewer.deletedLine": "O'chirilgan {{line}}-qator: {{text}}",
   "ui.fileViewer.chosenLines": "{{start}}–{{end}}-qatorlar",
   "ui.fileMedia.noLineDiff.tooLarge":
-    "Bu navbatda o'zgarishlar satrlarini bu yerda ko'rsatish uchun juda ko'p. Ularni “Kommit qilinmagan o'zgarishlar” bo'limida ko'ring.",
-  "ui.lineComment.gone": "uning satrlari endi yo'q",
+    "Bu navbatda o'zgarishlar juda ko'p, ularning satrlari bu yerda ko'rsatilmaydi. Ularni “Kommit qilinmagan o'zgarishlar” bo'limida ko'ring.",
+  "ui.lineComment.gone": "endi mavjud bo'lmagan satrlar",
   "ui.message.closed": "Uzildi: Corvane yopildi",
   "ui.message.revertMessage": "Bu xabarni va undan keyingi hamma narsani bekor qilish",
   "ui.messagePart.activity.commands.one": "{{count}} ta buyruq",

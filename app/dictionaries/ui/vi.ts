@@ -210,7 +210,7 @@ export const dict = {
   "ui.fileViewer.chosenLines": "Dòng {{start}} đến {{end}}",
   "ui.fileMedia.noLineDiff.tooLarge":
     "Lượt này thay đổi quá nhiều nên không thể hiển thị từng dòng ở đây. Bạn có thể xem trong “Thay đổi chưa commit”.",
-  "ui.lineComment.gone": "các dòng này không còn nữa",
+  "ui.lineComment.gone": "các dòng không còn nữa",
   "ui.message.closed": "Bị gián đoạn: Corvane đã đóng",
   "ui.message.revertMessage": "Hoàn tác tin nhắn này và mọi thứ sau đó",
   "ui.messagePart.activity.commands.other": "{{count}} lệnh",

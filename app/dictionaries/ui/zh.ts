@@ -209,7 +209,7 @@ export const dict = {
   "ui.fileViewer.deletedLine": "删除的第 {{line}} 行：{{text}}",
   "ui.fileViewer.chosenLines": "第 {{start}} 至 {{end}} 行",
   "ui.fileMedia.noLineDiff.tooLarge": "本轮更改太多，无法在此逐行显示。可在“未提交的更改”中查看。",
-  "ui.lineComment.gone": "对应的行已不存在",
+  "ui.lineComment.gone": "已不存在的行",
   "ui.message.closed": "已中断：Corvane 已关闭",
   "ui.message.revertMessage": "撤销此消息及其后的所有内容",
   "ui.messagePart.activity.commands.other": "{{count}} 条命令",

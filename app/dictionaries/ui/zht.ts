@@ -209,7 +209,7 @@ export const dict = {
   "ui.fileViewer.deletedLine": "刪除的第 {{line}} 行：{{text}}",
   "ui.fileViewer.chosenLines": "第 {{start}} 至 {{end}} 行",
   "ui.fileMedia.noLineDiff.tooLarge": "本回合變更太多，無法在此逐行顯示。可在「未提交的變更」中查看。",
-  "ui.lineComment.gone": "對應的行已不存在",
+  "ui.lineComment.gone": "已不存在的行",
   "ui.message.closed": "已中斷：Corvane 已關閉",
   "ui.message.revertMessage": "復原此訊息及其後的所有內容",
   "ui.messagePart.activity.commands.other": "{{count}} 個命令",
