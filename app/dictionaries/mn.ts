@@ -1017,7 +1017,7 @@ export const dict = {
   "corvane.dialog.archive.restore": "Сэргээх",
   "corvane.activity.sending": "Таны зурвасыг илгээж байна",
   "corvane.activity.stop": "Агентыг зогсоох",
-  "corvane.agents.away": "{{agent}} · боломжгүй",
+  "corvane.agents.away": "{{agent}} · ашиглах боломжгүй",
   "corvane.agents.away.description":
     "Энэ агентын файл алга эсвэл алдаатай байна. Файлыг буцааж тавих эсвэл өөр агент сонгоно уу.",
   "corvane.agents.next": "{{agent}}: шинэ зурваст",

@@ -1110,7 +1110,7 @@ export const dict = {
   "corvane.dialog.archive.done": "Arhiwde",
   "corvane.dialog.archive.restore": "Dikeldiň",
   "corvane.activity.sending": "Habaryňyzy iberýär",
-  "corvane.activity.stop": "Agenti saklaň",
+  "corvane.activity.stop": "Agenti duruzyň",
   "corvane.agents.away": "{{agent}} · elýeterli däl",
   "corvane.agents.away.description":
     "Bu agentiň faýly ýok ýa-da onda ýalňyşlyk bar. Faýly yzyna getiriň ýa-da başga agent saýlaň.",
