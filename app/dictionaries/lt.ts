@@ -198,7 +198,7 @@ export const dict = {
   "wsl.server.label": "WSL",
   "command.category.provider": "Teikėjas",
   "command.category.server": "Serveris",
-  "command.category.theme": "tema",
+  "command.category.theme": "Tema",
   "command.category.language": "Kalba",
   "command.category.workspace": "Darbo sritis",
   "command.project.index": "Perjunkite į projektą {{index}}",

@@ -1984,7 +1984,7 @@ export const dict = {
   "corvane.strategy.fault.missing": "Projede böyle bir dosya veya klasör yok. Başka birini seçin.",
   "corvane.strategy.fault.outside": "Strateji yalnızca proje içinde çalışabilir. Başka bir dosya veya klasör seçin.",
   "corvane.trust.address": "Bağlanılan adres",
-  "corvane.trust.close": "Açma",
+  "corvane.trust.close": "Projeyi açma",
   "corvane.trust.command": "Projeye güven…",
   "corvane.trust.environment": "Alınan değişkenler",
   "corvane.trust.hint":
@@ -2000,7 +2000,7 @@ export const dict = {
   "corvane.trust.undo": "Geri almayı kapatır",
   "corvane.trust.without": "Onlar olmadan aç",
   "corvane.update.folderProtected":
-    "Corvane, yazılamayan bir klasörde duruyor. Onu kendi klasörünüze taşıyın veya yeni sürümü elle açın.",
+    "Corvane, yazılamayan bir klasörde duruyor. Onu kendi klasörünüze taşıyın veya yeni sürümün arşivini elle açın.",
   "corvane.workbook.long": "Çok fazla veri içeriyor. Dosyada yalnızca gereken sayfaları veya satırları bırakın.",
   "desktop.dialog.allFiles": "Tüm dosyalar",
   "dialog.directory.create": "Bu klasörü oluştur",

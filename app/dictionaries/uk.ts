@@ -2030,7 +2030,7 @@ export const dict = {
   "session.revertDock.none": "Скасованих повідомлень більше немає",
   "session.revertDock.packages": "Установлені пакети залишилися: установіть їх заново",
   "session.revertDock.rebasing":
-    "Перебазування ще триває. «git rebase --abort» перерве його й прибере незакомічені зміни",
+    "Перебазування ще триває. «git rebase --abort» перерве його й прибере зміни без коміту",
   "session.revertDock.restoreTo": "Відновити до цього місця",
   "session.revertFiles.shared": "У цей час працювала й команда іншої сесії: можливо, це її файл.",
   "settings.permissions.tool.code_mode.description": "Агент хоче викликати підключені інструменти зі скрипту.",
