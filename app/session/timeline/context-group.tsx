@@ -43,8 +43,8 @@ export const ContextToolGroup = (props: {
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
-    // beside commands the words name what there is, and otherwise what the agent has got
-    const isCounted = ({ state }: ToolPart) => (hasCommands() ? !refusalOf(state) : state.status === "completed")
+    // "2 files read" is said of what has been read, also while the user is asked about a third one
+    const isCounted = ({ state }: ToolPart) => !refusalOf(state) && (hasCommands() || !isBusy(state.status))
     const { read, search, list, run, other } = contextToolSummary(props.parts.filter(isCounted))
     if (hasCommands())
       return [
