@@ -169,7 +169,7 @@ export const dict = {
   "session.revertDock.conflicts.other": "{{count}} files are in conflict again",
   "session.revertDock.packages": "The installed packages stay: install them anew",
   "session.revertDock.rebasing":
-    "A rebase is still in progress. “git rebase --abort” ends it, and takes changes along that aren't committed",
+    "A rebase is still in progress. “git rebase --abort” ends it and discards what isn't committed",
   "session.revertDock.history": "Git isn't set back. Before that: {{head}}",
   "session.revertDock.unsure": "Changes to files may remain",
   "session.redo.kept.one": "{{count}} file stays without its change: you have edited it since",

@@ -22,7 +22,7 @@ export const dict = {
   "corvane.activity.permission": "Нужно разрешение",
   "corvane.activity.retry": "Подключается заново",
   "corvane.activity.writing": "Пишет ответ",
-  "corvane.activity.sending": "Отправляет сообщение",
+  "corvane.activity.sending": "Отправляем сообщение",
   "corvane.activity.response": "Ждёт модель",
   "corvane.permission.replyFailed": "Ответ не дошёл до агента. Попробуй ещё раз.",
   "corvane.permission.further": "Потом ещё {{count}}",
@@ -179,7 +179,7 @@ export const dict = {
   "session.revertDock.conflicts.other": "{{count}} файла снова в конфликте",
   "session.revertDock.packages": "Установленные пакеты остались прежними: установи их заново",
   "session.revertDock.rebasing":
-    "Перебазирование ещё идёт. «git rebase --abort» закончит его и уберёт незакоммиченные изменения",
+    "Перебазирование ещё идёт. «git rebase --abort» закончит его и сотрёт незакоммиченные изменения",
   "session.revertDock.history": "Git остался как есть. До этого: {{head}}",
   "session.revertDock.unsure": "Изменения в файлах могли остаться",
   "session.redo.kept.one": "{{count}} файл остался без изменения: ты правил его после отмены",

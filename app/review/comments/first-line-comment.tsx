@@ -25,8 +25,8 @@ export interface AnchorProps {
 
 export interface CommentProps {
   comment: string
-  /** The label of the range. */
-  selection: string
+  /** The label of the range, as long as the file has its lines. */
+  selection: string | undefined
   actions?: JSX.Element
 }
 
@@ -80,6 +80,10 @@ export const LineCommentAnchor = (props: ParentProps<AnchorProps>) => {
 export const FirstLineComment = (props: AnchorProps & CommentProps) => {
   const { t } = useI18n()
   const actions = children(() => props.actions)
+  const place = () =>
+    props.selection === undefined
+      ? t("ui.lineComment.gone")
+      : t("ui.lineComment.label.prefix") + props.selection + t("ui.lineComment.label.suffix")
   return (
     <LineCommentAnchor {...props} variant="default" hideButton={props.inline}>
       <div data-slot="line-comment-content">
@@ -91,9 +95,7 @@ export const FirstLineComment = (props: AnchorProps & CommentProps) => {
             <div data-slot="line-comment-tools">{actions()}</div>
           </Show>
         </div>
-        <div data-slot="line-comment-label">
-          {t("ui.lineComment.label.prefix") + props.selection + t("ui.lineComment.label.suffix")}
-        </div>
+        <div data-slot="line-comment-label">{place()}</div>
       </div>
     </LineCommentAnchor>
   )

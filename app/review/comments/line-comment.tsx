@@ -9,6 +9,7 @@ type Frame = Pick<AnchorProps, "id" | "class">
 
 export const LineComment = (props: CommentProps & Frame & Pick<AnchorProps, "onMouseEnter" | "onClick">) => {
   installLineCommentStyles()
+  const { t } = useI18n()
   const actions = children(() => props.actions)
   return (
     <div
@@ -24,7 +25,7 @@ export const LineComment = (props: CommentProps & Frame & Pick<AnchorProps, "onM
           <div data-slot="line-comment-v2-text" translate="no">
             {props.comment}
           </div>
-          <div data-slot="line-comment-v2-meta">{props.selection}</div>
+          <div data-slot="line-comment-v2-meta">{props.selection ?? t("ui.lineComment.gone")}</div>
         </div>
         <Show when={actions()}>
           <div data-slot="line-comment-v2-tools">{actions()}</div>
