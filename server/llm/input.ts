@@ -17,6 +17,8 @@ export interface LLMInput {
   readonly messages: ReadonlyArray<ModelMessage>
   /** Calls run when the answer is complete, all at the same time; their results are events of the stream. */
   readonly tools: ModelTools
+  /** Hears of a call that none of them takes, before the calls behind it begin. */
+  readonly onUntaken?: ((tool: string) => void) | undefined
   readonly toolChoice?: "auto" | "required" | "none" | undefined
   /** A title or a name: a short answer without the user's choice of reasoning. */
   readonly small?: boolean | undefined

@@ -14,7 +14,7 @@ import { withoutCredentials } from "./credentials.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { failureOf } from "./failure.ts"
-import type { LLMInput, ModelTools } from "./input.ts"
+import type { LLMInput, ModelTool, ModelTools } from "./input.ts"
 import { LLMClient, llmClientNode } from "./native/client.ts"
 import { prepare } from "./prepare.ts"
 import type { PreparedRequest } from "./prepare.ts"
@@ -61,7 +61,14 @@ const layer = Layer.effect(
         const { nativeStream, statusWithFetch } = yield* Effect.promise(() => import("./native/native-path.ts"))
         const status = statusWithFetch(target, provider.options.fetch)
         if (status.type === "supported") {
-          const around = { toolChoice, environment: yield* environment.all(), llmClient, abort: abort.signal }
+          const { onUntaken } = input
+          const around = {
+            toolChoice,
+            onUntaken,
+            environment: yield* environment.all(),
+            llmClient,
+            abort: abort.signal,
+          }
           return Stream.mapError(nativeStream({ ...target, ...prepared, ...status, ...around }), told)
         }
         yield* Effect.logInfo("native model client not used", { providerID: provider.id, reason: status.reason })
@@ -73,11 +80,12 @@ const layer = Layer.effect(
       const { sdkKey, dialect } = traitsOf(model.api.npm)
       const queue = yield* Queue.unbounded<LLMEvent, unknown>()
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
+      const calls: LanguageModelV4ToolCall[] = []
       const { stream } = ai.streamText({
-        model: ai.wrapLanguageModel({ model: language, middleware: readRightly(model, Object.keys(tools)) }),
+        model: ai.wrapLanguageModel({ model: language, middleware: readRightly(model, Object.keys(tools), calls) }),
         allowSystemInMessages: true, // system messages carry marks for the provider's cache
         messages: ProviderTransform.message(messages, model, options),
-        tools: toolSet(tools, model, ai),
+        tools: toolSet(tellingUntaken(tools, calls, input.onUntaken), model, ai),
         ...(toolChoice && { toolChoice }),
         ...defined({ ...sampling, maxOutputTokens: answerLength(params) }),
         providerOptions: providerOptions(model, options) as NonNullable<ModelMessage["providerOptions"]>,
@@ -120,8 +128,28 @@ export const library = Effect.promise(async () => {
   return { jsonSchema, streamText, wrapLanguageModel }
 })
 
-/** The calls of an answer are made when it is complete, and only then. Models spell their names as they like. */
-const readRightly = ({ api }: ProviderModel, tools: ReadonlyArray<string>): LanguageModelMiddleware => ({
+/** The library makes the calls in their order, and passes over those that no tool takes. */
+const tellingUntaken = (tools: ModelTools, calls: LanguageModelV4ToolCall[], tell: LLMInput["onUntaken"]): ModelTools =>
+  Object.fromEntries(
+    Object.entries(tools).map(([name, tool]) => {
+      const execute: ModelTool["execute"] = (args, call) => {
+        const before = calls.splice(0, calls.findIndex(({ toolCallId }) => toolCallId === call.toolCallId) + 1)
+        for (const { toolName } of before.slice(0, -1)) tell?.(toolName)
+        return tool.execute(args, call)
+      }
+      return [name, { ...tool, execute }]
+    }),
+  )
+
+/**
+ * The calls of an answer are made when it is complete, and only then: `calls` gets them. Models spell their names as they
+ * like.
+ */
+const readRightly = (
+  { api }: ProviderModel,
+  tools: ReadonlyArray<string>,
+  calls: LanguageModelV4ToolCall[],
+): LanguageModelMiddleware => ({
   wrapStream: async ({ doStream }) => {
     const { stream, ...rest } = await doStream()
     let hasCalls = false
@@ -146,8 +174,11 @@ const readRightly = ({ api }: ProviderModel, tools: ReadonlyArray<string>): Lang
       transform(part, controller) {
         hasCalls ||= part.type === "tool-call" && !part.providerExecuted
         if (part.type === "finish") controller.enqueue({ ...part, finishReason: endOf(part.finishReason) })
-        else if (part.type === "tool-call") controller.enqueue(named(whole(part)))
-        else controller.enqueue(part.type === "tool-input-start" ? named(part) : part)
+        else if (part.type === "tool-call") {
+          const call = named(whole(part))
+          if (!call.providerExecuted) calls.push(call)
+          controller.enqueue(call)
+        } else controller.enqueue(part.type === "tool-input-start" ? named(part) : part)
       },
     })
     return { ...rest, stream: stream.pipeThrough(read) }

@@ -148,6 +148,17 @@ describe.each(Object.entries({ first, second }))("the calls of one answer, %s ge
     expect(results()[1]).toMatch(/^The arguments for edit are not valid: .*JSON/)
   })
 
+  test("of which one is for a tool that isn't there", async () => {
+    const { prompt, has, results } = await open({})
+    await prompt(
+      "Go",
+      answer(bash("touch before"), ["patch", { patchText: "" }], bash("touch committed")),
+      say("I see"),
+    )
+    expect([has("before"), has("committed")]).toEqual([true, false])
+    expect(results()[1]).toContain("There is no tool")
+  })
+
   test("ask the user behind the changes before them, and do nothing that his answer may forbid", async () => {
     const { prompt, edit, has, text, results, reply, choose } = await open()
     const options = ["Yes", "No"].map((label) => ({ label, description: label }))

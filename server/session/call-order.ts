@@ -82,3 +82,9 @@ export const makeCallOrder = (): CallOrder => {
     return (work) => Effect.onExit(Effect.andThen(wait, work), (exit) => Deferred.succeed(end, endOf(exit)))
   }
 }
+
+/** For a call that no tool takes: it has failed in its place. */
+export const enterUntaken =
+  (order: CallOrder) =>
+  (tool: string): void =>
+    void Effect.runFork(Effect.ignore(order(tool)(Effect.fail("There is no such tool"))))

@@ -190,9 +190,19 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
   await page.keyboard.type(" дальше ")
   await press("Escape")
   await expect(questionDock(page).getByRole("radio", { checked: true })).toHaveCount(0)
-  await button(page, "Остановить").click()
-  await expect(editor(page)).toBeFocused()
+
+  // the question ends while nobody looks
+  await choice("Свой ответ").click()
+  await page.keyboard.type("Полдня думал")
+  await sessionRow(page, "Другая").click()
+  await expect(sessionTitle(page, "Другая")).toBeVisible()
+  const { question } = await app.client()
+  await question.reject({ requestID: (await question.list()).data[0]!.id })
+  await sessionRow(page, "Афиша").click()
   await expect(stopButton(page)).toBeHidden()
+  await write(page, "")
+  await press("ArrowUp")
+  await expect.poll(() => written(page)).toBe("Полдня думал")
 })
 
 journey("long requests can be read in a low window, and a failed answer loses nothing", async ({ share }) => {

@@ -17,6 +17,10 @@ export const noChoices = (questions: Questions, requestID: string) => ({
 })
 type Choices = ReturnType<typeof noChoices>
 
+/** Also of a record that an earlier version has stored. */
+export const typedAnswers = (custom: unknown): string[] =>
+  (Array.isArray(custom) ? custom : []).flatMap((text) => (typeof text === "string" && text.trim()) || [])
+
 /** The actions work on the question in view. */
 export const createQuestionChoices = (
   questions: Questions,
@@ -46,7 +50,7 @@ export const createQuestionChoices = (
     isPicked: (label: string) => answers().includes(label),
     answered: (tab: number) => Boolean(state.answers[tab]?.length),
     /** The own answers, selected or not. */
-    typed: () => state.custom.map((text) => text.trim()).filter(Boolean),
+    typed: () => typedAnswers(state.custom),
     /** One list for each question. */
     all: () => state.answers.map((answers) => [...answers]),
     selectOption: (label: string) =>

@@ -11,6 +11,7 @@ import { sessionQuestionRequest, sessionTreeRequests } from "../../sync/session-
 import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { hasOpenSteps, lastTodos, latestTurn, type Todo } from "./plan.ts"
+import { recallTypedAnswer } from "./question.tsx"
 import { useStandingMessages } from "./standing-messages.ts"
 
 /** "chat" lets the agent control the desktop for the rest of the conversation. */
@@ -55,6 +56,7 @@ export const createSessionComposerController = () => {
   const { t } = useLanguage()
   const data = () => sync().data
 
+  recallTypedAnswer(() => params.id)
   const questionRequest = createMemo(() => sessionQuestionRequest(data().session, data().question, params.id))
   const permissionRequests = createMemo(() => [
     ...sessionTreeRequests(

@@ -45,7 +45,7 @@ export const statusWithFetch = ({ model, provider, auth }: Target, fetchOverride
 export const nativeStream = (
   input: Target &
     PreparedRequest &
-    Pick<LLMInput, "toolChoice"> & {
+    Pick<LLMInput, "toolChoice" | "onUntaken"> & {
       readonly apiKey: string
       readonly environment: Readonly<Record<string, string>>
       readonly llmClient: LLMClient["Service"]
@@ -80,7 +80,7 @@ export const nativeStream = (
       http: httpOptions({ headers: Object.fromEntries(headers) }),
       providerOptions: own,
     })
-    return withToolResults(llmClient.stream(request), tools)
+    return withToolResults(llmClient.stream(request), tools, input.onUntaken)
   })
 
 const nativeTools = (

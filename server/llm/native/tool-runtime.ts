@@ -1,6 +1,7 @@
 // Runs the calls of a model's answer while the model still speaks.
 import { Cause, Effect, FiberSet, Queue, Stream } from "effect"
 import { LLMEvent } from "../event.ts"
+import type { LLMInput } from "../input.ts"
 import { ToolFailure } from "../tool.ts"
 import type { ToolCall, ToolDefinition } from "../tool.ts"
 
@@ -21,7 +22,11 @@ export const definitionsOf = (tools: Tools): ToolDefinition[] =>
  * The model's events, then the results in the order in which they come. Those also come before a failure of the model's
  * stream: a tool that has run must not look as if it hadn't.
  */
-export const withToolResults = <E>(answer: Stream.Stream<LLMEvent, E>, tools: Tools): Stream.Stream<LLMEvent, E> =>
+export const withToolResults = <E>(
+  answer: Stream.Stream<LLMEvent, E>,
+  tools: Tools,
+  onUntaken?: LLMInput["onUntaken"],
+): Stream.Stream<LLMEvent, E> =>
   Stream.unwrap(
     Effect.gen(function* () {
       const running = yield* FiberSet.make()
@@ -31,6 +36,7 @@ export const withToolResults = <E>(answer: Stream.Stream<LLMEvent, E>, tools: To
 
       const start = (call: ToolCall) => {
         started++
+        if (!tools.has(call.name)) onUntaken?.(call.name)
         const run = Effect.matchCause(dispatch(tools, call), {
           onSuccess: (event) => Queue.offerUnsafe(results, event),
           onFailure: (cause: Cause.Cause<never>) => Queue.failCauseUnsafe(results, cause),

@@ -35,7 +35,7 @@ import { environmentText, subAgentText } from "../agent/environment.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { describedReferences, referenceText } from "../agent/reference-text.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
-import { makeCallOrder } from "../call-order.ts"
+import { enterUntaken, makeCallOrder } from "../call-order.ts"
 import { closeAnswer, stopError } from "../close.ts"
 import { fromError } from "../error.ts"
 import { compactionOf, isAssistant, isUser, latest, textOf } from "../history.ts"
@@ -304,6 +304,7 @@ const layer = Layer.effect(
           messages: lastWord && !result ? [...conversation, { role: "user", content: lastWord }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
           tools: available,
+          onUntaken: enterUntaken(turn.order),
           ...(lastWord && { toolChoice: "none" }),
           ...(result && { tools: { ...(!lastWord && available), ...result }, toolChoice: "required" }),
         })

@@ -27,7 +27,7 @@ import { PermissionV2 } from "../asking/permission-v2.ts"
 import { blockKinds } from "../asking/permission.ts"
 import { RejectedError } from "../asking/question-v2.ts"
 import { refusalOf } from "../asking/refusal.ts"
-import { makeCallOrder } from "../call-order.ts"
+import { enterUntaken, makeCallOrder } from "../call-order.ts"
 import { fromError } from "../error.ts"
 import { isOwnOf } from "../loop/step-frames.ts"
 import { Session } from "../session.ts"
@@ -230,7 +230,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   )
 
   /** Gives what went wrong, if anything. */
-  const listen = Stream.runForEach(withToolResults(client.stream(request), tools), (event) => {
+  const listen = Stream.runForEach(withToolResults(client.stream(request), tools, enterUntaken(order)), (event) => {
     if (event.type === "finish") finish = event
     if (event.type === "tool-error") hasCalled = true
     if (event.type !== "provider-error") return writer.write(event)
