@@ -964,7 +964,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
     "အေးဂျင့်သည် ချတ်နှစ်ခုကို အလုပ်ပေးထားပြီး အခြားချတ်များကိုလည်း ပေးလိုသည်။ တစ်ခုစီအတွက် သင် ကုန်ကျမည်။ သင့်အဖြေသည် အားလုံးအတွက် ဖြစ်သည်။",
-  "settings.permissions.tool.corvane_branch_send.title": "ချတ်များ ထပ်မံအတွက် အလုပ်",
+  "settings.permissions.tool.corvane_branch_send.title": "နောက်ထပ် ချတ်များအတွက် အလုပ်",
   "settings.permissions.tool.plan_exit.description": "အေးဂျင့်သည် ၎င်း၏ အစီအစဉ်ကို သင့်အား ပြပြီး အကောင်အထည်ဖော်လိုသည်။",
   "settings.permissions.tool.plan_exit.title": "အတည်ပြုရန် အစီအစဉ်",
   "settings.permissions.tool.preview_open.description": "အေးဂျင့်သည် ဤစာမျက်နှာကို သင့်အား ပြလိုသည်။",

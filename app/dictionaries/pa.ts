@@ -1043,7 +1043,7 @@ export const dict = {
   "corvane.update.byHand": "ایہہ ورژن آپے اپڈیٹ نئیں ہوندا: ایہنوں نویں نال بدلو۔",
   "corvane.dialog.archive.done": "آرکائیو وچ",
   "corvane.dialog.archive.restore": "بحال کرو",
-  "corvane.activity.sending": "تہاڈا سنیہا گھل رہیا اے",
+  "corvane.activity.sending": "تہاڈا سنیہا بھیج رہیا اے",
   "corvane.activity.stop": "ایجنٹ نوں روکو",
   "corvane.agents.away": "{{agent}} · دستیاب نئیں",
   "corvane.agents.away.description":
@@ -1063,7 +1063,7 @@ export const dict = {
   "corvane.permissions.rules": "تہاڈے اصول",
   "corvane.permissions.rulesPlace":
     "ایہہ kestrune.json وچ لکھے ہندے نیں: پروجیکٹ وچ یا، سارے پروجیکٹاں لئی، {{folder}} وچ۔ مثال:",
-  "corvane.session.unanswered": "کوئی جواب نئیں آیا: دوبارہ گھلو",
+  "corvane.session.unanswered": "کوئی جواب نئیں آیا: دوبارہ بھیجو",
   "corvane.update.folderProtected":
     "Corvane ایہو جہے فولڈر وچ اے جیہدے وچ لکھیا نئیں جا سکدا۔ اوہنوں اپنے کسے فولڈر وچ لے جاؤ یا نواں ورژن آپ کھولو۔",
   "desktop.dialog.allFiles": "ساریاں فائلاں",

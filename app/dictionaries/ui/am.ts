@@ -242,7 +242,7 @@ export const dict = {
   "ui.toolWords.missing": "እንዲህ ያለ ፋይል ወይም አቃፊ የለም",
   "ui.toolWords.noSearch": "ምንም የፍለጋ አገልግሎት አልተዋቀረም",
   "ui.toolWords.notInFile": "የሚተካው ጽሑፍ በፋይሉ ውስጥ የለም",
-  "ui.toolWords.openOrder": "ትዕዛዙ ተቀባይነት አግኝቶ ሊሆን ይችላል፦ በስቱዲዮው ውስጥ ይመልከቱ",
+  "ui.toolWords.openOrder": "የስቱዲዮ ትዕዛዙ ተቀባይነት አግኝቶ ሊሆን ይችላል፦ ስቱዲዮውን ይመልከቱ",
   "ui.toolWords.preview": "ቅድመ እይታው በውይይቱ ውስጥ ባለው አዝራሩ ይከፈታል።",
   "ui.toolWords.previewElsewhere": "የአካባቢ አገልጋዩ ወደ {{address}} ይመራል።",
   "ui.toolWords.previewNoAddress": "ወኪሉ የአካባቢ አድራሻም ሆነ የፕሮጀክቱን HTML ፋይል አልጠቀሰም።",

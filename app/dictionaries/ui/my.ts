@@ -224,7 +224,7 @@ export const dict = {
   "ui.strategyAgent.timedOut": "အချိန်ကုန်သွားသည်",
   "ui.strategyAgent.unasked": "မမေးခဲ့ပါ",
   "ui.tool.codeMode": "Script",
-  "ui.tool.lsp": "ကုဒ် ဆန်းစစ်မှု",
+  "ui.tool.lsp": "ကုဒ် ဆန်းစစ်ချက်",
   "ui.tool.planExit": "အတည်ပြုရန် အစီအစဉ်",
   "ui.tool.preview": "အစမ်းမြင်ကွင်း",
   "ui.tool.wholeOutput": "ရလဒ်တစ်ခုလုံးကို ဖွင့်ရန်",

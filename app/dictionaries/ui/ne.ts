@@ -216,8 +216,8 @@ export const dict = {
   "ui.fileViewer.deletedLine": "मेटिएको लाइन {{line}}: {{text}}",
   "ui.fileViewer.chosenLines": "लाइन {{start}} देखि {{end}} सम्म",
   "ui.fileMedia.noLineDiff.tooLarge":
-    "यो पालोमा यति धेरै बदलियो कि यसका पङ्क्ति यहाँ देखाउन सकिँदैन। ती कमिट नभएका परिवर्तनमा छन्।",
-  "ui.lineComment.gone": "अब नरहेका पङ्क्ति",
+    "यो पालोमा यति धेरै बदलियो कि यसका लाइन यहाँ देखाउन सकिँदैन। ती कमिट नभएका परिवर्तनमा छन्।",
+  "ui.lineComment.gone": "अब नरहेका लाइन",
   "ui.message.closed": "बीचमै रोकियो: Corvane बन्द गरियो",
   "ui.message.revertMessage": "यो सन्देश र यसपछिका सबै फिर्ता लिनुहोस्",
   "ui.messagePart.activity.commands.one": "{{count}} आदेश",

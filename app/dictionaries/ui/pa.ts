@@ -234,7 +234,7 @@ export const dict = {
   "ui.strategyAgent.timedOut": "ویلا مک گیا",
   "ui.strategyAgent.unasked": "نئیں پچھیا گیا",
   "ui.tool.codeMode": "سکرپٹ",
-  "ui.tool.lsp": "کوڈ دی جانچ",
+  "ui.tool.lsp": "کوڈ دا تجزیہ",
   "ui.tool.planExit": "منظوری لئی منصوبہ",
   "ui.tool.preview": "جھلک",
   "ui.tool.wholeOutput": "پورا نتیجہ کھولو",
