@@ -115,6 +115,12 @@ export const shared_folder = reminder(
   "Another agent is at work in this folder: files may change meanwhile, and not every change is yours. Don't stash, reset or restore the whole folder, and don't switch its branch: that would put the other's work away.",
 )
 
+/** The conversation is full of paths below the old folder, and a file written there would make that anew. */
+export const moved_folder = (from: string, to: string): string =>
+  reminder(
+    `The folder of this conversation was renamed or moved: what lay in ${from} is now in ${to}. Use the new paths, and write nothing to the old folder.`,
+  )
+
 /** What Corvane itself has added to the user's words. */
 export const isReminder = (part: Part): boolean =>
   part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)

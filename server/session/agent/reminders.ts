@@ -11,6 +11,7 @@ import type { PromptMarks } from "../../../contract/prompt.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import {
   build_switch_default,
+  moved_folder,
   plan_default,
   plan_ended,
   plan_mode_default,
@@ -133,9 +134,16 @@ const layer = Layer.effect(
             : [yield* sessions.updatePart({ ...reminderOf(text), metadata: { planMode: plans } satisfies PromptMarks })]
         // only where the prompt is the last word: in the middle of a turn the model would read all of it anew
         const begins = index === messages.length - 1
-        const isTold = target.parts.some((part) => part.type === "text" && part.metadata?.sharedFolder)
-        if (begins && !isTold && (yield* isShared(session)))
-          added.push(yield* sessions.updatePart({ ...reminderOf(shared_folder), metadata: { sharedFolder: true } }))
+        const isTold = (key: string) => target.parts.some((part) => part.type === "text" && part.metadata?.[key])
+        const tell = (text: string, key: string) =>
+          Effect.map(sessions.updatePart({ ...reminderOf(text), metadata: { [key]: true } }), (part) =>
+            added.push(part),
+          )
+        const { directory } = yield* requireInstance
+        const earlier = messages.flatMap(({ info }) => (info.role === "assistant" ? info.path.cwd : [])).at(-1)
+        if (begins && earlier !== undefined && earlier !== directory && !isTold("movedFolder"))
+          yield* tell(moved_folder(earlier, directory), "movedFolder")
+        if (begins && !isTold("sharedFolder") && (yield* isShared(session))) yield* tell(shared_folder, "sharedFolder")
         const steps = yield* openSteps(messages, session)
         const parts = [...target.parts, ...added, ...(steps === undefined ? [] : [reminderOf(steps)])]
         return messages.with(index, { info: target.info, parts })

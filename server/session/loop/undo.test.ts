@@ -406,7 +406,7 @@ test("with the last session of a project the copies of its files go, too, and th
 
 test("a folder that was renamed can still be taken back and redone, and hides no edit of the user's", async () => {
   const { directory } = repository()
-  const { client, sessionID, calls, prompt } = await agent.open({ directory })
+  const { client, sessionID, calls, prompt, requests } = await agent.open({ directory })
   const before = copyOf(directory)
   const { parentID: messageID } = await prompt(
     "go",
@@ -429,6 +429,11 @@ test("a folder that was renamed can still be taken back and redone, and hides no
   await prompt("again", call("write", { filePath: "src/new.ts", content: "agent\n" }), say("Done"))
   expect((await calls()).at(-1)?.state).toMatchObject({ status: "error" })
   expect([read(moved, "src/new.ts"), existsSync(directory)]).toEqual(["mine\n", false])
+  // its own earlier calls name the old folder
+  await prompt("and again", say("Done"))
+  const told = JSON.stringify(requests.at(-1).messages).split("renamed or moved: ")
+  expect(told).toHaveLength(2)
+  expect(told[1]).toContain(JSON.stringify(`what lay in ${directory} is now in ${moved}`).slice(1, -1))
 })
 
 test("a turn in a folder that is renamed ends, and can be taken back where the folder is now", async () => {
