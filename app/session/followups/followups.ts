@@ -116,7 +116,8 @@ export const createFollowups = (input: {
       id: item.id as string,
       text: followupText(item.prompt) || `[${t("common.attachment")}]`,
       stops: isWorking(shown()) && !canJoin(item),
-      failed: queue.record.failed[shown()] === item.id,
+      // what is on its way has the mark, too, until it has arrived
+      failed: queue.record.failed[shown()] === item.id && sending[shown()] !== item.id,
       editing: queue.record.editing[shown()] === item.id,
       priority: queue.record.priority[shown()] === item.id,
     })),

@@ -13,6 +13,8 @@ export const TEXT_RENDER_FRAME_MAX_MS = 250
 
 /** How long the timeline waits for a folder that doesn't finish loading before it believes that nobody works. */
 export const STATUS_PATIENCE_MS = 3000
+/** How long after a prompt its turn may begin. */
+export const TURN_PATIENCE_MS = 10_000
 /** Changed files that a result lists before it is asked for all. */
 export const RESULT_FILES = 10
 /** Then so many are added at a time. */

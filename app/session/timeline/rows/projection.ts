@@ -1,10 +1,11 @@
 // A conversation's rows, derived turn by turn: what happens in one turn makes no other be looked at again.
-import { $TRACK, createMemo, createSelector, mapArray, untrack, type Accessor } from "solid-js"
+import { $TRACK, createMemo, createSelector, createSignal, mapArray, onCleanup, untrack, type Accessor } from "solid-js"
 import { beingAnswered } from "../../../../contract/answer.ts"
 import type { AssistantMessage, Message, Part, UserMessage } from "../../../../contract/message.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import type { SessionMessageV2 } from "../../../client/records.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
+import { TURN_PATIENCE_MS } from "../settings.ts"
 import { constructMessageRows, reuseTimelineRows, type TimelineRow } from "./rows.ts"
 
 interface ProjectionInput {
@@ -18,6 +19,20 @@ interface ProjectionInput {
   readonly showReasoningSummaries: Accessor<boolean>
   readonly directory: Accessor<string>
   readonly previewEnabled: Accessor<boolean>
+}
+
+/** A prompt stands in the conversation before the session counts as working. */
+const createLateness = (userMessages: ProjectionInput["userMessages"]): Accessor<boolean> => {
+  const newest = createMemo(() => userMessages().at(-1)?.time.created ?? 0)
+  const late = createMemo(() => {
+    const left = Math.min(newest() + TURN_PATIENCE_MS - Date.now(), TURN_PATIENCE_MS) // a server's clock may be ahead
+    if (left <= 0) return () => true
+    const [isLate, setLate] = createSignal(false)
+    const timer = setTimeout(setLate, left, true)
+    onCleanup(() => clearTimeout(timer))
+    return isLate
+  })
+  return () => late()()
 }
 
 const noAnswers: ReadonlyArray<AssistantMessage> = []
@@ -43,6 +58,7 @@ export const createTimelineProjection = (input: ProjectionInput) => {
   })
   const isActive = createSelector(activeMessageID)
 
+  const isLate = createLateness(input.userMessages)
   const compactionStatus = (partID: string) => {
     const entry = input.sessionMessages()?.find(({ id }) => `${id}:compaction` === partID)
     return entry?.type === "compaction" ? entry.status : undefined
@@ -57,6 +73,7 @@ export const createTimelineProjection = (input: ProjectionInput) => {
         status: isActive(user.id) ? input.status() : "idle",
         partsOf: input.parts,
         isOver: input.isOver,
+        isLate,
         compactionStatus,
         showReasoning: input.showReasoningSummaries(),
         directory: input.directory(),

@@ -131,6 +131,18 @@ test.for(cases)("%s", ([, answers, status, expected]) => {
   expect(project(turn, status).shown()).toBe(`UserMessage ${expected}`)
 })
 
+test("a prompt that has only just come may still be answered", () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) })
+  try {
+    const { shown } = project(({ user }) => user(text("question")))
+    expect(shown()).toBe("UserMessage")
+    vi.advanceTimersByTime(60_000)
+    expect(shown()).toBe("UserMessage unanswered")
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test("a turn stays the one at work when prompts are sent in the meantime", () => {
   const sent = (fields: object) => (talk: Talk) => {
     talk.answer(talk.user(text("one")), fields, text("first"), tool("read"), tool("write"))

@@ -80,6 +80,8 @@ export interface Turn {
   partsOf(messageID: string): ReadonlyArray<Part>
   /** Whether nobody works on the session any more: an answer without an end has died with its server. */
   isOver(): boolean
+  /** Whether the newest prompt's turn would have begun by now. */
+  isLate(): boolean
   /** What a second-generation server says of a compaction part. */
   compactionStatus(partID: string): string | undefined
   readonly showReasoning: boolean
@@ -129,7 +131,7 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     !showReasoning &&
     assistants.some(({ id }) => partsOf(id).some(({ type }) => type === "reasoning"))
   // its server died before it began
-  const isUnanswered = isComplete && turn.isLast && !assistants.length && !compaction && turn.isOver()
+  const isUnanswered = isComplete && turn.isLast && !assistants.length && !compaction && turn.isOver() && turn.isLate()
   const answerRows = assistantRows(items, parts, previews, isComplete)
   const contents: ReadonlyArray<Content | false | undefined> = [
     { _tag: "TurnGap" },
