@@ -56,12 +56,15 @@ test("each branch gets its task once, when it is idle; the status tells how they
   expect(await delivered(busy)).toEqual([])
 
   await ask("/ветки статус", say("Отчёт"))
-  const note: string = requests.at(-1).messages.at(-1).content.at(-1).text
+  const { text: note } = requests
+    .at(-1)
+    .messages.at(-1)
+    .content.find(({ text }: { text: string }) => text.includes(idle))
   expect(
     note
       .split("\n")
       .slice(2)
-      .map((line) => JSON.parse(line)),
+      .map((line: string) => JSON.parse(line)),
   ).toMatchObject([
     { sessionID: idle, lastAnswer: "Сделано" },
     { title: "Busy", state: "busy", jobs: ["В очереди"] },
