@@ -14,7 +14,7 @@ const openWindow = async (directory: string) => {
   const answered: string[] = []
   server.memory.store({ sessions: [session("root"), session("child", "root"), session("orphan", "gone")] })
   server.intercept = async (request, operation) => {
-    if (operation !== "permission.reply") return undefined
+    if (operation !== "permission.respond") return undefined
     const id = /per_(\w+)/.exec(request.url)![1]!
     answered.push(`${id} ${Object.values(await request.json()).join()}`)
     return Response.json(true, { status: id === "refused" ? 500 : 200 })

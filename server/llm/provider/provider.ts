@@ -215,7 +215,8 @@ const layer = Layer.effect(
       fetch?: typeof globalThis.fetch,
     ) => {
       const { providerID } = model
-      const { vars, getModel } = loaders.get(providerID) ?? {}
+      const { problem, vars, getModel } = loaders.get(providerID) ?? {}
+      if (problem !== undefined) throw new Error(problem)
       const provider = providers[providerID]
       if (!provider) throw new Error("It is not connected any more")
       const options = { ...adapterOptions(provider, model, variables, vars), ...(fetch && { fetch }) }

@@ -22,6 +22,8 @@ export interface Loaded {
   /** Usable without a stored credential or an entry in the configuration. */
   readonly autoload: boolean
   readonly options?: Options
+  /** What the provider lacks: it says so when one of its models is used. */
+  readonly problem?: string
   /** `options` are the provider's, with the model's over them. */
   readonly getModel?: (
     adapter: Adapter,
@@ -37,11 +39,7 @@ export interface Loaded {
 /** Runs while the providers are put together: it loads no package and asks no network. */
 export type Loader = (provider: ProviderInfo, context: LoaderContext) => Loaded
 
-/** For a provider that lacks something: it says so when one of its models is used. */
-export const unusable = (message: string): Loaded => ({
-  autoload: false,
-  getModel: () => Promise.reject(new Error(message)),
-})
+export const unusable = (problem: string): Loaded => ({ autoload: false, problem })
 
 export const storedKey = (auth: Auth | undefined) => (auth?.type === "api" ? auth.key : undefined)
 export const storedMetadata = (auth: Auth | undefined) => (auth?.type === "api" && auth.metadata) || {}
