@@ -68,7 +68,9 @@ export const createPromptInputAttachments = (input: IntakeInput) => {
       target.addMention({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
       return "taken"
     }
-    const blob = await (input.store ?? blobReference)(file)
+    // the browser reads no file that has changed on the disk since it was given
+    const copy = new File([await file.arrayBuffer()], file.name, { type: file.type })
+    const blob = await (input.store ?? blobReference)(copy)
     const isSameSource = (part: ImagePart) =>
       sourcePath ? part.sourcePath === sourcePath : !part.sourcePath && (fromClipboard || part.filename === given.name)
     const known = () => target.state.prompt.filter(isImagePart).filter(isSameSource)
