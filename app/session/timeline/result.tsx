@@ -1,12 +1,14 @@
 // What a finished turn has changed, opened and checked.
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { pathKey } from "../../../contract/path-key.ts"
 import { farPage, ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { inTreeOrder } from "../../review/panels/paths.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
+import { earlierNames } from "../../storage/renamed-folders.ts"
 import { useSDK, useServerProjects, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
@@ -70,6 +72,7 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
     const directory = (root !== "/" && root) || cwd || sdk().directory
     const own = sync().project
     if ([sdk().directory, own?.worktree].includes(directory)) return undefined
+    if (earlierNames(sdk().scope, pathKey(sdk().directory)).includes(pathKey(directory))) return undefined
     const project = projectForDirectory(directory, [...projects(), ...[own ?? []].flat()])
     // a repository that nobody knows there is this one, before its folder was moved
     if (!project && directory === root) return undefined

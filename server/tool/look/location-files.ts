@@ -70,8 +70,8 @@ const followed = async (directory: string, real: string, { name }: Dirent) => {
 }
 
 /** Folders first. */
-export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<FileEntry[], Failure> =>
-  access(path, async () => {
+export const listDirectoryIn = (directory: string, path = ""): Effect.Effect<FileEntry[], Failure> =>
+  access(path || directory, async () => {
     const { full, real, info } = await inside(directory, path)
     if (!info.isDirectory()) throw new FilePathError({ message: "Path is not a directory" })
     const order = new Intl.Collator(undefined, { numeric: true }).compare

@@ -1,10 +1,12 @@
 // What the agent has edited, written or patched, as a diff below its line.
 import { createComputed, createMemo, createSignal, For, Show, type JSX, type ParentProps } from "solid-js"
 import { getDirectory, getFilename } from "../../../../contract/file-name.ts"
+import { pathKey } from "../../../../contract/path-key.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { FileDiff } from "../../../review/diff/record.ts"
 import { LazyRecordDiff } from "../../../review/viewer/lazy-file.tsx"
 import { FileIcon } from "../../../session-layout/file-icon.tsx"
+import { earlierNames } from "../../../storage/renamed-folders.ts"
 import { useSDK } from "../../../sync/contexts.ts"
 import { DiffChanges } from "../../../ui/diff-changes.tsx"
 import { useFileComponent } from "../../../ui/file-component.tsx"
@@ -23,8 +25,12 @@ import "./changes.css"
 const useShortPath = () => {
   const sdk = useSDK()
   return (path: string) => {
-    const inside = relativizeProjectPath(path, sdk().directory)
-    return inside === path ? path : inside.slice(1)
+    const { scope, directory } = sdk()
+    for (const name of [directory, ...earlierNames(scope, pathKey(directory))]) {
+      const inside = relativizeProjectPath(path, name)
+      if (inside !== path) return inside.slice(1)
+    }
+    return path
   }
 }
 
