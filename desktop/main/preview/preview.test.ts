@@ -192,6 +192,8 @@ test("a folder's pages keep their port, by which a browser keeps their data, unl
   expect(new URL((await (await make()).show("tab")).url).host).not.toBe(host)
   first.window.close()
   await expect(fetch(url)).rejects.toThrow("fetch failed")
+  // as older versions have kept it
+  await stores.store("corvane.previews").set("ports", { [root]: Number(port) })
   const again = await make()
   expect(new URL((await again.show("tab")).url).host).toBe(host)
   expect(Number(port)).toBeLessThan(32_768)

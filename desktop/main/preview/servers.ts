@@ -63,7 +63,11 @@ const createPorts = (store: Store, giveUp: (root: string) => Promise<void>): Fin
   let loading: Promise<Record<string, Place>> | undefined
   const load = async () => {
     const stored = await store.get("ports")
-    return isRecord(stored) ? { ...(stored as Record<string, Place>) } : {}
+    const places = Object.entries(isRecord(stored) ? (stored as Record<string, Place | number>) : {})
+    // older versions have kept the port alone
+    return Object.fromEntries(
+      places.map(([root, place]) => [root, typeof place === "number" ? { port: place } : place]),
+    )
   }
   return async (root, listen) => {
     const known = await (loading ??= load())
