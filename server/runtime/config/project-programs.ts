@@ -24,6 +24,8 @@ const installed = new RegExp(
 export const programFolders = (files: ReadonlyArray<string>): string[] => [
   ...new Set(
     files.flatMap((file) => {
+      // of a large project's files nearly all, each time that its settings are read
+      if (!file.includes("node_modules") && !file.includes("venv")) return []
       const found = installed.exec(file)
       return found ? (found[1] ?? "node_modules") : []
     }),
