@@ -258,6 +258,10 @@ test("what comes late, or after a failure, changes nothing; a stop goes back to 
   expect(tab.state).toMatchObject({ status: "error", error: "ERR_-7", url: failure.url, title: "" })
   expect(view.visible).toBe(false)
   expect(window.pushed.findLast(({ name }) => name === "onPreviewSnapshot")!.values).toEqual(["tab", null])
+
+  page.answers.load = () => Promise.reject(new Error("net::ERR_HTTP_RESPONSE_CODE_FAILURE"))
+  expect(await tab.navigate(url)).toMatchObject({ status: "error", error: "INVALID_FILE", url })
+  expect((await tab.navigate("http://fourth.test/")).error).toContain("ERR_HTTP_RESPONSE_CODE_FAILURE")
 })
 
 test("an inspection that takes too long, or outlives its document, gives nothing", async () => {

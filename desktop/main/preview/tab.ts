@@ -384,9 +384,11 @@ export class PreviewTab {
   }
   #publish = () => this.#host.publishState(this.state)
 
-  #fail(error: string, url: string) {
+  #fail(reason: string, url: string) {
     this.#withdrawSnapshot()
-    this.#show({ status: "error", error, url, page: undefined })
+    // of a served page the file has gone, by an undo for example: its address is nothing that the user could check
+    const isGone = reason.includes("ERR_HTTP_RESPONSE_CODE_FAILURE") && this.#serverOf(url) !== undefined
+    this.#show({ status: "error", error: isGone ? "INVALID_FILE" : reason, url, page: undefined })
   }
 
   /** Back to the page that is there, if one is. */
