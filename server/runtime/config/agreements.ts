@@ -44,11 +44,11 @@ export const readStored = (): Stored => {
     return {} // asks again
   }
 }
-export const store = (folder: string, answer: Answer) =>
+export const store = (folder: string, answer: (before: Answer | undefined) => Answer) =>
   withFileLock(file())(
     Effect.suspend(() => {
       const stored = readStored()
-      const folders = { ...stored.folders, [folder]: answer }
+      const folders = { ...stored.folders, [folder]: answer(stored.folders?.[folder]) }
       return Effect.orDie(writeTextAtomic(file(), JSON.stringify({ ...stored, folders }, null, 2)))
     }),
   )
@@ -81,15 +81,16 @@ export const answerTrust = Effect.fn("Trust.answer")(function* (
   { trusted, claims }: { readonly trusted: boolean; readonly claims: ReadonlyArray<ConfigClaim> },
 ) {
   const { folder } = yield* Effect.promise(() => folderOf(place))
-  const before = readStored().folders?.[folder]
-  const known = new Set(before?.known)
-  const refused = new Set(before?.refused)
-  for (const claim of claims) {
-    const [to, from] = trusted ? [known, refused] : [refused, known]
-    to.add(digest(claim))
-    from.delete(digest(claim))
-  }
-  yield* store(folder, { known: [...known], refused: [...refused] })
+  yield* store(folder, (before) => {
+    const known = new Set(before?.known)
+    const refused = new Set(before?.refused)
+    for (const claim of claims) {
+      const [to, from] = trusted ? [known, refused] : [refused, known]
+      to.add(digest(claim))
+      from.delete(digest(claim))
+    }
+    return { known: [...known], refused: [...refused] }
+  })
 })
 
 export const fileOutside = (path: string): ConfigClaim => ({ kind: "outside", name: "", detail: realTarget(path) })

@@ -198,11 +198,14 @@ const layer = Layer.effect(
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
         yield* refresh() // a pull may have brought more
-        const before = new Set((yield* get()).untrusted?.claims.map(keyOf))
+        const before = (yield* get()).untrusted
         const changed = yield* change(projectSources(instance), instance.directory, patch)
-        if (!changed) return { changed }
+        const now = changed ? (yield* get()).untrusted : undefined
+        // without an open question it names what he has refused
+        if (!now || (before?.asks && !now.asks)) return { changed }
         // what the user has set himself needs no question
-        const own = ((yield* get()).untrusted?.claims ?? []).filter((claim) => !before.has(keyOf(claim)))
+        const known = new Set(before?.claims.map(keyOf))
+        const own = now.claims.filter((claim) => !known.has(keyOf(claim)))
         if (own.length) yield* trust({ trusted: true, claims: own })
         return { changed }
       }),

@@ -20,12 +20,13 @@ const installed = new RegExp(
   String.raw`(?:^|/)(?:node_modules(?:$|/(?:\.bin|@biomejs)$|/(?:${names})(?:$|/)|/\.bin/(?:${names})(?:\.\w+)?$)|(\.?venv)(?:$|/))`,
 )
 
+/** Of a large project's files nearly all are neither, each time that its settings are read. */
+const isNear = (file: string) => file.includes("node_modules") || file.includes("venv")
+
 /** The folders for installed programs in which they lie: tools fill these, but here somebody has committed some. */
 export const programFolders = (files: ReadonlyArray<string>): string[] => [
   ...new Set(
-    files.flatMap((file) => {
-      // of a large project's files nearly all, each time that its settings are read
-      if (!file.includes("node_modules") && !file.includes("venv")) return []
+    files.filter(isNear).flatMap((file) => {
       const found = installed.exec(file)
       return found ? (found[1] ?? "node_modules") : []
     }),

@@ -145,6 +145,17 @@ test("nobody is asked about a folder that brings nothing along, that he has work
   )
   expect(later).toMatchObject({ model: "local/small", untrusted: { asks: true, claims: [{ name: "strange" }] } })
   expect(later.mcp).toEqual({ ...server("own"), ...server("newer") })
+  // nor does he agree to what he has refused by changing something else
+  const changed = await inside(plain, (config) =>
+    Effect.gen(function* () {
+      yield* config.trust({ trusted: false, claims: later.untrusted!.claims })
+      write(plain, { share: "auto", mcp: server("strange") })
+      yield* config.update({ share: "manual" })
+      return yield* config.get()
+    }),
+  )
+  expect(changed).toMatchObject({ share: "manual", untrusted: { asks: false, claims: [{ name: "strange" }] } })
+  expect(changed.mcp).toEqual({})
 })
 
 test("programs that have come with a repository are asked about, wherever they lie", async () => {
