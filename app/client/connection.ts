@@ -64,7 +64,7 @@ export const authTokenFromCredentials = ({ username, password }: Credentials): s
 export const credentialHeaders = (endpoint: Credentials): Record<string, string> =>
   endpoint.password ? { authorization: `Basic ${authTokenFromCredentials(endpoint)}` } : {}
 
-interface FarPage {
+export interface FarPage {
   /** The server's. */
   readonly name: string
   /** Brings the page's port here. Absent where a tunnel leads to the server already. */

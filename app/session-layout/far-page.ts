@@ -1,5 +1,5 @@
 // An address at "localhost" means the computer that opens it, and not always the one where the agent works.
-import { farPage } from "../client/connection.ts"
+import { farPage, ServerConnection, serverName, type FarPage } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useServerSDK } from "../sync/contexts.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -18,5 +18,11 @@ export const useFarPage = () => {
       description: page.command ? `${hint}\n${page.command}` : hint,
     })
   }
-  return { find, tell }
+  /** Where a page is that the agent offers and this window can't show: a file's path is one of the server's computer. */
+  const elsewhere = (source: { readonly url: string } | { readonly file: string }): FarPage | undefined => {
+    if ("url" in source) return find(source.url)
+    const { server } = serverSDK()
+    return ServerConnection.builtin(server) ? undefined : { name: serverName(server) }
+  }
+  return { find, tell, elsewhere }
 }

@@ -137,10 +137,11 @@ export const useSuggestionSources = (
       const behind = returned && text.startsWith(returned) ? text.slice(returned.length) : ""
       const step = /^\s*\/(undo|redo)\s*$/.exec(behind)?.[1]
       if (!step && mode !== "normal") return false
-      const { word = "", rest = "" } = (step ? { word: step } : slashed(text)) ?? {}
+      const line = step ? behind : text
+      const { word = "", rest = "" } = slashed(line) ?? {}
       const isAlone = !rest.trim()
       const slash = slashWords.find((slash) => triggerOf(slash) === word)
-      if (!slash || commandIn(text, sync().data.command) || !(isAlone || ofConversation.includes(slash))) return false
+      if (!slash || commandIn(line, sync().data.command) || !(isAlone || ofConversation.includes(slash))) return false
       const run = builtIn(({ trigger }) => trigger === word)
       if (!run) {
         const title = t("corvane.command.unavailable.title", { command: `/${word}` })

@@ -156,8 +156,8 @@ export const createFollowups = (input: {
     /** `replace` stops a turn and begins another, for whose end the queue waits then. If that fails it stays paused. */
     async replaceTurn(sessionID: string, replace: () => Promise<void>) {
       const before = queue.record.paused[sessionID]
+      takeAlong(sessionID, true) // what is chosen now: later another session may be shown
       await queue.setPaused(sessionID, true)
-      takeAlong(sessionID, true)
       await replace()
       await queue.setPaused(sessionID, before)
     },

@@ -834,6 +834,33 @@ it("sends a prompt that was taken back as it was sent first: in its mode, with i
   expect(JSON.stringify(body)).toContain('"corvaneSkill":"tidy"')
 })
 
+it("takes the next step back also behind a command that was taken back", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("First."))
+  talk.user({ ...text("Look at it"), metadata: { corvaneLine: "/look here" } })
+  const { server, answers, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  answers.set("command.list", [{ name: "look", template: "Look at it" }])
+  const { intercept } = server
+  server.intercept = async (request, operation) => {
+    if (operation !== "session.revert") return intercept(request, operation)
+    const taken = { ...info, revert: await request.json() }
+    server.publish({ type: "session.updated", properties: { sessionID: info.id, info: taken } }, info.directory)
+    return Response.json(taken)
+  }
+  rest()
+  const { command } = await open(server)
+  const { write } = await editor()
+  const written = () => document.querySelector("[data-component=prompt-input]")?.textContent
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  command.trigger("session.undo")
+  await vi.waitFor(() => expect(written()).toBe("/look here"))
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  write("/look here /undo")
+  await vi.waitFor(() => expect(written()).toBe("First."))
+  expect(server.requests.join()).not.toContain(`/${info.id}/command`)
+})
+
 it("sends nothing to another agent than the chosen one, when that has dropped out", async () => {
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Read it.")), {}, text("It is read."))

@@ -60,12 +60,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       page.tabs().setActive("review")
     })
   usePanelCommands(page, {
-    /** What stands in the review's place offers other changes under the same key. */
     takeKeys: () => {
       if (isEmpty()) return
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       setAwaitingFocus(true)
     },
+    /** What stands in the review's place offers other changes under the same key. */
     showOffered: () => {
       const isOffered = isEmpty() && changes.elsewhere() !== undefined
       if (isOffered) showElsewhere()

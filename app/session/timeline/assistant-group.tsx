@@ -163,7 +163,7 @@ const followReference = (event: MouseEvent, view: TimelineView, far: ReturnType<
   if (event.defaultPrevented || !(event.target instanceof Element)) return
   const file = event.target.closest<HTMLElement>("button[data-workspace-file]")?.dataset.workspaceFile
   const offered = file && view.openPreview && offeredPreview(view, file)
-  if (offered) return view.openPreview!(offered)
+  if (offered && !far.elsewhere(offered)) return view.openPreview!(offered)
   if (file) return view.openFile(file)
   const url = localPreviewUrl(event.target.closest("a[href]")?.getAttribute("href"))
   if (!url) return

@@ -2,14 +2,14 @@
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
-import { farPage, ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { inTreeOrder } from "../../review/panels/paths.ts"
+import { useFarPage } from "../../session-layout/far-page.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
 import { earlierNames } from "../../storage/renamed-folders.ts"
-import { useSDK, useServerProjects, useServerSDK, useSync } from "../../sync/contexts.ts"
+import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
@@ -171,15 +171,10 @@ interface PreviewButtonProps {
 
 /** Of a page that this window can't show it tells where it is. */
 export const TimelinePreviewButton = (props: PreviewButtonProps) => {
-  const serverSDK = useServerSDK()
+  const far = useFarPage()
   const { t } = useLanguage()
-  const elsewhere = () => {
-    const { server } = serverSDK()
-    if ("url" in props.source) return farPage(server, props.source.url)
-    return ServerConnection.builtin(server) ? undefined : { name: serverName(server) }
-  }
   return (
-    <Show when={elsewhere()} fallback={<OpenPreview {...props} />}>
+    <Show when={far.elsewhere(props.source)} fallback={<OpenPreview {...props} />}>
       {(page) => (
         <p data-component="tool-line" data-slot="far-page">
           <ToolSign icon="globe" />
