@@ -65,7 +65,7 @@ export const extractPromptFromParts = (
 /** What a message says, in one line; empty where it only has files. */
 export const promptLine = (...[parts, options]: Parameters<typeof extractPromptFromParts>): string => {
   const pieces = extractPromptFromParts(parts, options).map((part) =>
-    part.type === "image" ? `[${kind(part) === "image" ? "image:" : ""}${part.filename}]` : part.content,
+    part.type === "image" ? ` [${kind(part) === "image" ? "image:" : ""}${part.filename}]` : part.content,
   )
   const comments = sentContext(parts).flatMap(({ comment }) => comment ?? [])
   const text = lineOf(parts) || pieces.join("").trim() || comments.join(" ")
