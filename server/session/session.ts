@@ -30,6 +30,7 @@ import { Slug } from "../runtime/slug.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { Storage, storageNode } from "../runtime/store/storage.ts"
+import { realTarget } from "../runtime/system/path.ts"
 import { closeAnswer, closeCopy } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { makeClearUp } from "./left-behind.ts"
@@ -407,8 +408,14 @@ const layer = Layer.effect(
         const copied = half && first?.length ? [...kept, { info: half.info, parts: first }] : kept
         yield* copy(session.id, copied)
         yield* todos.update({ sessionID: session.id, todos: todosIn(copied) })
-        yield* Effect.orDie(db`insert into seen_file (session_id, path, hash)
-          select ${session.id}, path, hash from seen_file where session_id = ${sessionID}`)
+        // what came after the copied messages, the fork hasn't seen: it would write the work of that time over
+        const later = all.slice(kept.length, reverted < 0 ? undefined : reverted)
+        const changed = later.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "patch" ? part.files : [])))
+        yield* Effect.orDie(db`insert into seen_file (session_id, path, hash, unread)
+          select ${session.id}, path,
+            case when path in (select value from json_each(${JSON.stringify(changed.map((path) => realTarget(path)))})) then 'later' else hash end,
+            max(unread, ${later.length ? 1 : 0})
+          from seen_file where session_id = ${sessionID}`)
         return session
       }),
       get,

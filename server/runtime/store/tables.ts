@@ -116,7 +116,7 @@ create table if not exists session_spending (
 create table if not exists seen_file (
   session_id text not null references session (id) on delete cascade,
   path text not null,
-  hash text not null, -- of what the session last read or wrote; empty for a file that wasn't there
+  hash text not null, -- of what the session last read or wrote; empty for a file that wasn't there, "later" for what a fork doesn't know
   unread integer not null default 0, -- lines at its end that the session hasn't been shown
   primary key (session_id, path)
 );

@@ -465,6 +465,23 @@ test("after an undo the same prompt works again, and still overwrites no edit of
   expect(["i.tsx", "new.ts"].map((name) => read(directory, name))).toEqual(["mine\n", "mine\n"])
 })
 
+test("a fork from an earlier message writes nothing over that came after it", async () => {
+  const { directory } = repository()
+  const { client, sessionID, script, prompt, messages } = await agent.open({ directory })
+  const write = (filePath: string, content: string) => call("write", { filePath, content })
+  await prompt("one", write("new.ts", "first\n"), say("Done"))
+  const { parentID: messageID } = await prompt("two", write("new.ts", "second\n"), say("Done"))
+  const fork = { sessionID: (await client.session.fork({ sessionID, messageID })).data.id }
+  const memory = [write("new.ts", "from memory\n"), write("new.ts", "from memory\n")]
+  script.push(...memory, call("read", { filePath: "new.ts" }), say("I see"))
+  await client.session.prompt({ ...fork, parts: [{ type: "text", text: "another way" }] })
+  expect(read(directory, "new.ts")).toBe("second\n")
+  expect(JSON.stringify(await messages(fork.sessionID))).toContain("new.ts: changed since you read it. Read it again")
+  script.push(write("new.ts", "third\n"), say("Done"))
+  await client.session.prompt({ ...fork, parts: [{ type: "text", text: "now" }] })
+  expect(read(directory, "new.ts")).toBe("third\n")
+})
+
 test("what the user keeps at an undo stays at the next one, at a redo of some turns, and in a renamed folder", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
