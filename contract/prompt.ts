@@ -29,6 +29,9 @@ const marks = {
   loaded: { repeats: false, stays: true },
   /** Whether the model was told that it only plans. */
   planMode: { repeats: false, stays: true },
+  /** The model was told that the folder was renamed, or that others work there. */
+  movedFolder: { repeats: false, stays: true },
+  sharedFolder: { repeats: false, stays: true },
   /** It stands for a command line that the user has run himself. */
   ownCommand: { repeats: false, stays: true },
 }

@@ -350,8 +350,7 @@ const layer = Layer.effect(
       const renamed = (id: MessageID) => ids.get(id) ?? id
       const copyOne = Effect.fnUntraced(function* (message: WithParts) {
         // no run goes on with the copy of an answer
-        const close = (yield* isRunning(message.info.sessionID)) ? closeCopy : closeAnswer
-        const { info, parts } = isOpen(message) ? close(message) : message
+        const { info, parts } = isOpen(message) ? closeCopy(message) : message
         const own = { sessionID, id: renamed(info.id) }
         yield* updateMessage(
           info.role === "user" ? { ...info, ...own } : { ...info, ...own, parentID: renamed(info.parentID) },

@@ -46,6 +46,14 @@ const toldOfPlanMode = (messages: ReadonlyArray<WithParts>): boolean | undefined
     .map((part) => (part.type === "text" && part.synthetic ? marksOf(part).planMode : undefined))
     .findLast((holds) => typeof holds === "boolean")
 
+/** Where the conversation was before, unless the model knows. A command line of the user's may have run here since. */
+const untoldFolder = (messages: ReadonlyArray<WithParts>, directory: string): string | undefined => {
+  const at = messages.findLastIndex(({ info }) => info.role === "assistant" && info.path.cwd !== directory)
+  const isTold = messages.slice(at + 1).some(({ parts }) => parts.some((part) => marksOf(part).movedFolder))
+  const last = messages[at]?.info
+  return last?.role === "assistant" && !isTold ? last.path.cwd : undefined
+}
+
 const layer = Layer.effect(
   SessionReminders,
   Effect.gen(function* () {
@@ -134,16 +142,13 @@ const layer = Layer.effect(
             : [yield* sessions.updatePart({ ...reminderOf(text), metadata: { planMode: plans } satisfies PromptMarks })]
         // only where the prompt is the last word: in the middle of a turn the model would read all of it anew
         const begins = index === messages.length - 1
-        const isTold = (key: string) => target.parts.some((part) => part.type === "text" && part.metadata?.[key])
-        const tell = (text: string, key: string) =>
-          Effect.map(sessions.updatePart({ ...reminderOf(text), metadata: { [key]: true } }), (part) =>
-            added.push(part),
-          )
+        const tell = (text: string, metadata: PromptMarks) =>
+          Effect.map(sessions.updatePart({ ...reminderOf(text), metadata }), (part) => added.push(part))
         const { directory } = yield* requireInstance
-        const earlier = messages.flatMap(({ info }) => (info.role === "assistant" ? info.path.cwd : [])).at(-1)
-        if (begins && earlier !== undefined && earlier !== directory && !isTold("movedFolder"))
-          yield* tell(moved_folder(earlier, directory), "movedFolder")
-        if (begins && !isTold("sharedFolder") && (yield* isShared(session))) yield* tell(shared_folder, "sharedFolder")
+        const earlier = begins ? untoldFolder(messages, directory) : undefined
+        if (earlier !== undefined) yield* tell(moved_folder(earlier, directory), { movedFolder: true })
+        const isToldOfOthers = target.parts.some((part) => marksOf(part).sharedFolder)
+        if (begins && !isToldOfOthers && (yield* isShared(session))) yield* tell(shared_folder, { sharedFolder: true })
         const steps = yield* openSteps(messages, session)
         const parts = [...target.parts, ...added, ...(steps === undefined ? [] : [reminderOf(steps)])]
         return messages.with(index, { info: target.info, parts })

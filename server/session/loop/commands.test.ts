@@ -233,6 +233,22 @@ test("two subtasks in a row both run, are summed up, and can be taken back", asy
   expect(existsSync(join(directory, "one.txt"))).toBe(false)
 })
 
+test("a sub-agent that is stopped alone takes no waiting one along", async () => {
+  const { client, sessionID, script, calls, requests } = await open()
+  script.push(silence, say("Two"), say("Done"))
+  const parts = ["one", "two"].map(
+    (prompt) => ({ type: "subtask", agent: "general", description: "", prompt }) as const,
+  )
+  const turn = client.session.prompt({ sessionID, parts })
+  await until(() => requests[0])
+  await client.session.abort({ sessionID: (await client.session.children({ sessionID })).data[0]!.id })
+  await turn
+  expect((await calls()).map(({ state }) => [state.input.prompt, state.status])).toEqual([
+    ["one", "error"],
+    ["two", "completed"],
+  ])
+})
+
 test("a command's sub-agent gets the files that came with it, and those that it names", async () => {
   const { directory, command, requests } = await open()
   writeFiles(directory, { "notes.md": "what the notes say" })

@@ -150,6 +150,20 @@ test("after a summary within its turn the agent still knows that it only plans",
   expect(isTold).toEqual([true, true, true, false, true])
 })
 
+test("after a summary within its turn the agent still knows that another one works in the folder", async () => {
+  const silence: Answer = { steps: [{ stop: "silence" }] }
+  const { client, requests, prompt } = await agent.open({
+    answer: (request) => (JSON.stringify(request).includes("a long work") ? silence : undefined),
+  })
+  const other = (await client.session.create()).data.id
+  await client.session.promptAsync({ sessionID: other, parts: [{ type: "text", text: "a long work" }] })
+  await until(() => requests.length)
+  await prompt("go", bash("true"), tooLong, say("Summary"), say("Done"))
+  const isTold = requests.slice(1).map((request) => JSON.stringify(request).includes("Another agent is at work"))
+  expect(isTold).toEqual([true, true, false, true])
+  await client.session.abort({ sessionID: other })
+})
+
 test("after each summary in the middle of a turn the user's own words are there", async () => {
   const { client, sessionID, prompt, requests, script } = await agent.open()
   const held = Promise.withResolvers<void>()

@@ -83,7 +83,7 @@ export const overtakenStrategy = (history: ReadonlyArray<WithParts>, since: numb
   return undefined
 }
 
-/** The oldest that hasn't run. Those that wait go with a stop or an error, and when anything else has answered. */
+/** The oldest that hasn't run. Those that wait go with a stop of the turn or an error, and when anything else has answered. */
 const pendingSubtask = (history: ReadonlyArray<WithParts>) => {
   let waiting: SubtaskPart[] = []
   for (const { info, parts } of history.toSorted((a, b) => byCreation(a.info, b.info))) {
@@ -92,7 +92,7 @@ const pendingSubtask = (history: ReadonlyArray<WithParts>) => {
       continue
     }
     const state = parts.filter((part) => part.type === "tool").find(({ metadata }) => metadata?.subtask)?.state
-    const goesOn = state && !info.error && !(state.status === "error" && state.metadata?.interrupted)
+    const goesOn = state && !info.error && !(state.status === "error" && state.metadata?.turnStopped)
     waiting = goesOn ? waiting.slice(1) : []
   }
   return waiting[0]

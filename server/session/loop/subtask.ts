@@ -147,7 +147,12 @@ const endOf = (
   }
   const isStopped = Cause.hasInterruptsOnly(exit.cause)
   const end = { error: isStopped ? "Cancelled" : failureText(exit.cause), time }
-  return { status: "error", input, ...end, metadata: isStopped ? { ...metadata, interrupted: true } : metadata }
+  return {
+    status: "error",
+    input,
+    ...end,
+    metadata: isStopped ? { ...metadata, interrupted: true, turnStopped: true } : metadata,
+  }
 }
 
 const failureText = (cause: Cause.Cause<unknown>) => {

@@ -426,6 +426,7 @@ test("a folder that was renamed can still be taken back and redone, and hides no
   await client.session.unrevert({ sessionID })
 
   writeFiles(moved, { "src/new.ts": "mine\n" })
+  await client.session.shell({ sessionID, agent: "build", command: "true" })
   await prompt("again", call("write", { filePath: "src/new.ts", content: "agent\n" }), say("Done"))
   expect((await calls()).at(-1)?.state).toMatchObject({ status: "error" })
   expect([read(moved, "src/new.ts"), existsSync(directory)]).toEqual(["mine\n", false])
