@@ -203,8 +203,20 @@ test("filters from a repository's own settings run nothing until they are agreed
   expect(details(untrusted?.claims)).toEqual(Object.values(own).toSorted())
   await inside(clone, (config) => config.trust({ trusted: true, claims: untrusted!.claims }), clone)
   expect(await compare()).toEqual([2, true])
+  // git looks into a submodule, too, by the settings there
+  const inner = join(clone, "inner")
+  writeFiles(inner, { ".gitattributes": "* filter=inner", "1.c": "one" })
+  git(inner, "init", "--quiet")
+  git(inner, "add", "--all")
+  git(inner, "-c", "user.name=a", "-c", "user.email=a@b.c", "commit", "--quiet", "--message=one")
+  git(clone, "add", "inner")
+  git(inner, "config", "filter.inner.clean", "echo >> ../inner-ran; cat")
+  writeFiles(inner, { "1.c": "two" })
+  await compare()
+  expect(existsSync(join(clone, "inner-ran"))).toBe(false)
+  expect((await read(clone, clone)).untrusted?.claims).toMatchObject([{ name: "git inner" }])
   git(clone, "config", "lfs.extension.x.clean", "echo >> ran")
-  expect(details((await read(clone, clone)).untrusted?.claims)).toEqual(["git-lfs filter-process"])
+  expect(details((await read(clone, clone)).untrusted?.claims)).toContain("git-lfs filter-process")
 })
 
 test("what is read of files outside is asked about by their real paths, whatever leads there", async () => {
