@@ -406,7 +406,7 @@ const layer = Layer.effect(
         )
         const copied = half && first?.length ? [...kept, { info: half.info, parts: first }] : kept
         yield* copy(session.id, copied)
-        yield* todos.update({ sessionID: session.id, todos: todosIn(copied) })
+        yield* todos.update({ sessionID: session.id, ...todosIn(copied) })
         // what came after the copied messages, the fork hasn't seen: it would write the work of that time over
         const later = all.slice(kept.length, reverted < 0 ? undefined : reverted)
         const changed = later.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "patch" ? part.files : [])))

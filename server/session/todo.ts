@@ -13,6 +13,8 @@ interface Todos {
   readonly update: (input: {
     readonly sessionID: SessionID
     readonly todos: ReadonlyArray<Todo>
+    /** When it was written, if not just now. */
+    readonly time?: number | undefined
   }) => Effect.Effect<void>
   readonly get: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Todo>>
   /** When the list was last written. */
@@ -23,11 +25,14 @@ export class SessionTodo extends Context.Service<SessionTodo, Todos>()("@kestrun
 /** The same lists, for a location of the second generation. */
 export class SessionTodoV2 extends Context.Service<SessionTodoV2, Todos>()("@kestrune/v2/SessionTodo") {}
 
-/** The list as the conversation has it: none where no call has written one. */
-export const todosIn = (messages: ReadonlyArray<WithParts>): ReadonlyArray<Todo> => {
+/** The list as the conversation has it, and its time: an empty one where no call has written any. */
+export const todosIn = (
+  messages: ReadonlyArray<WithParts>,
+): { readonly todos: ReadonlyArray<Todo>; readonly time?: number } => {
   const calls = messages.flatMap(({ parts }) => parts).filter(isTodoCall)
-  const todos = calls.flatMap(({ state }) => (state.status === "completed" ? [state.metadata.todos] : [])).at(-1)
-  return Array.isArray(todos) ? (todos as Todo[]) : []
+  const last = calls.flatMap(({ state }) => (state.status === "completed" ? [state] : [])).at(-1)
+  const todos = last?.metadata.todos
+  return last && Array.isArray(todos) ? { todos: todos as Todo[], time: last.time.end } : { todos: [] }
 }
 export const isTodoCall = (part: Part): part is ToolPart => part.type === "tool" && part.tool === "todowrite"
 
@@ -36,16 +41,15 @@ const make = Effect.fnUntraced(function* (span: string, location?: EventLocation
   const events = yield* EventBridge
   const todos: Todos = {
     update: Effect.fn(`${span}.update`)(function* (input) {
-      const { sessionID, todos } = input
-      const now = Date.now()
+      const { sessionID, todos, time = Date.now() } = input
       const rows = todos.map(({ content, status, priority }, position) => ({
         session_id: sessionID,
         content,
         status,
         priority,
         position,
-        time_created: now,
-        time_updated: now,
+        time_created: time,
+        time_updated: time,
       }))
       const stored = yield* transaction(
         Effect.gen(function* () {
@@ -56,7 +60,7 @@ const make = Effect.fnUntraced(function* (span: string, location?: EventLocation
           return true
         }),
       )
-      if (stored) yield* events.publish(TodoUpdated, input, { location })
+      if (stored) yield* events.publish(TodoUpdated, { sessionID, todos }, { location })
     }),
     get: Effect.fn(`${span}.get`)(
       (sessionID) =>

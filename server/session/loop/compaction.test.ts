@@ -192,6 +192,10 @@ test("after a summary the agent still has its list of steps", async () => {
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(
     /In short.*an earlier request; it may be done.*\[in_progress\] Paint the door/,
   )
+  const { data: fork } = await client.session.fork({ sessionID })
+  script.push(say("Three and a half"))
+  await client.session.prompt({ sessionID: fork.id, parts: [{ type: "text", text: "elsewhere" }] })
+  expect(JSON.stringify(requests.at(-1).messages)).toContain("an earlier request; it may be done")
 
   const long = { steps: [{ text: "many words ".repeat(2000) }, ...bash("true").steps!] }
   await prompt("again", call("todowrite", { todos }), long, tooLong, say("In the middle"), say("Four"))

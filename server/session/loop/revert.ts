@@ -401,7 +401,7 @@ const layer = Layer.effect(
       }
       // the agent goes by its list of steps, also by one that was taken back
       if (undone.some(({ parts }) => parts.some(isTodoCall)))
-        yield* todos.update({ sessionID, todos: todosIn(yield* Effect.orDie(sessions.messages({ sessionID }))) })
+        yield* todos.update({ sessionID, ...todosIn(yield* Effect.orDie(sessions.messages({ sessionID }))) })
       yield* Effect.ignore(sessions.clearRevert(sessionID))
     })
 

@@ -263,6 +263,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       const log = `exec 3> log; head -c 100000 /dev/zero | tr '\\0' x >&3; ${old} & echo new > log; wait; cat log`
       assert.equal(yield* output(log), "new\n\nKilled\n")
       assert.equal(yield* output(`printf 'a\\033[3'; sleep 0.2; printf '1mred\\033[0m b'`), "ared b")
+      assert.equal(yield* output(`printf '\\033]0;a title without its end\n'; echo failed`), "\nfailed\n")
       assert.equal(yield* output(`printf 'one\\0two\\0'`), "one\0two\0")
     }),
   )
