@@ -130,8 +130,8 @@ export const MessageTimeline = (props: TimelineProps) => {
 
   return (
     <CardsContext.Provider value={cards}>
-      <p class="sr-only" role="status">
-        {spoken()}
+      <p class="sr-only" role="status" translate={spoken().isTitle ? "no" : undefined}>
+        {spoken().text}
       </p>
       <div
         data-component="message-timeline"
@@ -187,10 +187,12 @@ const createSpokenNews = (sessionID: Accessor<string>, title: Accessor<string | 
     if (!last.error) return t("notification.session.responseReady.title")
     return last.error.name === "MessageAbortedError" ? t("ui.message.interrupted") : "" // any other is an alert
   }
-  const [text, setText] = createSignal("")
-  createEffect(on(isWorking, (is, was) => setText(was && !is ? end() : "")))
-  createEffect(on(title, (title, before) => void (before && title && setText(title)), { defer: true }))
-  return text
+  const [news, setNews] = createSignal<{ text: string; isTitle?: boolean }>({ text: "" })
+  createEffect(on(isWorking, (is, was) => setNews({ text: was && !is ? end() : "" })))
+  createEffect(
+    on(title, (title, before) => void (before && title && setNews({ text: title, isTitle: true })), { defer: true }),
+  )
+  return news
 }
 
 /** Until the folder has loaded, a session that seems idle may only be one whose status hasn't come. */
