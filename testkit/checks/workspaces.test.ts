@@ -112,7 +112,7 @@ const prompt = (sessionID: SessionID, text: string, ...answers: Answer[]) => {
 }
 const texts = async (sessionID: SessionID) =>
   (await client.session.messages({ sessionID })).data.flatMap(({ parts }) =>
-    parts.flatMap((part) => (part.type === "text" ? part.text : [])),
+    parts.flatMap((part) => (part.type === "text" && !part.synthetic ? part.text : [])),
   )
 const allow = async (place: { workspace: WorkspaceID }) => {
   const asked = async () => (await client.permission.list(place)).data
