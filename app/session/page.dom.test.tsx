@@ -10,6 +10,8 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
 import { makeModel } from "../../testkit/fixtures/models.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
 import { settings as clientSettings } from "../client/settings.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
@@ -107,6 +109,31 @@ it("keeps once what was being written in conversations that were deleted while n
   const comments = [{ path: "b.ts", comment: "Half a no" }]
   const kept = ids.map((id) => ({ prompt: [{ content: `Half ${id}` }], comments }))
   expect(history.entries("normal")).toMatchObject([...kept, ...before])
+})
+
+it("shows a far server's page as the file that it is there: under its path this computer may have another one", async () => {
+  const server = new FakeServer()
+  const session = { ...info, id: "ses_far" }
+  const talk = conversation(session.id as SessionID)
+  const offered = tool("preview_open", { metadata: { preview: { file: "index.html" } } })
+  const asked = talk.user(text("Make a page."))
+  talk.answer(asked, { finish: "tool-calls" }, offered)
+  talk.answer(asked, {}, text("It is in `index.html`."))
+  server.memory.store({ sessions: [session as never], messages: talk.messages })
+  const far = { type: "http", http: { url: "http://far.invalid" } } as const
+  const file = vi.fn(async () => ({}))
+  const preview = { file, state: async () => ({}), onState: () => () => {} } as never
+  const use = () => ({ tabs: useTabs(), servers: useServer() })
+  const { tabs, servers } = await useInApplication(use, { server, others: [far], platform: { preview } })
+  tabs.select(tabs.addSessionTab({ server: ServerConnection.key(servers.list[1]!), sessionId: session.id }))
+  await see("This page runs on")
+  const words = await vi.waitUntil(() => document.querySelector("[data-component=markdown]"))
+  const named = document.createElement("button") // the simulated page draws no Markdown
+  named.dataset.workspaceFile = "index.html"
+  words.append(named)
+  named.click()
+  await vi.waitUntil(() => server.requests.some((request) => request.includes("/file/content")))
+  expect(file).not.toHaveBeenCalled()
 })
 
 it("says of a call that was stopped that it was, and not that it has failed", async () => {
