@@ -228,7 +228,7 @@ const layer = Layer.effect(
       yield* guardCommits(kind, main, entry)
       const linked = yield* Effect.promise(() => repositoryAt(entry.directory))
       if (!linked) return // the folder is gone
-      const looking = ["-c", "core.fsmonitor=false", "status", "--porcelain", "--untracked-files=normal"]
+      const looking = ["status", "--porcelain", "--untracked-files=normal"]
       if (yield* gitFor(kind, linked).demand(looking, "Failed to read git status"))
         return yield* failure(
           kind,
@@ -306,10 +306,7 @@ const layer = Layer.effect(
       yield* demand(["submodule", "update", "--init", "--recursive", "--force"], "Failed to update submodules")
       yield* demand([...each, "reset", "--hard"], "Failed to reset submodules")
       yield* demand([...each, "clean", "-fdx"], "Failed to clean submodules")
-      const left = yield* demand(
-        ["-c", "core.fsmonitor=false", "status", "--porcelain=v1"],
-        "Failed to read git status",
-      )
+      const left = yield* demand(["status", "--porcelain=v1"], "Failed to read git status")
       if (left.trim()) return yield* failure(kind, `Worktree reset left local changes:\n${left.trim()}`)
       yield* startTask(projectID, directory)
       return true as const
