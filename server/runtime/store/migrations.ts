@@ -69,7 +69,25 @@ const sessionUsage: Migration = {
     ]),
 }
 
-export const migrations: ReadonlyArray<Migration> = [workspaceName, sessionUsage]
+/** Older files tell only by words which command lines are the user's own, and which answers ended with the server. */
+const marks: Migration = {
+  id: "20261229212500_marks",
+  up: Effect.fnUntraced(function* (db) {
+    const ended = {
+      died: "The server ended before this was finished",
+      closed: "Corvane was closed before this was finished",
+    }
+    for (const [how, text] of Object.entries(ended))
+      yield* db`update message set data = json_set(data, '$.error.data.server', ${how})
+        where instr(data, '"MessageAbortedError"') and instr(data, ${JSON.stringify(text)})`
+    if (!(yield* columnNames(db, "part")).length) return
+    yield* db`update part set data = json_set(data, '$.metadata.ownCommand', json('true'))
+      where message_id in (select id from message where instr(data, '"role":"user"'))
+        and instr(data, '"text":"The following tool was executed by the user"') and instr(data, '"synthetic":true')`
+  }),
+}
+
+export const migrations: ReadonlyArray<Migration> = [workspaceName, sessionUsage, marks]
 
 export const notOurs = "Database is not empty and has no session table"
 
