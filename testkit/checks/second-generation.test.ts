@@ -135,7 +135,6 @@ test("an interrupt leaves no process, open file, request or question, and keeps 
       { text: "So far" },
       { call: "bash", input: { command: "seq 20000; echo $$ > pid; sleep 600" } },
       { call: "webfetch", input: { url: "http://127.0.0.1:1/" } },
-      { call: "question", input: { questions } },
     ],
   })
   await api.session.prompt({ sessionID, text: "Go" })
@@ -143,19 +142,24 @@ test("an interrupt leaves no process, open file, request or question, and keeps 
     ...(await api.permission.request.list({ location })).data,
     ...(await api.question.request.list({ location })).data,
   ]
-  await until(async () => (await waiting()).length === 2)
+  await until(async () => (await waiting()).length === 1)
   const pid = await until(() => existsSync(join(directory, "pid")) && Number(readFileSync(join(directory, "pid"))))
   await api.session.interrupt({ sessionID })
   expect([await api.session.active(), await waiting()]).toEqual([{}, []])
   await until(() => !existsSync(`/proc/${pid}`))
   const openFiles = () => execFileSync("ls", ["-l", `/proc/${process.pid}/fd`], { encoding: "utf8" })
   await until(() => !openFiles().includes("tool-output"))
-  expect((await calls()).map(({ state }) => state.status)).toEqual(["error", "error", "error"])
+  expect((await calls()).map(({ state }) => state.status)).toEqual(["error", "error"])
   expect(words(await messages())).toEqual(["Go", "So far"])
   await until(() => events.at(-1)?.type === "session.execution.interrupted")
 
-  script.push(call("question", { questions }), say("Thanks"))
+  script.push(call("question", { questions }), call("question", { questions }), say("Thanks"))
   await api.session.prompt({ sessionID, text: "Ask" })
+  await until(async () => (await waiting()).length === 1)
+  await api.session.interrupt({ sessionID })
+  expect(await waiting()).toEqual([])
+
+  await api.session.prompt({ sessionID, text: "Ask again" })
   const { id: requestID } = await until(async () => (await waiting())[0])
   await api.question.reply({ sessionID, requestID, answers: [["A"]] })
   await api.session.wait({ sessionID })
