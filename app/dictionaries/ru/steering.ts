@@ -26,9 +26,8 @@ export const dict = {
   "corvane.session.details": "Сведения о сессии",
   "corvane.retry.overloaded": "Сервис модели перегружен.",
   "corvane.retry.tooMany": "Сервис модели получает слишком много запросов.",
-  "corvane.retry.unreachable": "Нет связи с сервисом модели. Проверь подключение к интернету.",
-  "corvane.retry.unreachableAddress":
-    "Нет связи с сервисом модели. Проверь подключение к интернету и адрес провайдера.",
+  "corvane.retry.unreachable": "Нет связи с сервисом модели. Проверь подключение к сети.",
+  "corvane.retry.unreachableAddress": "Нет связи с сервисом модели. Проверь подключение к сети и адрес провайдера.",
   "corvane.retry.goOn": "Продолжай.",
   "corvane.retry.goOnWith": "Продолжить сейчас с {{model}}",
   "dialog.usageExceeded.accountRateLimit.actionLabel": "Открыть настройки",
