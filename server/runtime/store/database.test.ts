@@ -99,8 +99,12 @@ test.each<Journal>(["named", "timed", "none"])("an old file opens with its rows:
   ])
   expect(rows("select count(*) as n from message")).toEqual([{ n: 3 }])
   expect(rows("select id, name, time_used from workspace")).toEqual([{ id: "wrk_1", name: "", time_used: null }])
-  const own = "select data ->> '$.metadata.ownCommand' as own from part order by id"
-  expect(rows(own)).toEqual([{ own: 1 }, { own: null }])
+  expect(rows("select data -> '$.metadata' as marks from part order by id").map(({ marks }) => marks)).toEqual([
+    '{"ownCommand":true}',
+    null,
+    '{"planMode":true}',
+    '{"planMode":false}',
+  ])
   expect(rows("select id, data ->> '$.error.data.server' as server from message order by id")).toEqual([
     { id: "msg_1", server: null },
     { id: "msg_2", server: null },

@@ -69,7 +69,10 @@ const sessionUsage: Migration = {
     ]),
 }
 
-/** Older files tell only by words which command lines are the user's own, and which answers ended with the server. */
+/**
+ * Older files tell only by words which command lines are the user's own, whether the model knows that it only plans, and
+ * which answers ended with the server.
+ */
 const marks: Migration = {
   id: "20261229212500_marks",
   up: Effect.fnUntraced(function* (db) {
@@ -81,9 +84,16 @@ const marks: Migration = {
       yield* db`update message set data = json_set(data, '$.error.data.server', ${how})
         where instr(data, '"MessageAbortedError"') and instr(data, ${JSON.stringify(text)})`
     if (!(yield* columnNames(db, "part")).length) return
-    yield* db`update part set data = json_set(data, '$.metadata.ownCommand', json('true'))
-      where message_id in (select id from message where instr(data, '"role":"user"'))
-        and instr(data, '"text":"The following tool was executed by the user"') and instr(data, '"synthetic":true')`
+    const told = [
+      ["ownCommand", "true", "The following tool was executed by the user", ""],
+      ["planMode", "true", "<system-reminder>", "Plan mode is active"],
+      ["planMode", "false", "<system-reminder>", "The operational mode has changed from plan to build"],
+      ["planMode", "false", "<system-reminder>", "Plan mode has ended"],
+    ] as const
+    for (const [mark, value, opening, more] of told)
+      yield* db`update part set data = json_set(data, ${`$.metadata.${mark}`}, json(${value}))
+        where message_id in (select id from message where instr(data, '"role":"user"')) and instr(data, '"synthetic":true')
+          and instr(data, ${`"text":"${opening}`}) and instr(data, ${more})`
   }),
 }
 
