@@ -70,6 +70,7 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
       api: api.session,
       sync: { data: { command: [{ name: "greet" }] }, session } as unknown as DraftDelivery["sync"],
       serverSync: { session },
+      now: Date.now,
       isStored,
       optimisticBusy: true,
       draft: {
@@ -99,6 +100,15 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
   }
   return { ...place, api, send, session, asked, isStored, follow }
 }
+
+test("until the server has a prompt, it stands at the time of that server's clock", async () => {
+  const { send, session, sessionID, script } = await open()
+  script.push(say("Seen"))
+  const now = Date.now() + 600_000
+  const sending = send([textPart("Look")], {}, { now: () => now })
+  expect(session.data.message[sessionID]?.map(({ time }) => time.created)).toEqual([now])
+  await sending
+})
 
 test("mentions, a line comment, a picture and a skill are stored as parts, and the model reads those lines", async () => {
   const { directory, send, asked, script, requests } = await open()

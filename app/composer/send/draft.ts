@@ -5,7 +5,7 @@ import { Identifier } from "../../../contract/new-identifier.ts"
 import type { PromptMarks } from "../../../contract/prompt.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { statusOf, type PageApi, type PromptInput } from "../../client/api.ts"
-import type { DirectorySDK } from "../../client/server-sdk.ts"
+import type { DirectorySDK, ServerSDK } from "../../client/server-sdk.ts"
 import {
   isImagePart,
   promptContent,
@@ -46,6 +46,8 @@ export interface DraftDelivery {
   readonly api: Pick<PageApi["session"], "command" | "prompt">
   readonly sync: Pick<DirectorySync, "data" | "session">
   readonly serverSync: Pick<ServerSync, "session">
+  /** The time by the server's clock: the prompt stands there among what that has dated. */
+  readonly now: ServerSDK["now"]
   /** Asks the server for the message, when the answer to the request was lost. */
   readonly isStored: (sessionID: SessionID, messageID: MessageID) => Promise<boolean>
   readonly draft: PromptDraft
@@ -127,7 +129,7 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
   batch(() => {
     mark("busy") // the next prompt mustn't overtake this one
     if (command) return
-    const time = { created: Date.now() }
+    const time = { created: input.now() }
     const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
     const parts = ownParts.map((part) => toOptimisticPart(part, sessionID, messageID))
     sync.session.optimistic.add({ sessionID, message, parts })

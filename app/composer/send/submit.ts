@@ -88,7 +88,7 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
     if (!answering) return kept
 
     // 3. In which session: a new one begins here
-    const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
+    const place = { sdk: sdk(), sync: sync(), serverSync: serverSync(), now: serverSDK().now }
     const started = sessionID ? undefined : await startSession(choice)
     if (!sessionID && !started) return kept
     // a file that has come meanwhile goes along
@@ -128,7 +128,7 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
     return mode === "normal" && !commandIn(text, commands) ? corvaneWorkflow(text, t) : undefined
   }
 
-  interface Way extends Pick<DraftDelivery, "sync" | "serverSync" | "optimisticBusy"> {
+  interface Way extends Pick<DraftDelivery, "sync" | "serverSync" | "now" | "optimisticBusy"> {
     readonly sdk: DirectorySDK
   }
   /** False when the server doesn't have it: the user has been told why. */

@@ -948,6 +948,7 @@ it.each(["", ", also one whose session isn't shown any more"])(
       api: { prompt: request, command: request },
       sync: { data: { command: [] }, session: sync().session } as never,
       serverSync: sync(),
+      now: Date.now,
       isStored: async () => false,
       draft: waiting(info.id, ["Asked."])[0] as never,
       messageID,

@@ -207,6 +207,7 @@ const useIsOver = () => {
 
 const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["openFile"]): TimelineView => {
   const data = useData()
+  const serverSDK = useServerSDK()
   const settings = useSettings()
   const { partsOf } = useParts()
   const { timeline, sessionID } = untrack(() => props.page)
@@ -225,6 +226,7 @@ const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["
     showReasoningSummaries: settings.general.showReasoningSummaries,
     directory: () => data.directory,
     previewEnabled,
+    now: () => serverSDK().now(),
   })
   const errorKeys = () => projection.rows().flatMap(({ _tag, key }) => (_tag === "Error" ? [key] : []))
   const told = new Set(untrack(errorKeys))

@@ -19,13 +19,15 @@ interface ProjectionInput {
   readonly showReasoningSummaries: Accessor<boolean>
   readonly directory: Accessor<string>
   readonly previewEnabled: Accessor<boolean>
+  /** The time by the server's clock. */
+  readonly now: () => number
 }
 
 /** A prompt stands in the conversation before the session counts as working. */
-const createLateness = (userMessages: ProjectionInput["userMessages"]): Accessor<boolean> => {
+const createLateness = ({ userMessages, now }: ProjectionInput): Accessor<boolean> => {
   const newest = createMemo(() => userMessages().at(-1)?.time.created ?? 0)
   const late = createMemo(() => {
-    const left = Math.min(newest() + TURN_PATIENCE_MS - Date.now(), TURN_PATIENCE_MS) // a server's clock may be ahead
+    const left = Math.min(newest() + TURN_PATIENCE_MS - now(), TURN_PATIENCE_MS) // not every server tells its time
     if (left <= 0) return () => true
     const [isLate, setLate] = createSignal(false)
     const timer = setTimeout(setLate, left, true)
@@ -58,7 +60,7 @@ export const createTimelineProjection = (input: ProjectionInput) => {
   })
   const isActive = createSelector(activeMessageID)
 
-  const isLate = createLateness(input.userMessages)
+  const isLate = createLateness(input)
   const compactionStatus = (partID: string) => {
     const entry = input.sessionMessages()?.find(({ id }) => `${id}:compaction` === partID)
     return entry?.type === "compaction" ? entry.status : undefined

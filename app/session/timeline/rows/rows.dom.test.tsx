@@ -26,6 +26,7 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
       ...{ messages: () => store.messages, userMessages: () => selectUserMessages(store.messages), parts },
       ...{ sessionMessages: () => undefined, status: () => status, isOver: () => status === "idle" },
       ...{ showReasoningSummaries: () => true, directory: () => "/work", previewEnabled: () => true },
+      now: Date.now,
     }),
   )
   const nameOf = ({ messageID, partID }: { messageID: string; partID: string }) => {
