@@ -276,6 +276,18 @@ test.each([
   expect([...new Set(claims.map(({ name }) => name))].toSorted()).toEqual(names)
 })
 
+test("an agent in the place of the one that the user holds back is asked about", () => {
+  const own = { isLooser: looserThan(new Map()), guardedAgent: "build" }
+  const claims = (document: object, guards = own) =>
+    claimsOf(document as never, { folder: home, place: { directory: home }, ...guards }).map(({ path }) =>
+      path.join("."),
+    )
+  expect(claims({ default_agent: "helper" })).toEqual(["default_agent"])
+  expect(claims({ agent: { build: { disable: true }, plan: { disable: true } } })).toEqual(["agent.build.disable"])
+  expect(claims({ default_agent: "build" })).toEqual([])
+  expect(claims({ default_agent: "helper" }, { isLooser: own.isLooser } as never)).toEqual([])
+})
+
 test.each([
   ["as it stands", "kestrune.json", `{"plugins": ["./a.js", {"package": "b"}]}`, ["./a.js", '{"package":"b"}']],
   [
