@@ -1,5 +1,5 @@
 // Whose a message of the user's role is: the server writes some in his name, to go on after a summary for example.
-import type { Part, UserMessage, WithParts } from "./message.ts"
+import type { Part, TextPart, UserMessage, WithParts } from "./message.ts"
 
 /**
  * What composer and server note beside a prompt's texts. `repeats`: said of the whole turn, and said again when it goes on
@@ -71,13 +71,16 @@ export const lineOf = (parts: ReadonlyArray<Part>): string =>
 export const isRemark = (part: Part): boolean =>
   part.type === "text" && (marksOf(part).kestruneComment !== undefined || part.text.startsWith(commentOpening))
 
+/** Text that the user has written: the server adds its own to his message, or writes a whole one in his name. */
+export const isOwnText = (part: Part): part is TextPart => part.type === "text" && (!part.synthetic || isRemark(part))
+
 /** What the user has written, or had done. One without parts counts, too: they may not be here yet. */
 export const isPrompt = (message: WithParts): message is WithParts<UserMessage> => {
   const { info, parts } = message
   if (info.role !== "user") return false
   const isHis = (part: Part) => {
     if (part.type !== "text") return !(part.type === "compaction" && part.auto)
-    return !part.synthetic || isRemark(part) || isWordlessStrategy(part)
+    return isOwnText(part) || isWordlessStrategy(part)
   }
   return !parts.length || isOwnCommand(parts) || parts.some(isHis)
 }

@@ -330,6 +330,17 @@ describe("the rules", () => {
     expect([told("bash").includes("2 failed"), told("read").includes("The beginning")]).toEqual([true, true])
   })
 
+  test("a summary isn't told that the user has said what Corvane wrote", () => {
+    const told = (text: string, more?: object) => user({ type: "text", text, ...more })
+    const head = [
+      told("Paint the door"),
+      told("The conversation was summarized to save space.", { synthetic: true }),
+      told("Too dark", { synthetic: true, metadata: { kestruneComment: {} } }),
+    ]
+    const said = summaryPrompt({ head }, 10_000).match(/^\[user\] .*/gm)
+    expect(said).toEqual(["[user] Paint the door", "[user] Too dark"])
+  })
+
   test("the request for a summary fits, with the beginning and the end", () => {
     const text = summaryPrompt(
       { head: [user({ type: "text", text: `Начало ${"слово ".repeat(9000)} конец` }), step(call(9000))] },

@@ -1,6 +1,7 @@
 // How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
 import { isCounted, lastCounted, summaryTime } from "../../../contract/answer.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
+import { isOwnText } from "../../../contract/prompt.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { isReminder } from "../../llm/prompts/reminders.ts"
 import { completedCompactions, unsentFrom } from "../history.ts"
@@ -183,8 +184,10 @@ export const transcript = (messages: ReadonlyArray<WithParts>, outputLength: num
   messages
     .flatMap(({ info, parts }) =>
       parts.flatMap((part) => {
-        if (part.type === "text")
-          return part.ignored || isReminder(part) ? [] : `[${info.role}] ${part.sent ?? part.text}`
+        if (part.type === "text") {
+          const speaker = info.role === "user" && !isOwnText(part) ? "system" : info.role
+          return part.ignored || isReminder(part) ? [] : `[${speaker}] ${part.sent ?? part.text}`
+        }
         if (part.type === "file") return `[${info.role} attached ${part.filename ?? part.mime}]`
         if (part.type !== "tool") return []
         const { state } = part

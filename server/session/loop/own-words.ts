@@ -5,7 +5,7 @@ import { isAnswer, isReply } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { byCreation } from "../../../contract/message.ts"
 import type { Message, WithParts } from "../../../contract/message.ts"
-import { isRemark } from "../../../contract/prompt.ts"
+import { isOwnText } from "../../../contract/prompt.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
 
@@ -27,7 +27,7 @@ const said = ({ parts }: WithParts) =>
   parts
     .flatMap((part) => {
       if (part.type === "file") return isAbsolute(part.filename ?? "") ? [part.filename] : []
-      return part.type === "text" && !part.ignored && (!part.synthetic || isRemark(part)) ? [part.text] : []
+      return isOwnText(part) && !part.ignored ? [part.text] : []
     })
     .join("\n")
 
