@@ -54,9 +54,10 @@ export const activityKey = (turn: {
 }): TextKey => {
   if (turn.waiting) return `corvane.activity.${turn.waiting}`
   if (turn.isRetrying) return "corvane.activity.retry"
+  // the calls behind it may still wait for its end
   const call = turn.parts
     .filter((part) => part.type === "tool")
-    .findLast(({ state }) => state.status === "pending" || state.status === "running")
+    .find(({ state }) => state.status === "pending" || state.status === "running")
   // a command begins only when the server has compared what those before it have changed
   if (call?.state.status === "running" && call.state.metadata?.comparesFiles === true)
     return "session.review.loadingChanges"

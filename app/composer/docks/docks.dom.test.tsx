@@ -217,7 +217,7 @@ const running = (name: string, metadata = {}) => tool(name, { status: "running",
 test.for([
   [{ waiting: "permission", isRetrying: true }, [running("bash")], "corvane.activity.permission"],
   [{ isRetrying: true }, [running("bash")], "corvane.activity.retry"],
-  [{}, [running("bash"), running("corvane-studio_draw"), tool("read")], "corvane.activity.studio"],
+  [{}, [tool("read"), running("corvane-studio_draw"), running("read")], "corvane.activity.studio"],
   [{}, [running("constructor")], "corvane.activity.generic"],
   [{}, [running("bash", { comparesFiles: true })], "session.review.loadingChanges"],
   [{}, [running("bash", { comparesFiles: false })], "corvane.activity.command"],
