@@ -221,6 +221,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: {
     if (!wrapper.contains(document.activeElement)) return
     terminals.requestFocus()
     if (terminals.isReplaced(id)) typed.text = unheard.join("")
+    if (terminals.wasLast(id)) dropKeysUntilPause()
   })
 
   const recoverTerminal = async (failure: TerminalFailure) => {

@@ -117,6 +117,14 @@ it("hears of another window's terminals, and goes on showing its own choice", as
   await vi.waitFor(() => expect(strip(otherWindow)).toBe("1 [2] 3"))
 })
 
+it("knows when the last one has gone without its user's doing", async () => {
+  const { terminals, otherWindow } = await open(1)
+  await vi.waitFor(() => expect(otherWindow.all()).toHaveLength(1))
+  await otherWindow.close("pty_1")
+  await vi.waitFor(() => expect(terminals.all()).toEqual([]))
+  expect([terminals, otherWindow].map(({ wasLast }) => wasLast("pty_1"))).toEqual([true, false])
+})
+
 it("gives a new terminal the focus, unless the user has gone elsewhere", async () => {
   const { terminals } = await open(1)
   const second = terminals.new({ focus: true })

@@ -3,11 +3,9 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { batch, createComputed, createSignal, onCleanup, untrack } from "solid-js"
 import { createStore, produce, reconcile } from "solid-js/store"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
-import { isInTerminal } from "../../session-layout/terminal-focus.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { marks } from "../../ui/icons/marks.ts"
-import { dropKeysUntilPause } from "./late-keys.ts"
 import { defaultTitle, migrateTerminalState, pickNextTerminalNumber } from "./records.ts"
 import type { LocalPTY, TerminalChange, TerminalState } from "./records.ts"
 
@@ -71,6 +69,8 @@ export const createWorkspaceTerminals = (
   const unseen = new Set<string>()
   /** The terminal that is on its way to the screen. */
   let awaited: string | undefined
+  /** The terminal that the user has closed last, in this window. */
+  let closed: string | undefined
   const replacing = new Map<string, Promise<void>>()
   let keepsScreens = true
 
@@ -153,11 +153,9 @@ export const createWorkspaceTerminals = (
   /** A program's end is told twice, as an event and over its socket: while one is broken, the other is heard. */
   const exited = (id: string) => {
     if (replacing.has(id)) return
-    const isLast = state.all.length === 1
     // who has just opened the panel still waits for a terminal
-    if (id === awaited && isLast) return void clone(id)
-    if (isLast && isInTerminal(id)) dropKeysUntilPause()
-    remove(id, () => 0)
+    if (id === awaited && state.all.length === 1) void clone(id)
+    else remove(id, () => 0)
   }
   // "deleted" tells of one that another window has closed
   for (const type of ["pty.exited", "pty.deleted"] as const)
@@ -180,6 +178,8 @@ export const createWorkspaceTerminals = (
     /** From the moment in which the fresh one takes its place. */
     isReplaced: (id: string) => replaced.has(id),
     exited,
+    /** It was the last one, and has ended by itself or in another window. */
+    wasLast: (id: string) => !state.all.length && id !== closed,
     await: (id: string | undefined) => void (awaited = id),
     isUnseen: (id: string) => unseen.has(id),
     markSeen: (id: string) => void unseen.delete(id),
@@ -219,6 +219,7 @@ export const createWorkspaceTerminals = (
     },
 
     async close(id: string) {
+      closed = id
       remove(id, (index) => Math.max(0, index - 1))
       await sdk.api.pty
         .remove({ ptyID: id, location })
