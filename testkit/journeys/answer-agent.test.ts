@@ -232,7 +232,7 @@ journey("long requests can be read in a low window, and a failed answer loses no
     .toBeLessThan(2)
   for (const shown of [patterns, button(page, "Отклонить")]) await expect(shown).toBeInViewport({ ratio: 1 })
   await shoot(page, "answer-agent-long")
-  await page.route(/\/permissions\//, (route) => route.abort(), { times: 1 })
+  await page.route(/\/permission\//, (route) => route.abort(), { times: 1 })
   await allowOnce(page)
   await expect(page.getByText("Ответ не дошёл до агента")).toBeVisible()
   await button(page, "Разрешить один раз").press("Enter")
