@@ -66,7 +66,10 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await chooseChanges(page, "Последние изменения агента")
   await expect(listed).toHaveText(["answer.txtA"])
 
-  for (const path of ["latin.txt", "new.txt", "list.txt"]) await openFile(page, path)
+  for (const path of ["latin.txt", "new.txt", "list.txt"]) {
+    await openFile(page, path)
+    await expect(panelTab(page, path)).toBeVisible()
+  }
   const tabs = panelTab(page, /\.txt/)
   await panelTab(page, "list.txt").hover()
   await page.mouse.down()
