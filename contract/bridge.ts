@@ -383,6 +383,8 @@ export interface PreviewState {
   refused?: string[]
   /** Its console tells of some. */
   hasErrors?: true
+  /** Its files have changed since. It stays, for what the user has entered in it. */
+  isOutdated?: true
 }
 
 export interface PreviewInspection {

@@ -138,7 +138,8 @@ export const PreviewPage = (props: PreviewPageProps) => {
 
   const statusLine = () => {
     const url = localUrl()
-    const { served, refused } = state()
+    const { served, refused, isOutdated } = state()
+    if (isOutdated) return t("session.preview.outdated")
     if (refused) return t("session.preview.refused", { names: refused.join(", ") })
     if (!url || served) return undefined
     const { host } = new URL(url)
@@ -208,7 +209,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
           <span role="status" title={statusLine()}>
             {statusLine()}
           </span>
-          <Show when={props.active && opensFiles()}>
+          <Show when={props.active && opensFiles() && !state().isOutdated}>
             <Button
               variant="ghost"
               size="small"

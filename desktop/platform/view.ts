@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol"
 import { settings } from "../settings.ts"
 import type { Input, Question } from "./in-page/canvas.ts"
 import { tellCopies, watchCopies } from "./in-page/copies.ts"
+import { watchEntries } from "./in-page/entries.ts"
 import { takeFiles, type Pasted } from "./in-page/given.ts"
 import { watchPickers, type Picker } from "./in-page/picker.ts"
 import { watchPointer } from "./in-page/pointer.ts"
@@ -100,10 +101,10 @@ export class BrowserView implements View {
         if (name === "corvaneCopy") this.#copy(payload)
       })
       session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `(${String(tellCopies)})(globalThis)` })
-      session.tell("Page.addScriptToEvaluateOnNewDocument", {
-        source: `(${String(takeFiles)})(globalThis)`,
-        worldName,
-      })
+      for (const prepare of [takeFiles, watchEntries]) {
+        const source = `(${String(prepare)})(globalThis)`
+        session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
+      }
       for (const [name, watch] of Object.entries(watched)) {
         session.tell("Runtime.addBinding", { name, executionContextName: worldName })
         const source = `(${String(watch)})(globalThis, ${name})`
@@ -126,6 +127,7 @@ export class BrowserView implements View {
     this.#place()
   }
   isVisible = () => this.#visible
+  hasEntries = async () => (await this.page.run("globalThis.corvaneEntered", "isolated")) === true
   async capture(as: PictureType) {
     await this.#placing
     const size = this.#sizes

@@ -143,6 +143,8 @@ class FakeView implements View {
     this.visible = on
   }
   isVisible = () => this.visible
+  entered = false
+  hasEntries = async () => this.entered
   capture = () => this.page.capture()
   close() {
     this.page.alive = false

@@ -40,7 +40,8 @@ const startSite = async () => {
 
 journey("pages show beside the conversation, give way to menus, and are inspected", async ({ start }) => {
   const site = await startSite()
-  const app = await start({ files: { "index.html": "<meta charset=utf-8><title>Своя</title>" } })
+  const ownPage = "<meta charset=utf-8><title>Своя</title><textarea style='position: fixed; inset: 0'></textarea>"
+  const app = await start({ files: { "index.html": ownPage } })
   const { page } = app
   await openSession(page, (await storeSession(app, { title: "Сайт" })).id)
   await changesToggle(page).click()
@@ -140,6 +141,14 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(view).toHaveCount(0)
   await go("index.html")
   await expect(button("Своя")).toBeVisible()
+  await liesOverViewport()
+  await page.mouse.click(place.x + 100, place.y + 100)
+  await page.keyboard.type("Чай")
+  writeFileSync(join(app.project, "index.html"), ownPage.replace("Своя", "Новая"))
+  await expect(preview).toContainText("Страница изменилась. Обнови, когда закончишь.")
+  await shoot(page, "preview-outdated")
+  await button("Обновить").click()
+  await expect(button("Новая")).toBeVisible()
   await liesOverViewport()
   await openFile(page, "README")
   await expect(panelTab(page, "README.md")).toBeVisible() // a file that comes later would take the preview's place

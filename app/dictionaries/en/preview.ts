@@ -49,6 +49,7 @@ export const dict = {
   "session.preview.openedHere.title": "The address is opened on this computer",
   "session.preview.openExternal": "Open in the browser",
   "session.preview.openServed": "Open in the browser. There the page can send files of the project anywhere.",
+  "session.preview.outdated": "The page has changed. Reload it when you are done.",
   "session.preview.ownBrowser":
     "A password can't be given here, nor a certificate trusted. Open the page in your own browser.",
   "session.preview.reload": "Reload",

@@ -49,6 +49,7 @@ export const dict = {
   "session.preview.openedHere.title": "Адрес открывается на этом компьютере",
   "session.preview.openExternal": "Открыть в браузере",
   "session.preview.openServed": "Открыть в браузере. Там страница может отправить файлы проекта куда угодно.",
+  "session.preview.outdated": "Страница изменилась. Обнови, когда закончишь.",
   "session.preview.ownBrowser":
     "Здесь нельзя ввести пароль или довериться сертификату. Открой страницу в своём браузере.",
   "session.preview.reload": "Обновить",

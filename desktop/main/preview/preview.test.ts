@@ -185,6 +185,24 @@ test.each(["index.html", "late.css"])("a served page is loaded anew when its %s 
   })
 })
 
+test("what the user has entered in a page isn't lost when its files change, or it is opened again", async () => {
+  settings.previewLook = 20
+  const { show } = await make()
+  const { tab, view, page, url } = await show("tab")
+  view.entered = true
+  await fetch(url)
+  await vi.waitFor(() => {
+    writeFiles(root, { "docs/index.html": "docs" })
+    expect(tab.state.isOutdated).toBe(true)
+  })
+  await tab.reload(url)
+  await tab.openFile(root, "docs/index.html")
+  expect([page.asked, page.loads]).toEqual([[], [url]])
+  await tab.reload()
+  page.emit("newDocument")
+  expect([page.asked, tab.state.isOutdated]).toEqual([["reload"], undefined])
+})
+
 test("a folder's pages keep their port, by which a browser keeps their data, unless somebody else has it", async () => {
   const first = await make()
   const { url } = await first.show("tab")
