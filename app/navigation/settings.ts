@@ -11,8 +11,6 @@ export const sessionIndexFreshFor = 30_000
 /** The newest sessions whose answers are rendered ahead. */
 export const prefetchedSessions = 2
 export const HISTORY_REFRESH_MS = 8000
-/** How often the lists look whether a new day has begun. */
-export const DAY_CHECK_MS = 60_000
 export const REMEMBERED_MODELS = 3
 /** So many sessions at a time are drawn for the choice of one. */
 export const handoffBatch = 60

@@ -3,6 +3,8 @@ import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { Data } from "effect"
 import { isRecord } from "../../contract/record.ts"
 import { errorMessage } from "../runtime/error.ts"
+import { longestTimer } from "../runtime/settings.ts"
+import { awakeTimer } from "../runtime/system/awake.ts"
 
 export type McpArguments = Readonly<Record<string, unknown>>
 
@@ -48,21 +50,22 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
     additionalProperties: false,
   },
   execute: async (args, signal) => {
+    const late = new AbortController()
+    const limit = awakeTimer(timeout, () => late.abort())
     const options = {
-      timeout,
-      resetTimeoutOnProgress: true,
-      signal,
-      onprogress: () => {}, // without one the server isn't asked for progress
+      timeout: longestTimer, // the library's own would count what the computer sleeps through
+      signal: AbortSignal.any([late.signal, ...(signal ? [signal] : [])]),
+      onprogress: limit.renew,
     }
     const result = (await client
       .callTool({ name: def.name, arguments: args ?? {} }, undefined, options)
       .catch((error: unknown) => {
         if (!isUnanswered(error)) throw error
         const advice = 'A longer "timeout" of the server in the configuration allows more.'
-        const isLate = isRecord(error) && error.code === requestTimeout
-        const message = isLate ? `No answer within ${timeout / 1000} s. ${advice}` : errorMessage(error)
+        const message = late.signal.aborted ? `No answer within ${timeout / 1000} s. ${advice}` : errorMessage(error)
         throw new UnansweredError({ message, cause: error })
-      })) as CallToolResult
+      })
+      .finally(limit.stop)) as CallToolResult
     if (result.isError) {
       const texts = textsOf(result).filter((text) => text.trim())
       throw new Error(texts.join("\n\n") || "MCP tool returned an error")

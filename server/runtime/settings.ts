@@ -2,6 +2,8 @@
 export const killGrace = 5000
 /** Node ends a longer timer at once, in milliseconds: 24 days are as good as "never". */
 export const longestTimer = 2 ** 31 - 1
+/** Of a sleep of the computer, a time limit counts no more than this, in milliseconds. */
+export const awakeLook = 2000
 /** How long the download of a program may take, in milliseconds. */
 export const downloadTimeout = 15 * 60 * 1000
 /** For how long a directory that is let go waits for each service to finish there, in milliseconds. */

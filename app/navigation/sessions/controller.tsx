@@ -1,6 +1,6 @@
 // The model behind every list of the focused server's sessions: home page, sidebar, hand-off, archive.
 import { useLocation } from "@solidjs/router"
-import { createComputed, createMemo, createSignal, on, onCleanup, startTransition, type Component } from "solid-js"
+import { createComputed, createMemo, createSignal, on, startTransition, type Component } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
@@ -10,10 +10,11 @@ import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
 import { compareSessionTime, corvaneProjectName } from "../../state/projects/projects.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { retainHomeSessions } from "../../sync/home-sessions.ts"
+import { today } from "../../ui/day.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
-import { DAY_CHECK_MS, HOME_SESSION_LIMIT } from "../settings.ts"
+import { HOME_SESSION_LIMIT } from "../settings.ts"
 import { createSessionActions } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
 import { buildHomeSessionRecords, createRecordMaker, groupsInPlacesOf, groupSessions, isInProject } from "./records.ts"
@@ -142,14 +143,10 @@ export const createHomeSessionsController = (
       home.server.focused(),
       records.map(({ session }) => session),
     )
-  // a window may stay open overnight
-  const [day, setDay] = createSignal(new Date().toDateString())
-  const clock = setInterval(() => setDay(new Date().toDateString()), DAY_CHECK_MS)
-  onCleanup(() => clearInterval(clock))
   /** Somebody points at the home page's rows, or ticks them: none moves because an agent has begun or ended. */
   const [isHeld, setHeld] = createSignal(false)
   const groups = createMemo<HomeSessionGroup[]>((last) => {
-    const now = groupSessions(records(), t, new Date(day()))
+    const now = groupSessions(records(), t, today())
     return isHeld() ? groupsInPlacesOf(last, now) : now
   }, [])
   return {

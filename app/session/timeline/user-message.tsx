@@ -8,6 +8,7 @@ import { attached, inline, kind, typeLabel } from "../../composer/attachments/me
 import { Markdown } from "../../markdown/markdown.tsx"
 import type { ContextItem } from "../../state/prompt/state.ts"
 import { Button } from "../../ui/controls/button.tsx"
+import { today } from "../../ui/day.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { formatSelectedLineLabel } from "../../ui/line-range.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -41,7 +42,7 @@ export const UserMessageDisplay = (props: {
 
   const meta = () => {
     const { agent, model, time } = props.message
-    const written = Number.isFinite(time.created) && messageTimes(ui.locale())(time.created)
+    const written = Number.isFinite(time.created) && messageTimes(ui.locale(), today())(time.created)
     return [...authors(agent ?? "", model), written].filter(Boolean).join(separator)
   }
   const revert = async () => {

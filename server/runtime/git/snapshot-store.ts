@@ -5,6 +5,7 @@ import { delimiter, dirname, join, relative, sep } from "node:path"
 import { Array, Effect } from "effect"
 import { fastHash } from "../hash.ts"
 import { fewObjects, largestDiff, largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
+import { awakeFor } from "../system/awake.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
 import type { Change } from "./change-log.ts"
 import { onlyMoved, parseDiff, plainDiff } from "./git-diff.ts"
@@ -249,13 +250,12 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       const tracked: Tracked = { hash: yield* writeTree, time, ignored, skipped }
       return tracked
     }).pipe(
-      Effect.timeoutOrElse({
-        duration: snapshotLimit,
-        orElse: () => {
+      Effect.raceFirst(
+        Effect.andThen(awakeFor(snapshotLimit), () => {
           endless.add(worktree)
           return tooLong
-        },
-      }),
+        }),
+      ),
       (track) => Effect.suspend(() => (endless.has(worktree) ? tooLong : track)),
     ),
 

@@ -7,6 +7,7 @@ import { RuntimeFlags } from "../../runtime/flag.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
+import { awakeFor } from "../../runtime/system/awake.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import type { Group } from "../../runtime/system/group.ts"
 import { pathFrom, windowsPath } from "../../runtime/system/path.ts"
@@ -116,7 +117,7 @@ export const makeRunShell = Effect.gen(function* () {
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
       Effect.map(aborted(caller.abort), stopNote),
-      Effect.as(Effect.sleep(limit), timeoutNote(limit)),
+      Effect.as(awakeFor(limit), timeoutNote(limit)),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
       Effect.tap((end) => {
