@@ -5,6 +5,7 @@ import { explained } from "../runtime/system/disk-trouble.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage } from "./event.ts"
+import { UntakenCallError } from "./tool.ts"
 
 interface BridgeState {
   /** Number of the current step. */
@@ -99,7 +100,9 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       const { toolCallId: id, error } = part
       const known = state.toolNames.get(id) ?? part.toolName ?? "unknown"
       state.toolNames.delete(id)
-      return [LLMEvent.toolError({ id, name: known, message: callProblem(explained(error)), error, ...metadata })]
+      const untaken = untakenCall(error)
+      const told = untaken ? { message: untaken.message, error: untaken } : { message: explained(error), error }
+      return [LLMEvent.toolError({ id, name: known, ...told, ...metadata })]
     }
     case "error": {
       const { toolChoice, finishReason } = (part.error ?? {}) as Readonly<Record<string, unknown>>
@@ -121,11 +124,11 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
   }
 }
 
-/** Why no tool could take the call, in plain words. */
-const callProblem = (text: string): string => {
-  const [, name, offered] = /^AI_NoSuchToolError: .*? tool '(.*?)'\.(?: Available tools: (.*)\.)?/.exec(text) ?? []
-  if (name !== undefined) return `There is no tool ${name}.${offered ? ` There are: ${offered}` : ""}`
-  return text
+/** What the library says of it has a name and a sentence of its own. */
+const untakenCall = (error: unknown): UntakenCallError | undefined => {
+  const [, name, offered] =
+    /^AI_NoSuchToolError: .*? tool '(.*?)'\.(?: Available tools: (.*)\.)?/.exec(explained(error)) ?? []
+  return name === undefined ? undefined : new UntakenCallError(name, offered)
 }
 
 /** Nothing when the provider counts nothing. */

@@ -26,6 +26,17 @@ export interface ToolOutput {
   readonly content: ReadonlyArray<ToolContent>
 }
 
+/** Of a call that no tool takes. `offered` names those that there are, where it is known. */
+export class UntakenCallError extends Error {
+  override readonly name = "UntakenCallError"
+  readonly offered: string
+  constructor(tool: string, offered: string | undefined) {
+    const others = offered ? ` There are: ${offered}` : ""
+    super(`There is no tool ${tool}.${others}`)
+    this.offered = others
+  }
+}
+
 /** What the model is told when a tool can't do its work. */
 export class ToolFailure extends Schema.TaggedError<ToolFailure>()("LLM.ToolFailure", {
   message: Schema.String,

@@ -48,8 +48,16 @@ const openChoices = ({ id, questions }: QuestionRequest, place: PersistTarget, p
   return { choices: createQuestionChoices(questions, [state, setState]), ready }
 }
 
-const placeOf = ({ scope, directory }: ReturnType<ReturnType<typeof useSDK>>, sessionID: string) =>
-  Persist.serverSession(scope, directory, sessionID, "question")
+/** With the conversation that the user has begun: he also answers there what its sub-agents ask. */
+const placeOf = (
+  { scope, directory }: ReturnType<ReturnType<typeof useSDK>>,
+  { session }: ReturnType<ReturnType<typeof useSync>>,
+  sessionID: string,
+) => {
+  let id = sessionID
+  for (let above = session.get(id)?.parentID; above; above = session.get(id)?.parentID) id = above
+  return Persist.serverSession(scope, directory, id, "question")
+}
 
 /** A question that ended with the application has no dock that could hand on what was typed there. */
 export const recallTypedAnswer = (sessionID: () => string | undefined) => {
@@ -61,9 +69,9 @@ export const recallTypedAnswer = (sessionID: () => string | undefined) => {
   createEffect(
     on(opened, (id) => {
       if (!id) return
-      const { question } = sync().data
-      removePersisted(placeOf(sdk(), id), platform, (stored) => {
-        if (!isRecord(stored) || question[id]?.some((request) => request.id === stored.requestID)) return false
+      const asked = Object.values(sync().data.question).flat()
+      removePersisted(placeOf(sdk(), sync(), id), platform, (stored) => {
+        if (!isRecord(stored) || asked.some((request) => request?.id === stored.requestID)) return false
         history.add([textPart(typedAnswers(stored.custom).join("\n"))], "normal", [], true)
         return true
       })
@@ -80,7 +88,7 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   const key = ScopedKey.from(untrack(sdk).scope, requestID)
   const platform = usePlatform()
   const history = usePromptHistory()
-  const place = untrack(() => placeOf(sdk(), sessionID))
+  const place = untrack(() => placeOf(sdk(), sync(), sessionID))
   const kept =
     cache.get(key) ??
     openChoices(

@@ -102,14 +102,17 @@ export const SessionComposerRegion = (props: {
   )
 }
 
-/** How many messages are taken back or wait, when that changes: a dock that comes says nothing by itself. */
-const createSpokenNews = ({ sessionKey, revert, followup }: SessionComposerRegionController) => {
+/**
+ * How many messages are taken back or wait, when that changes: a dock that comes says nothing by itself. What only loads
+ * with the session is no news.
+ */
+const createSpokenNews = ({ sessionKey, ready, revert, followup }: SessionComposerRegionController) => {
   const { t, plural } = useLanguage()
   const [text, setText] = createSignal("")
   const onChange = (count: () => number, tell: (count: number, before: number) => string) =>
     createEffect(
-      on([sessionKey, count], ([key, count], before) => {
-        if (before && before[0] === key && before[1] !== count) setText(tell(count, before[1]))
+      on([sessionKey, count, ready], ([key, count], before) => {
+        if (before?.[0] === key && before[2] && before[1] !== count) setText(tell(count, before[1]))
       }),
     )
   onChange(

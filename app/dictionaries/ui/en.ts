@@ -264,6 +264,7 @@ export const dict = {
   "ui.toolWords.unread": "The agent has to read the file first",
   "ui.toolWords.slow": "It took too long",
   "ui.toolWords.status": "The page answered with error {{status}}",
+  "ui.toolWords.noTool": "The agent has no such tool",
   "ui.toolWords.noSearch": "No search service is set up",
   "ui.toolWords.cancelled": "Cancelled",
   "ui.toolWords.preview": "The preview opens with its button in the chat.",

@@ -284,6 +284,7 @@ export const dict = {
   "ui.toolWords.unread": "Агенту нужно сначала прочитать файл",
   "ui.toolWords.slow": "Слишком долго",
   "ui.toolWords.status": "Страница ответила ошибкой {{status}}",
+  "ui.toolWords.noTool": "У агента нет такого инструмента",
   "ui.toolWords.noSearch": "Поиск в интернете не настроен",
   "ui.toolWords.cancelled": "Отменено",
   "ui.toolWords.preview": "Предпросмотр открывается кнопкой в чате.",

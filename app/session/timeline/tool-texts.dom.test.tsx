@@ -38,6 +38,7 @@ test.for([
   ["src/a.ts has 2 lines that the read tool hasn't shown you. Read it.", "The agent has to read the file first"],
   ["src/a.ts: changed since you read it. Read it again before changing it.", "The file has changed meanwhile"],
   ["The connection broke off after the order had left. It may …", "The order may have been taken: look in the studio"],
+  ["There is no tool open_file. There are: read, edit", "The agent has no such tool"],
   ["The disk is full", undefined],
 ])("the error %s is told as %s", ([said, told]) => expect(errorInWords(english, said!)).toBe(told))
 

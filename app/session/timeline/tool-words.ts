@@ -15,6 +15,7 @@ const errors: Words = [
   [/ timed out$|^The search takes too long/, "ui.toolWords.slow"],
   [/^Request failed with status code: (?<status>\d+)$/, "ui.toolWords.status"],
   [/^The connection broke off after the order had left\./, "ui.toolWords.openOrder"],
+  [/^There is no tool \S+\.( There are: |$)/, "ui.toolWords.noTool"],
   [/^No search service is set up$/, "ui.toolWords.noSearch"],
   [/^(Действие отменено|Desktop action aborted)\.$/, "ui.toolWords.cancelled"],
 ]

@@ -2,7 +2,7 @@
 import { Cause, Effect, FiberSet, Queue, Stream } from "effect"
 import { LLMEvent } from "../event.ts"
 import type { LLMInput } from "../input.ts"
-import { ToolFailure } from "../tool.ts"
+import { ToolFailure, UntakenCallError } from "../tool.ts"
 import type { ToolCall, ToolDefinition } from "../tool.ts"
 
 export interface Tool {
@@ -67,8 +67,9 @@ export const withToolResults = <E>(
 
 const dispatch = (tools: Tools, call: ToolCall): Effect.Effect<LLMEvent> => {
   const { id, name, input } = call
-  const message = `There is no tool ${name}. There are: ${[...tools.keys()].join(", ")}`
-  return Effect.match(tools.get(name)?.execute(input, call) ?? Effect.fail(new ToolFailure({ message })), {
+  const untaken = new UntakenCallError(name, [...tools.keys()].join(", "))
+  const failure = new ToolFailure({ message: untaken.message, error: untaken })
+  return Effect.match(tools.get(name)?.execute(input, call) ?? Effect.fail(failure), {
     onSuccess: (result) => LLMEvent.toolResult({ id, name, result }),
     // the loop knows a refusal by the tool's own error
     onFailure: (failure) => LLMEvent.toolError({ id, name, message: failure.message, error: failure.error ?? failure }),

@@ -2,10 +2,11 @@
 import { Cause, Context, Deferred, Duration, Effect, Exit, Fiber, Layer, Queue, Schedule, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
+import { normalizeAction } from "../../../contract/config.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { evaluate } from "../../../contract/permission.ts"
+import { evaluate, whollyDisabled } from "../../../contract/permission.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
@@ -249,6 +250,8 @@ const layer = Layer.effect(
       const frame = yield* snapshots.begin
       const processor = makeProcessor({
         ...{ sessions, statuses, runs, model, message },
+        isForbidden: (tool) =>
+          whollyDisabled(normalizeAction(tool), [...agent.permission, ...(session.permission ?? [])]),
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
           const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>

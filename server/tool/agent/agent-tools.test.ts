@@ -292,9 +292,9 @@ test("what an agent may not do or must ask for holds in its tasks, and rules for
       permission: { task: { explore: "deny" } },
       agent: { careful: { mode: "primary", permission: { edit: "deny", bash: { "*": "ask", "echo *": "allow" } } } },
     },
-    answer: byPrompt({ work: [bash("date"), bash("echo hello"), say("Done")] }),
+    answer: byPrompt({ work: [call("edit", {}), bash("date"), bash("echo hello"), say("Done")] }),
   })
-  const { client, sessionID, script, requests } = session
+  const { client, sessionID, script, requests, calls } = session
   script.push(call("task", task("work")), say("Done"))
   const turn = client.session.prompt({ sessionID, agent: "careful", parts: [{ type: "text", text: "go" }] })
   const asked = await until(async () => (await client.permission.list()).data[0])
@@ -302,6 +302,9 @@ test("what an agent may not do or must ask for holds in its tasks, and rules for
   await client.permission.reply({ requestID: asked.id, reply: "once" })
   await turn
   expect(toolsOf(requests[1]).filter((name) => ["edit", "write", "task", "bash"].includes(name))).toEqual(["bash"])
+  const [edit] = await calls(await childOf(session))
+  const error = expect.stringMatching(/^The rules forbid the tool edit\. There are: .*bash/)
+  expect(edit!.state).toMatchObject({ refusal: "forbidden", error })
 })
 
 test("a child inherits prohibitions and the answers about outside folders, no allowance", () => {

@@ -119,7 +119,8 @@ posixTest.for(["while (true) {}", stuck, "await tools.slow.wait()"])(
     await expect.poll(() => scriptsOf(process.pid)).toHaveLength(1) // that of the test before may still be ending
     await client.session.abort({ sessionID })
     await turn
-    expect((await calls())[0]!.state).toMatchObject({ output: "Execution cancelled.", metadata: { error: true } })
+    const output = expect.stringMatching(/^Execution cancelled\.\n\nThese calls were made .*\n.*search \(completed\)/)
+    expect((await calls())[0]!.state).toMatchObject({ output, metadata: { error: true } })
     await expect.poll(() => scriptsOf(process.pid)).toEqual([])
   },
 )

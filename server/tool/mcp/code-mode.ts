@@ -8,6 +8,7 @@ import type { CodeModeRunResult } from "../../codemode/executor.ts"
 import { settings } from "../../codemode/settings.ts"
 import { sanitize } from "../../mcp/keys.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
+import { settings as sessionSettings } from "../../session/settings.ts"
 import { Image } from "../look/image.ts"
 import { define, ToolError } from "../tool.ts"
 import type { Attachment, ToolContext } from "../tool.ts"
@@ -64,10 +65,18 @@ export const CodeModeTool = define(
     const execute = Effect.fn("CodeMode.execute")(function* ({ code }: typeof Parameters.Type, context: ToolContext) {
       const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
       const progress = callReports((toolCalls) => runPromise(context.metadata({ title, metadata: { toolCalls } })))
+      /** Orders of the studio that have left and have no answer, by their calls. */
+      const openOrders = new Set<string>()
       const cancelled = () => ({
         title,
         metadata: { toolCalls: progress.list(), error: true },
-        output: "Execution cancelled.",
+        output: [
+          "Execution cancelled.",
+          openOrders.size > 0 && sessionSettings.openOrderText,
+          callsMade(progress.list()),
+        ]
+          .filter(Boolean)
+          .join("\n\n"),
       })
       if (context.abort.aborted) return cancelled()
 
@@ -77,9 +86,15 @@ export const CodeModeTool = define(
         (tool: McpToolEntry): HostFunction =>
         ([input = {}], signal) => {
           const callID = `${context.callID ?? tool.key}/${++count}`
+          /** The script's part has one mark for all its calls. */
+          const metadata: ToolContext["metadata"] = (progress) => {
+            if (progress.metadata?.isOpenOrder === true) openOrders.add(callID)
+            else openOrders.delete(callID)
+            return context.metadata({ metadata: { isOpenOrder: openOrders.size > 0 } })
+          }
           const call = Effect.gen(function* () {
             const files: Attachment[] = []
-            const value = projectMcpResult(yield* calls.call(tool, input, { ...context, callID }), (file) =>
+            const value = projectMcpResult(yield* calls.call(tool, input, { ...context, callID, metadata }), (file) =>
               files.push(file),
             )
             attachments.push(...(yield* Effect.forEach(files, sendable)))
