@@ -16,3 +16,11 @@ test.each([
   expect(merged(base!, sides[0]!, sides[1]!)).toBe(result)
   expect(merged(base!, sides[1]!, sides[0]!)).toBe(result)
 })
+
+test("a program that saves a whole file with its own line ends and a mark meets no other change", () => {
+  const ours = "\xef\xbb\xbfa\r\nb\r\nc\r\nd!\r\n"
+  expect(merged("a\nb\nc\nd\n", ours, "a\nB\nc\nd\n")).toBe("\xef\xbb\xbfa\r\nB\r\nc\r\nd!\r\n")
+  // it was the agent that had changed them: an undo brings them back
+  expect(merged("a\nb\n", "a\nb\nc\n", "a\r\nb\r\n")).toBe("a\r\nb\r\nc\r\n")
+  expect(merged("a\nb\n", "a\r\nb!\r\n", "a\nB\n")).toBe(undefined)
+})

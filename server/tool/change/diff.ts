@@ -1,8 +1,8 @@
 // What a change looks like to the user and the model.
 import { formatPatch, type StructuredPatchHunk } from "diff"
 import { hunksOf } from "../../runtime/hunks.ts"
+import { withLineEnd } from "../../runtime/line-ends.ts"
 import { settings } from "../settings.ts"
-import { withLineEnd } from "./text-file.ts"
 
 export interface Difference {
   /** A unified diff. */

@@ -1,7 +1,7 @@
 // The patch format in which a model changes several files at once.
+import { withLineEnd, lineEndOf } from "../../runtime/line-ends.ts"
 import { runsOf } from "../output/lines.ts"
 import { indentLike } from "./indentation.ts"
-import { withLineEnd, lineEndOf } from "./text-file.ts"
 
 export interface Chunk {
   readonly old_lines: ReadonlyArray<string>

@@ -1,11 +1,9 @@
-// The text of a file without what its bytes only carry along: the byte-order mark and the style of its line ends.
+// The text of a file without what its bytes only carry along: the byte-order mark and the encoding.
 import { isUtf8 } from "node:buffer"
 import { sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { decodeText as decodeAny, markedEncoding } from "../../runtime/decode-text.ts"
 import { doubleByteLetters } from "../../runtime/double-byte.ts"
 import { ToolError } from "../tool.ts"
-
-type LineEnd = "\n" | "\r\n"
 
 export interface DecodedText {
   readonly text: string
@@ -69,24 +67,4 @@ const codesOf = (encoding: string): ReadonlyMap<string, number> => {
   codes.delete("\ufffd")
   known.set(encoding, codes)
   return codes
-}
-
-/** The one that most lines have. */
-export const lineEndOf = (text: string): LineEnd => {
-  let all = 0
-  let windows = 0
-  for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) {
-    all++
-    if (text[at - 1] === "\r") windows++
-  }
-  return windows * 2 > all ? "\r\n" : "\n"
-}
-
-/** What a whole new text becomes in place of an old one: a file with Windows line ends keeps them. */
-export const inStyleOf = (before: string | undefined, text: string): string =>
-  before !== undefined && lineEndOf(before) === "\r\n" && !text.includes("\r\n") ? withLineEnd(text, "\r\n") : text
-
-export const withLineEnd = (text: string, end: LineEnd): string => {
-  const plain = text.replaceAll("\r\n", "\n")
-  return end === "\n" ? plain : plain.replaceAll("\n", end)
 }

@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import { withTags } from "../../llm/prompts/reminders.ts"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
+import { inStyleOf } from "../../runtime/line-ends.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 import { define } from "../tool.ts"
@@ -11,7 +12,6 @@ import { makeChangeFile, notesOn, replacedText } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeConfigurationErrors, notAllYours } from "./language-errors.ts"
 import { SeenFiles } from "./seen-files.ts"
-import { inStyleOf } from "./text-file.ts"
 
 const Parameters = Schema.Struct({
   content: Schema.String.annotate({ description: "The content to write to the file" }),
