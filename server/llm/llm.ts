@@ -44,10 +44,16 @@ const layer = Layer.effect(
     const services = yield* Effect.context<Plugin | RuntimeFlags>()
 
     const begin = Effect.fn("LLM.stream")(function* (input: LLMInput) {
-      const { model, toolChoice } = input
-      const provider = yield* providers.getProvider(model.providerID)
-      if (!provider) return yield* new ModelNotFoundError({ providerID: model.providerID, modelID: model.id })
-      const credential = yield* auth.get(model.providerID)
+      const { toolChoice } = input
+      const { providerID, id: modelID } = input.model
+      const provider = yield* providers.getProvider(providerID)
+      if (!provider) {
+        const reason = `The provider ${providerID} is not connected.`
+        return yield* new ModelNotFoundError({ providerID, modelID, reason, problem: "not_connected" })
+      }
+      // a request that is sent again may find another address, and another key with it: never one without the other
+      const model = provider.models[modelID] ?? input.model
+      const credential = yield* auth.get(providerID)
       const target = { model, provider, auth: credential }
       const prepared = yield* Effect.provide(prepare({ ...input, ...target }), services)
       const { messages, tools, params, headers } = prepared

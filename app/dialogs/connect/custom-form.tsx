@@ -88,7 +88,10 @@ export const CustomProviderForm = (props: {
     const store = sync()
     if (!isConfigurable()) throw new Error(t("provider.custom.unavailable"))
     const disabled_providers = (store.data.config.disabled_providers ?? []).filter((id) => id !== providerID)
-    if (key) await api.provider.setKey({ providerID, key })
+    // a turn may be asking just now: no key goes to an address that it wasn't entered for
+    const before = store.data.config.provider?.[providerID]
+    const isElsewhere = before !== undefined && before.options?.baseURL !== config.options?.baseURL
+    if (key && !isElsewhere) await api.provider.setKey({ providerID, key })
     // a stored key would win over a typed variable
     else if (!hasKey || form.apiKey.trim()) await api.provider.signOut({ providerID })
     try {
@@ -102,6 +105,7 @@ export const CustomProviderForm = (props: {
         )
       throw error
     }
+    if (key && isElsewhere) await api.provider.setKey({ providerID, key })
   }
 
   const submit = async (event: Event) => {

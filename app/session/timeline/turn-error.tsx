@@ -1,4 +1,5 @@
 import { createMemo, Match, Show, Switch } from "solid-js"
+import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { useConnectProvider, useEditProvider } from "../../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
@@ -26,6 +27,11 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
     const own = remedy()?.text
     return own ? t(own) : formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message)))
   })
+  /** A disconnected provider of the user's own has no sign-in: its form connects it again. */
+  const enter = () =>
+    remedy()?.help === "connect" && props.providerID.startsWith(customProviderPrefix)
+      ? void editProvider(props.providerID)
+      : connectProvider(props.providerID)
   const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
   return (
     <div data-component="turn-error" role={props.isNews ? "alert" : undefined}>
@@ -39,7 +45,7 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
           <SignInAgain />
         </Match>
         <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
-          <Button size="small" onClick={() => connectProvider(props.providerID)}>
+          <Button size="small" onClick={() => enter()}>
             {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
           </Button>
         </Match>

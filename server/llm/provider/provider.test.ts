@@ -101,6 +101,8 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
       assert.strictEqual(yield* message("anthropic", "claude-sonnet-4-5"), "The provider Anthropic is not connected.")
       assert.strictEqual(yield* message("pelk", "corvane-coder"), "The provider Corvane AI is not connected.")
       assert.include(yield* message("grnd", "x"), "Did you mean: grand?")
+      const disconnected = instance({ ...local(), disabled_providers: ["local"] })
+      assert.match(yield* message("local", "tiny").pipe(disconnected), /is not connected/)
     }).pipe(instance(local())),
   )
 

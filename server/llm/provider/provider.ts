@@ -186,7 +186,7 @@ const layer = Layer.effect(
 
     const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, asked: string) {
       const { modelID } = normalizeModelRef({ providerID, modelID: asked })
-      const { catalog, providers } = yield* state
+      const { catalog, config, providers } = yield* state
       const provider = entryOf(providers, providerID)
       const model = provider && entryOf(provider.models, modelID)
       if (model) return model
@@ -198,6 +198,13 @@ const layer = Layer.effect(
         // of the maker's models nobody knows before the sign-in; of others the own name would be the first suggestion
         if (shown && (providerID === pelk || entryOf(shown.models, modelID)))
           return yield* fail({ reason: `The provider ${shown.name} is not connected.`, problem: "not_connected" })
+        // one of the user's own that he has disconnected keeps its entry
+        const own = entryOf(config.provider ?? {}, providerID)
+        if (own?.models && entryOf(own.models, modelID))
+          return yield* fail({
+            reason: `The provider ${own.name ?? providerID} is not connected.`,
+            problem: "not_connected",
+          })
         const ids = [...new Set([...Object.keys(catalog), ...Object.keys(providers)])]
         return yield* fail({ suggestions: shown ? listed : suggest(providerID, ids) })
       }
