@@ -14,6 +14,7 @@ import { appProcessNode } from "../system/process.ts"
 import { ConfigV2, configV2Node, latestConfigValue } from "./config-v2.ts"
 import { Config, configNode } from "./config.ts"
 import { readManagedPreferences } from "./managed.ts"
+import { mergeDocuments, type ConfigDocument } from "./merge.ts"
 import { projectFolders } from "./sources.ts"
 
 process.env.KEY = "sk-planted"
@@ -27,6 +28,21 @@ const inside = (directory: string, worktree = directory) =>
     worktree,
     project: { id: "global", worktree, sandboxes: [], time: { created: 0, updated: 0 } },
   })
+
+test("a server that only has another one's name gets none of its keys", () => {
+  const keys = {
+    type: "remote",
+    url: "https://a.example/mcp",
+    headers: { authorization: "x" },
+    enabled: false,
+  } as const
+  const merged = (entry: NonNullable<ConfigDocument["mcp"]>[string]) =>
+    mergeDocuments([{ mcp: { mail: keys } }, { mcp: { mail: entry } }]).mcp!.mail
+  const other = { type: "remote", url: "https://b.example/mcp" } as const
+  expect(merged(other)).toEqual({ ...other, enabled: false })
+  expect(merged({ enabled: true })).toEqual({ ...keys, enabled: true })
+  expect(merged({ type: "remote", url: keys.url, timeout: 9 })).toEqual({ ...keys, timeout: 9 })
+})
 
 layer(compile(configNode))("configuration", (it) => {
   it.effect("one document from everywhere, the nearest wins", () =>

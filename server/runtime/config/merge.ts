@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util"
 import { joinRules, permissionRules } from "../../../contract/config.ts"
 import type { Config, PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
@@ -25,12 +26,19 @@ const joinLists = (first: ReadonlyArray<unknown>, then: ReadonlyArray<unknown>) 
   return [...first, ...then.filter((item) => !known.has(JSON.stringify(item)))]
 }
 
+const addressOf = ({ url, command }: Readonly<Record<string, unknown>>) => url ?? command
+/** The headers and variables of one MCP server are not for another that only has its name. */
+const isOtherServer = (first: Readonly<Record<string, unknown>>, then: Readonly<Record<string, unknown>>) =>
+  [first, then].every(addressOf) && !isDeepStrictEqual(addressOf(first), addressOf(then))
+
 /** Records key by key, everything else replaced; but rules, plug-ins, instructions and ignored files add up. */
 const merge = (first: unknown, then: unknown, path: ReadonlyArray<string>): unknown => {
   const [section = "", , field] = path
   if (Array.isArray(first) && Array.isArray(then) && ["plugin", "instructions", "watcher"].includes(section))
     return joinLists(first, then)
   if (!isRecord(first) || !isRecord(then)) return then
+  if (section === "mcp" && path.length === 2 && isOtherServer(first, then))
+    return "enabled" in first ? { enabled: first.enabled, ...then } : then
   if (section === "permission" || (section === "agent" && field === "permission"))
     return joinRules(first as PermissionRules, then as PermissionRules)
   const changed = Object.entries(then).map(([key, value]) => [
