@@ -8,7 +8,6 @@ import { SessionID } from "../../contract/identifier.ts"
 import { globalProjectID } from "../../contract/project.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
-import { MCP } from "../mcp/mcp.ts"
 import { Plugin } from "../plugin/plugin.ts"
 import { Config } from "../runtime/config/config.ts"
 import { findRepository } from "../runtime/git/git-repository.ts"
@@ -159,7 +158,6 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
       yield* (yield* Plugin).addConfigured()
       yield* (yield* Provider).invalidateCatalog()
       yield* (yield* Skill).renew()
-      yield* (yield* MCP).addConfigured()
       yield* (yield* EventBridge).publish(CommandUpdated, {})
     }).pipe(Effect.provideService(CurrentInstance, instance))
   return renewed

@@ -203,6 +203,22 @@ test("the statuses are those of the configuration as it is saved now", async () 
   expect(await place.status()).toEqual({ after: connected })
 })
 
+test("an entry that is corrected while a turn is at work counts at once, but the turn keeps what is connected", async () => {
+  const { entry } = await remoteStub({})
+  const nowhere = { ...entry, url: "http://127.0.0.1:1/mcp" }
+  const place = await open({ wrong: nowhere, gone: nowhere, used: entry })
+  const failed = expect.objectContaining({ status: "failed" })
+  expect(await place.status()).toEqual({ wrong: failed, gone: failed, used: connected })
+  const work = Promise.withResolvers<void>()
+  const turn = place.prompt("go", { steps: [{ pause: work.promise }, { text: "done" }] })
+  await until(() => place.requests[0])
+  writeFileSync(join(place.directory, "kestrune.json"), JSON.stringify({ mcp: { wrong: entry } }))
+  expect(await place.status()).toEqual({ wrong: connected, used: connected })
+  work.resolve()
+  await turn
+  await until(async () => !(await place.status()).used)
+})
+
 test("a server that was restarted is connected anew, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })

@@ -1,4 +1,5 @@
 // The MCP servers of the current directory. They connect when something first asks for them, not when it opens.
+import { isDeepStrictEqual } from "node:util"
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type {
   GetPromptResult,
@@ -70,8 +71,6 @@ export class MCP extends Context.Service<
     ) => Effect.Effect<{ readonly status: Readonly<Record<string, McpStatus>> }>
     /** For as long as the directory is open. */
     readonly remove: (name: string) => Named<void>
-    /** Starts what the configuration has got since. What is there stays: a turn may be using it. */
-    readonly addConfigured: () => Effect.Effect<void>
     readonly connect: (name: string) => Named<void>
     readonly disconnect: (name: string) => Named<void>
 
@@ -114,13 +113,28 @@ const layer = Layer.effect(
     const signIns = new SignIns(store)
     const switches = makeSwitches()
 
-    const addMissing = Effect.fnUntraced(function* (servers: McpServers, directory: string) {
+    interface State {
+      readonly servers: McpServers
+      /** The entries of the configuration as they were taken in. */
+      readonly taken: Map<string, unknown>
+    }
+    /** What the configuration says by now, but for servers that are connected: a turn may be using them. */
+    const renew = Effect.fnUntraced(function* ({ servers, taken }: State) {
+      const { directory } = yield* requireInstance
       const { mcp = {} } = yield* Effect.orDie(config.get())
-      for (const [key, entry] of Object.entries(mcp)) {
-        if (servers.target(key)) continue
-        if (entry.type) void servers.add(key, entry, switches.isOn(directory, key, entry))
-        else yield* Effect.logError("Ignoring MCP config entry without type", { key })
+      const isInUse = (name: string) => servers.connections.some((connection) => connection.name === name)
+      for (const name of taken.keys())
+        if (!Object.hasOwn(mcp, name) && !isInUse(name)) {
+          taken.delete(name)
+          void servers.remove(name)
+        }
+      for (const [name, entry] of Object.entries(mcp)) {
+        if (isInUse(name) || isDeepStrictEqual(taken.get(name), entry)) continue
+        taken.set(name, entry)
+        if (entry.type) void servers.add(name, entry, switches.isOn(directory, name, entry))
+        else yield* Effect.logError("Ignoring MCP config entry without type", { key: name })
       }
+      return servers
     })
     const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
@@ -134,29 +148,33 @@ const layer = Layer.effect(
         }),
       )
       yield* switches.forget(directory, [...Object.keys(mcp), browserMcpName])
-      yield* addMissing(servers, directory)
+      const state: State = { servers, taken: new Map() }
+      yield* renew(state)
       const isOn = (entry: McpEntry) => switches.isOn(directory, browserMcpName, entry)
       if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp), isOn)
-      return servers
+      return state
     })
-    const state = yield* makeInstanceState(buildState)
+    const states = yield* makeInstanceState(buildState)
+    const current = Effect.map(states.get, ({ servers }) => servers)
+    const renewed = Effect.flatMap(states.get, renew)
 
-    const settled = (name?: string) => Effect.tap(state.get, (servers) => Effect.promise(() => servers.settled(name)))
-    const mostlySettled = Effect.tap(state.get, (servers) => Effect.promise(() => servers.mostlySettled()))
+    const settled = (name?: string) => Effect.tap(current, (servers) => Effect.promise(() => servers.settled(name)))
+    const mostlySettled = Effect.tap(current, (servers) => Effect.promise(() => servers.mostlySettled()))
 
     const status = Effect.fn("MCP.status")(function* () {
-      ;(yield* state.get).revive("look")
+      ;(yield* renewed).revive("look")
       return statusesOf(yield* mostlySettled)
     })
 
     const find = Effect.fnUntraced(function* (name: string) {
-      const servers = yield* state.get
+      const servers = yield* current
       if (!servers.target(name)) yield* settled(name) // the server may be about to be discovered
       const target = servers.target(name)
       return target ? { servers, target } : yield* new McpNotFoundError({ name })
     })
 
     const switchServer = Effect.fnUntraced(function* (name: string, isOn: boolean) {
+      if (isOn) yield* renewed
       const { servers, target } = yield* find(name)
       yield* switches.set(target.directory, name, target.entry, isOn)
       yield* Effect.promise(() => (isOn ? servers.connect(name) : servers.disconnect(name)))
@@ -184,7 +202,7 @@ const layer = Layer.effect(
         return (yield* Effect.promise(() => Promise.all(connections.map(mediaModels)))).flat()
       }),
       add: Effect.fn("MCP.add")(function* (name, entry) {
-        const servers = yield* state.get
+        const servers = yield* current
         yield* Effect.promise(() => servers.add(name, entry))
         return { status: yield* status() }
       }),
@@ -192,21 +210,18 @@ const layer = Layer.effect(
         const { servers } = yield* find(name)
         yield* Effect.promise(() => servers.remove(name))
       }),
-      addConfigured: Effect.fn("MCP.addConfigured")(function* () {
-        yield* addMissing(yield* state.get, (yield* requireInstance).directory)
-      }),
       connect: Effect.fn("MCP.connect")((name) => switchServer(name, true)),
       disconnect: Effect.fn("MCP.disconnect")((name) => switchServer(name, false)),
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
-        ;(yield* state.get).revive("round")
+        ;(yield* renewed).revive("round")
         const { connections, names } = yield* mostlySettled
         const tools = connections.flatMap(({ name: server, client, defs, callTimeout: timeout }) =>
           defs.map((def) => ({ server, client, def, timeout })),
         )
         return byToolKey(tools, { servers: names, reserved })
       }),
-      pending: Effect.fn("MCP.pending")(() => Effect.map(state.get, ({ pending }) => pending)),
+      pending: Effect.fn("MCP.pending")(() => Effect.map(current, ({ pending }) => pending)),
       clients: Effect.fn("MCP.clients")(function* () {
         return Object.fromEntries((yield* mostlySettled).connections.map(({ name, client }) => [name, client]))
       }),
