@@ -115,6 +115,22 @@ test("the project's own compiler and linter, found without any entry", async () 
   expect(await place.write("d.ts", user)).toContain("Type 'number' is not assignable")
   writeFiles(place.directory, { "made.ts": 'export const made = ""\n' })
   expect(await place.write("d.ts", user)).toBe(clean)
+
+  // in one answer each edit needs what the others write, and one that fails holds up none
+  const edits = [
+    { filePath: "b.ts", oldString: "import", newString: 'import { three, lost } from "./c"\nimport' },
+    { filePath: "b.ts", oldString: 'double("3")', newString: "three" },
+    { filePath: "c.ts", oldString: "export", newString: "export const three = 3\nexport" },
+    { filePath: "c.ts", oldString: "no such text", newString: "export const lost = 1" },
+  ]
+  await place.prompt("go", { steps: edits.map((input) => ({ call: "edit", input })) }, say("done"))
+  const done = (await place.calls()).slice(-edits.length).map(({ state }) => state)
+  expect(done).toMatchObject([
+    { output: "Edit applied successfully at line 1." },
+    { output: expect.stringMatching(/^Edit applied [^[]*\[1:17\] Module [^[]* no exported member 'lost'\.$/) },
+    { output: "Edit applied successfully at line 1." },
+    { status: "error" },
+  ])
 })
 
 test.each(["pulled", "registered", "pushed", "versioned"] as const)(
@@ -264,7 +280,7 @@ test("a server that never answers: Stop ends the wait, edits go on, and it ends 
   const stopped = place.use("write", { filePath: "a.x", content: "kept" })
   const { pid } = await until(() => place.received("started")[0])
   await place.client.session.abort({ sessionID: place.sessionID })
-  await stopped
+  expect((await stopped).output).toBe(clean)
   place.script.length = 0
   limits.wait = 500
   expect([readFileSync(join(place.directory, "a.x"), "utf8"), await place.write("b.x", "BAD")]).toEqual(["kept", clean])

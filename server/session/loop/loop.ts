@@ -16,6 +16,7 @@ import { lastRoundReminder, lateServersReminder, studioRestsReminder } from "../
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { writtenCall } from "../../llm/written-call.ts"
+import { lspNode } from "../../lsp/lsp.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { pluginNode } from "../../plugin/plugin.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -27,6 +28,8 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
+import { makeLanguageErrors } from "../../tool/change/language-errors.ts"
+import { seenFilesNode } from "../../tool/change/seen-files.ts"
 import { McpCall, mcpCallNode } from "../../tool/mcp/call.ts"
 import { toolRegistryNode } from "../../tool/registry.ts"
 import { toolRunNode } from "../../tool/run.ts"
@@ -136,6 +139,7 @@ const layer = Layer.effect(
     const compactions = yield* SessionCompaction
     const branches = yield* SessionBranches
     const runSubtask = yield* makeRunSubtask
+    const languageErrors = yield* makeLanguageErrors
     const background = yield* makeInstanceState(() => Effect.scope)
 
     /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
@@ -249,7 +253,7 @@ const layer = Layer.effect(
       const system = (run.system ??= yield* systemText(session, agent))
       const frame = yield* snapshots.begin
       const processor = makeProcessor({
-        ...{ sessions, statuses, runs, model, message },
+        ...{ sessions, statuses, runs, model, message, languageErrors },
         isForbidden: (tool) =>
           whollyDisabled(normalizeAction(tool), [...agent.permission, ...(session.permission ?? [])]),
         // the model's next request waits for none of this
@@ -619,5 +623,7 @@ export const sessionLoopNode = makeGlobalNode({
     pluginNode,
     toolRegistryNode,
     toolRunNode,
+    lspNode,
+    seenFilesNode,
   ],
 })

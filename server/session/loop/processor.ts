@@ -24,6 +24,7 @@ import { thoughtReader } from "../../llm/thoughts.ts"
 import type { Piece } from "../../llm/thoughts.ts"
 import { UntakenCallError } from "../../llm/tool.ts"
 import { maxOutputTokens } from "../../llm/transform/options.ts"
+import type { makeLanguageErrors } from "../../tool/change/language-errors.ts"
 import { blockKinds } from "../asking/permission.ts"
 import { refusalOf } from "../asking/refusal.ts"
 import { closePart, stopError } from "../close.ts"
@@ -40,6 +41,8 @@ interface Call {
   part: ToolPart
   /** The arguments as far as the model has written them. */
   raw: string
+  /** Files that it has left changed. */
+  changed?: ReadonlyArray<string> | undefined
   readonly done: Deferred.Deferred<void>
 }
 
@@ -105,10 +108,11 @@ export const makeProcessor = (input: {
   readonly runs: Pick<SessionRunState["Service"], "isClosing">
   /** Whether the rules keep the tool from the model, whatever it is called for. */
   readonly isForbidden?: (tool: string) => boolean
+  readonly languageErrors?: Effect.Success<typeof makeLanguageErrors>
   /** Of a step that may change files: stores what it has changed, after its other parts. */
   readonly closeStep?: (step: Step) => Effect.Effect<void>
 }): Processor => {
-  const { sessions, statuses, model, closeStep } = input
+  const { sessions, statuses, model, closeStep, languageErrors } = input
   const { id: messageID, sessionID } = input.message
   let message = input.message
   /** Text and reasoning that the model is writing, by block. */
@@ -205,15 +209,37 @@ export const makeProcessor = (input: {
   })
 
   const complete: Turn["complete"] = (callID, result) =>
-    finish(callID, (start) => ({
-      status: "completed",
-      input: calls.get(callID)!.part.state.input,
-      output: result.output,
-      title: result.title,
-      metadata: result.metadata,
-      time: { start, end: Date.now() },
-      ...(result.attachments?.length && { attachments: result.attachments }),
-    }))
+    finish(callID, (start) => {
+      const call = calls.get(callID)!
+      call.changed = result.changed
+      return {
+        status: "completed",
+        input: call.part.state.input,
+        output: result.output,
+        title: result.title,
+        metadata: result.metadata,
+        time: { start, end: Date.now() },
+        ...(result.attachments?.length && { attachments: result.attachments }),
+      }
+    })
+
+  /** Behind the results of the calls, for the model's next request. */
+  const tellLanguageErrors = Effect.gen(function* () {
+    const changing = [...calls].flatMap(([callID, { part, changed }]) =>
+      changed?.length ? [{ callID, tool: part.tool, changed }] : [],
+    )
+    if (!changing.length || !languageErrors) return
+    for (const { callID, text, diagnostics } of yield* languageErrors(sessionID, changing)) {
+      const call = calls.get(callID)!
+      const { state } = call.part
+      if (state.status !== "completed" || !(text || Object.keys(diagnostics).length)) continue
+      yield* set(call, {
+        ...state,
+        output: state.output + text,
+        metadata: { ...state.metadata, diagnostics },
+      })
+    }
+  })
 
   /** What was called counts, not what the provider says: "stop" with calls, or calls that it never made. */
   const finishOf = (reason: string) => {
@@ -390,6 +416,7 @@ export const makeProcessor = (input: {
     complete,
     answer: (request) =>
       ask(request).pipe(
+        Effect.andThen(Effect.suspend(() => (message.finish === "tool-calls" ? tellLanguageErrors : Effect.void))),
         Effect.onExit((exit) => close(exit)),
         Effect.map(() => message),
       ),

@@ -9,7 +9,7 @@ import type { ToolContext } from "../tool.ts"
 import { editorOf, makeChangeFiles, notesOn, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
-import { makeLanguageErrors } from "./language-errors.ts"
+import { makeConfigurationErrors } from "./language-errors.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
 import type { Hunk } from "./patch.ts"
 
@@ -78,7 +78,7 @@ export const applyPatchTool = define(
   "apply_patch",
   Effect.gen(function* () {
     const changeFiles = yield* makeChangeFiles
-    const languageErrors = yield* makeLanguageErrors
+    const configurationErrors = yield* makeConfigurationErrors
     const folderInstructions = yield* makeFolderInstructions
 
     return {
@@ -112,12 +112,12 @@ export const applyPatchTool = define(
         yield* context.metadata({ metadata })
 
         const left = changes.flatMap(({ type, path, movePath = path }) => (type === "delete" ? [] : [movePath]))
-        const { text } = yield* languageErrors(context, left)
         const instructions = yield* folderInstructions(context, left)
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,
           metadata: { ...metadata, ...instructions },
-          output: `Success. Updated the following files:\n${lines.join("\n")}${text}`,
+          changed: left,
+          output: `Success. Updated the following files:\n${lines.join("\n")}${yield* configurationErrors(left)}`,
         }
       }),
     }

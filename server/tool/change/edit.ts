@@ -6,7 +6,7 @@ import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { makeChangeFile, notesOn } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
-import { makeLanguageErrors } from "./language-errors.ts"
+import { makeConfigurationErrors } from "./language-errors.ts"
 import { emptyText, identicalText, replace } from "./replace.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })
@@ -37,7 +37,7 @@ export const editTool = define(
   "edit",
   Effect.gen(function* () {
     const changeFile = yield* makeChangeFile
-    const languageErrors = yield* makeLanguageErrors
+    const configurationErrors = yield* makeConfigurationErrors
     const folderInstructions = yield* makeFolderInstructions
 
     return {
@@ -72,15 +72,15 @@ export const editTool = define(
           { keepsRest: true },
         )
         const { path, patch, additions, deletions, name } = changed
-        const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }
-        yield* context.metadata({ metadata: { ...metadata, diagnostics: {} } })
+        const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions }, diagnostics: {} }
+        yield* context.metadata({ metadata })
 
-        const { diagnostics, text } = yield* languageErrors(context, [path])
         const instructions = yield* folderInstructions(context, [path])
         return {
           title: name,
-          metadata: { ...metadata, diagnostics, ...instructions },
-          output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${notesOn(changed)}${text}`,
+          metadata: { ...metadata, ...instructions },
+          changed: [path],
+          output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${notesOn(changed)}${yield* configurationErrors([path])}`,
         }
       }),
     }
