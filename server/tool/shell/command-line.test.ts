@@ -161,6 +161,10 @@ test.for([
   ["cat > x /etc/passwd", ["x", "/etc/passwd"]],
   ["rm -r $HOME ~ ~bob/x ~root", ["/home/ana", "/home/ana", "/home/bob/x", "/root"]],
   ["cd && ls", ["/home/ana"]],
+  // only the shell knows what stands for it, but it is a word
+  ["cd $(pwd) && cat a", ["a"]],
+  ["cd `pwd` && cat a", ["a"]],
+  ["rg $(cat word) .env", [".env", ".", "word"]],
   ["cat {/etc/passwd,x} $'/etc/y'", ["/etc/passwd", "x", "/etc/y"]],
   ["D=/etc; X=$(pwd); cat $D/x $X/y", ["/etc/x"]],
   ['for f in ~/*.txt; do rm "$f"; done', ["/home/ana/"]],

@@ -72,7 +72,14 @@ export const alwaysPattern = (command: Node, tokens: ReadonlyArray<Token>): stri
 }
 
 /** Where a file can stand, beside the plain words. */
-const valueTypes = new Set([...tokenTypes, "ansi_c_string", "expansion", "simple_expansion", "translated_string"])
+const valueTypes = new Set([
+  ...tokenTypes,
+  "ansi_c_string",
+  "command_substitution",
+  "expansion",
+  "simple_expansion",
+  "translated_string",
+])
 const allTypes = new Set([...valueTypes, "number"])
 
 /** `{a,b}` stands for two words. Of several such groups only the first is told apart. */
