@@ -112,6 +112,8 @@ export const settings = {
   /** How often the files of a previewed page are looked at, and how many of them. */
   previewLook: 1_000,
   previewFiles: 100,
+  /** The encoding of a longer text isn't looked at. */
+  previewText: 10_000_000,
   /** For an answer of the studio's API, for the next piece of one of its files, and for its MCP server's metadata. */
   studioRequest: 15_000,
   studioDownload: 25_000,

@@ -23,6 +23,7 @@ writeFiles(folder, {
   "project/A b.HTML": "page",
   "project/a.htm.txt": "",
   "project/docs/index.html": "docs",
+  "project/old.html": Buffer.from("<meta charset=windows-1251>\xcf\xf0\xe8\xe2\xe5\xf2", "latin1"),
 })
 writeFiles(root, { ".env": "", ".git/config": "" })
 symlinkSync(join(folder, "outside.html"), join(root, "out.html"))
@@ -67,6 +68,7 @@ test("the server gives a project's open files, to its own address alone", async 
   expect(fileAt(url)).toBe("A b.HTML")
   const page = await fetch(url)
   expect([await page.text(), page.headers.get("content-type")]).toEqual(["page", "text/html; charset=utf-8"])
+  expect((await fetch(`${base}old.html`)).headers.get("content-type")).toBe("text/html")
   expect((await fetch(url, { method: "HEAD" })).headers.get("content-length")).toBe("4")
   expect(await (await fetch(`${base}docs/`)).text()).toBe("docs")
   expect(await (await fetch(`${base}node_modules/lib/lib.js`)).text()).toBe("lib")

@@ -135,10 +135,11 @@ layer(toolLayer)("tools that look", (it) => {
       assert.isBelow(long[2]!.length, 600)
       assert.equal(long[5], "  Line 1: needle привет")
       const old = yield* call("read", { filePath: "texts/old.txt" })
-      assert.equal(old.result!.output, "1\tneedle привет")
+      const keeps = "Edit and Write keep that; a script has to name it.)"
+      assert.equal(old.result!.output, `1\tneedle привет\n\n(Read as windows-1251. ${keeps}`)
       writeFileSync(join(folder, "powershell.txt"), Buffer.from("\ufeffпривет\r\nмир\r\n", "utf16le"))
       const wide = yield* call("read", { filePath: "texts/powershell.txt" })
-      assert.equal(wide.result!.output, "1\tпривет\n2\tмир")
+      assert.equal(wide.result!.output, `1\tпривет\n2\tмир\n\n(Read as utf-16le. ${keeps}`)
       assert.include((yield* grep({ pattern: "ПРИВЕТ|привет" })).result!.output, "old.txt:\n  Line 1: needle привет")
       // a long one is known by what is read of it
       writeFileSync(join(folder, "long.txt"), Buffer.concat([Buffer.from("English\n".repeat(200_000)), russian]))
@@ -146,7 +147,8 @@ layer(toolLayer)("tools that look", (it) => {
       assert.include(end.result!.output, "English\n200001\tпривет")
       const japanese = Buffer.from("90dd92e882f093c782de", "hex") // Shift-JIS
       writeFileSync(join(folder, "tokyo.txt"), japanese)
-      assert.equal((yield* call("read", { filePath: "texts/tokyo.txt" })).result!.output, "1\t設定を読む")
+      const tokyo = yield* call("read", { filePath: "texts/tokyo.txt" })
+      assert.equal(tokyo.result!.output, `1\t設定を読む\n\n(Read as shift_jis. ${keeps}`)
       assert.include((yield* grep({ pattern: "設定" })).result!.output, "tokyo.txt:\n  Line 1: 設定を読む")
       const short = Buffer.from("short \xab\xc5\xb8\xbb\n", "latin1") // alone it would read "宣蜓"
       writeFileSync(join(folder, "short.txt"), Buffer.concat([short, russian]))
