@@ -13,8 +13,7 @@ import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import { createPathHelpers } from "../state/files/paths.ts"
-import { setShownPreview } from "../state/layout/browser-pages.ts"
-import type { PreviewSource } from "../state/layout/record.ts"
+import { setShownPreview, type PreviewSource } from "../state/layout/browser-pages.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { Button, FirstIconButton } from "../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
@@ -93,8 +92,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
     // oxlint-disable-next-line solid/reactivity -- an event handler
     onCleanup(preview.onState(hear))
     onCleanup(preview.onSnapshot((page, image) => page === id && setSnapshot(image)))
-    // a page that is only remembered has no state yet
-    const begin = (first: PreviewState) => hasHeard || first.status === "idle" || apply(first)
+    const begin = (first: PreviewState) => hasHeard || apply(first)
     preview.state(id).then(begin, () => {})
   }
 

@@ -1,8 +1,7 @@
 // A session's in-app browser: the strip of its pages, and the active one.
-import { createEffect, For, on, Show, untrack } from "solid-js"
+import { For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { sessionBrowser, type BrowserPage } from "../state/layout/browser-pages.ts"
 import { FirstIconButton } from "../ui/controls/button.tsx"
 import { focusBlankAddress } from "./address.ts"
@@ -13,13 +12,6 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
   const { preview } = usePlatform()
   const { t } = useLanguage()
   const browser = () => sessionBrowser(props.owner)
-  const { view } = useSessionLayout()
-  untrack(() => {
-    const remembered = view().browser.get()
-    if (remembered && browser().isNew()) browser().restore(remembered)
-  })
-  createEffect(on(() => browser().remembered(), view().browser.set, { defer: true }))
-  createEffect(() => props.active && preview && browser().wake(browser().state.active, preview))
   const labelOf = ({ title, url }: BrowserPage) => title || url || t("session.preview.newTab")
   return (
     <div data-component="session-preview">

@@ -26,31 +26,6 @@ test("a source takes the blank page, loads anew in its own page, and the last pa
   expect(state.pages).toEqual([{ id: state.active, title: "", url: "" }])
 })
 
-test("after a restart each page loads when it is first shown: a file by its name, as its address has changed", () => {
-  const preview = fakePreview()
-  const before = sessionBrowser("before")
-  const source = { file: "index.html", directory: "/p" }
-  before.open(source, preview)
-  before.update(before.state.active, "Page", "http://127.0.0.1:1/old/index.html")
-  before.add()
-  before.update(before.state.active, "", "https://example.com/")
-
-  const { state, restore, wake, remembered } = sessionBrowser("after")
-  restore(JSON.parse(JSON.stringify(before.remembered())))
-  expect(remembered()).toEqual(before.remembered())
-  const [file, site] = state.pages.map(({ id }) => id) as [string, string]
-  expect(state.active).toBe(site)
-  for (const id of [site, site, file]) wake(id, preview)
-  expect(preview.navigate.mock.calls).toEqual([[site, "https://example.com/"]])
-  expect(preview.file.mock.calls.slice(1)).toEqual([[file, "/p", "index.html"]])
-
-  const opened = sessionBrowser("opened")
-  opened.restore(before.remembered())
-  opened.open(source, preview)
-  opened.wake(opened.state.active, preview)
-  expect(preview.file).toHaveBeenCalledTimes(3)
-})
-
 test("a file's page is reloaded until the user leaves this computer in it, and goes with its session", () => {
   const preview = fakePreview()
   const { state, open, update } = sessionBrowser("b")

@@ -36,20 +36,6 @@ interface TabHandoff {
   at: number
 }
 
-export type PreviewSource = { url: string } | { file: string; directory: string }
-export interface RememberedPage {
-  /** These two as the view has reported them; empty for a blank page. */
-  title: string
-  url: string
-  /** What it was asked to show. */
-  source?: PreviewSource | undefined
-}
-/** What the next start needs to show the preview's pages again. */
-export interface RememberedBrowser {
-  pages: RememberedPage[]
-  active: number
-}
-
 /** Holds only what has been set. */
 export interface SessionViewRecord {
   scroll: ScrollPositions
@@ -58,7 +44,6 @@ export interface SessionViewRecord {
   reviewOpen?: string[]
   reviewPanelOpened?: boolean
   todoCollapsed?: boolean
-  browser?: RememberedBrowser | undefined
   pendingMessage?: string | undefined
   pendingMessageAt?: number | undefined
 }

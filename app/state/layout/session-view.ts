@@ -2,13 +2,7 @@
 import { batch, untrack, type Accessor } from "solid-js"
 import type { Platform } from "../../platform/platform.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
-import {
-  normalizeSessionTab,
-  normalizeSessionTabs,
-  type RememberedBrowser,
-  type ReviewMode,
-  type SessionViewRecord,
-} from "./record.ts"
+import { normalizeSessionTab, normalizeSessionTabs, type ReviewMode, type SessionViewRecord } from "./record.ts"
 import type { ScrollPosition } from "./scroll-memory.ts"
 import {
   closeSessionTab,
@@ -58,11 +52,6 @@ export const createSessionView = (store: Accessor<LayoutStore>, key: Accessor<st
     todoCollapsed: {
       get: () => record()?.todoCollapsed ?? false,
       set: (todoCollapsed: boolean) => change({ todoCollapsed }),
-    },
-    /** The pages of the preview, for the next start. */
-    browser: {
-      get: () => record()?.browser,
-      set: (browser: RememberedBrowser) => change({ browser }),
     },
     /** One switch for all sessions. */
     terminal: {
@@ -133,10 +122,7 @@ export const createSessionTabSet = (store: Accessor<LayoutStore>, key: Accessor<
     close: (tab: string) =>
       change((state) => {
         if (!record()) return undefined
-        if (tab === SESSION_PREVIEW_TAB) {
-          if (platform.preview) closeSessionBrowser(key(), platform.preview)
-          store().changeView(key(), { browser: undefined })
-        }
+        if (tab === SESSION_PREVIEW_TAB && platform.preview) closeSessionBrowser(key(), platform.preview)
         return closeSessionTab(state, tab)
       }),
     move: (tab: string, to: number) =>
