@@ -42,6 +42,9 @@ test("a server that only has another one's name gets none of its keys", () => {
   expect(merged(other)).toEqual({ ...other, enabled: false })
   expect(merged({ enabled: true })).toEqual({ ...keys, enabled: true })
   expect(merged({ type: "remote", url: keys.url, timeout: 9 })).toEqual({ ...keys, timeout: 9 })
+  const local = { type: "local", command: ["notes"], environment: { KEY: "x" } } as const
+  const longer = { type: "local", command: ["notes", "--shared"] } as const
+  expect(mergeDocuments([{ mcp: { local } }, { mcp: { local: longer } }]).mcp!.local).toEqual({ ...local, ...longer })
 })
 
 layer(compile(configNode))("configuration", (it) => {

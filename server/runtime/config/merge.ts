@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util"
 import { joinRules, permissionRules } from "../../../contract/config.ts"
 import type { Config, PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
@@ -26,10 +25,9 @@ const joinLists = (first: ReadonlyArray<unknown>, then: ReadonlyArray<unknown>) 
   return [...first, ...then.filter((item) => !known.has(JSON.stringify(item)))]
 }
 
-const addressOf = ({ url, command }: Readonly<Record<string, unknown>>) => url ?? command
-/** The headers and variables of one MCP server are not for another that only has its name. */
+/** The headers of one MCP server are not for another that only has its name. */
 const isOtherServer = (first: Readonly<Record<string, unknown>>, then: Readonly<Record<string, unknown>>) =>
-  [first, then].every(addressOf) && !isDeepStrictEqual(addressOf(first), addressOf(then))
+  first.url !== undefined && then.url !== undefined && first.url !== then.url
 
 /** Records key by key, everything else replaced; but rules, plug-ins, instructions and ignored files add up. */
 const merge = (first: unknown, then: unknown, path: ReadonlyArray<string>): unknown => {
