@@ -134,9 +134,16 @@ export const retryTexts = {
   unreachableAddress: "The model's service can't be reached: check your connection and the provider's address",
 } as const
 
-/** Whether a request has failed because there is no way to its host: no network, or no such host. */
+/**
+ * Whether a request has failed because there is no way to its host: no network, no such host, or a network that answers in
+ * its name until the user has signed in to it.
+ */
 export const isUnreachable = (message: string): boolean =>
-  /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN/.test(message)
+  /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN|certificate's altnames/.test(message)
+
+/** Said where a page has come in place of an answer. */
+export const webPageText =
+  'A web page came instead of an answer. Check the provider\'s address: it may lack "/v1", or your network wants you to sign in.'
 
 const changed = <const Type extends string>(type: Type) =>
   define({ type, schema: { sessionID: SessionID, info: Session }, durable })

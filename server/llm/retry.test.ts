@@ -9,6 +9,7 @@ const api = (message: string, data: Partial<ApiError["data"]> = {}): ApiError =>
   data: { message, isRetryable: false, ...data },
 })
 const offline = api("Cannot connect to API: getaddrinfo ENOTFOUND api.example.com", { isRetryable: true })
+const portal = api("Cannot connect to API: Hostname/IP does not match certificate's altnames: …", { isRetryable: true })
 const limit = JSON.stringify({ error: "BriskUsageLimitError", metadata: { workspace: "wrk_1", limitName: "Weekly" } })
 
 test.for([
@@ -22,6 +23,7 @@ test.for([
   [{ name: "UnknownError", data: { message: "terminated" } }, "terminated"],
   [{ name: "UnknownError", data: { message: "no such tool" } }, undefined],
   [offline, "The model's service can't be reached: check your connection"],
+  [portal, "The model's service can't be reached: check your connection"],
   [
     offline,
     "The model's service can't be reached: check your connection and the provider's address",

@@ -113,8 +113,8 @@ export const parseAPICallError = (input: {
 }): ParsedError => {
   const { statusCode, responseBody, responseHeaders, isRetryable, url } = input.error
   const wait = isTooLate(responseHeaders) ? resetText(asked(responseHeaders!)! / 1000) : ""
-  const message =
-    apiErrorMessage(input.error) + passedOn(responseBody) + (wait && ` The service can be asked again in ${wait}.`)
+  const said = apiErrorMessage(input.error) + passedOn(responseBody)
+  const message = wait ? `${said.replace(/[^.!?]$/, "$&.")} The service can be asked again in ${wait}.` : said
   const { code } = record(record(parseJson(responseBody)).error)
   // "too many tokens" means too many in this minute then
   const isOverflow = statusCode === 429 ? exceedsMinute(message) : isContextOverflow(message)

@@ -25,6 +25,8 @@ export const dict = {
   "corvane.error.notConnected": "This model's provider is not connected.",
   "corvane.error.address":
     "No model answers at this provider's address. Start the service there, or correct the address.",
+  "corvane.error.webPage":
+    "A web page came in place of an answer. Your network may want you to sign in, or the provider's address is wrong.",
   "corvane.error.enterKey": "Enter the key",
   "corvane.models.accessDenied": "Your plan or your credits don't allow these models.",
   "corvane.models.unavailable": "The Corvane AI models are not available right now.",

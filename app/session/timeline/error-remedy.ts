@@ -3,7 +3,7 @@ import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
-import { isUnreachable } from "../../../contract/session.ts"
+import { isUnreachable, webPageText } from "../../../contract/session.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
@@ -39,6 +39,7 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
     return isCustom
       ? { help: "address", text: "corvane.retry.unreachableAddress" }
       : { text: "corvane.retry.unreachable" }
+  if (message === webPageText) return { ...(isCustom && { help: "address" }), text: "corvane.error.webPage" }
   const isSilent = statusCode === 404 ? !/model/i.test(message + (responseBody ?? "")) : /ECONNREFUSED/.test(message)
   if (isCustom && isSilent) return { help: "address", text: "corvane.error.address" }
   if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }

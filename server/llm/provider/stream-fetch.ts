@@ -1,6 +1,7 @@
 // A stream was asked for, and something else has come: the reason stands in it.
 import { APICallError } from "@ai-sdk/provider"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
+import { webPageText } from "../../../contract/session.ts"
 
 const asksForStream = (url: string, body: unknown) =>
   /stream/i.test(new URL(url).pathname) || (typeof body === "string" && /"stream"\s*:\s*true/.test(body))
@@ -31,9 +32,7 @@ export const streamFetch =
     const responseBody = await response.text()
     const message =
       reasonIn(responseBody) ??
-      (type.toLowerCase() === "text/html"
-        ? 'A web page came instead of an answer. Check the provider\'s address: it may lack "/v1", or your network wants you to sign in.'
-        : "The provider sent something that is no answer")
+      (type.toLowerCase() === "text/html" ? webPageText : "The provider sent something that is no answer")
     throw new APICallError({
       message,
       url,
