@@ -1,6 +1,7 @@
-import { appendFile, mkdir, open, readFile, rm, rmdir, writeFile } from "node:fs/promises"
+import { appendFile, mkdir, open, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises"
 import { userInfo } from "node:os"
 import { dirname, join } from "node:path"
+import { setTimeout } from "node:timers/promises"
 import { pathToFileURL } from "node:url"
 import { assert, expect, layer, test } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer } from "effect"
@@ -258,6 +259,24 @@ layer(compile(configNode))("configuration", (it) => {
       })
       assert.deepInclude((yield* Fiber.join(change)).info, { username: "me", shell: "/bin/fish" })
       yield* Effect.promise(() => writeFile(globalFile, text))
+    }),
+  )
+  it.effect("while an editor writes a file anew, what it said still holds, and no change takes its place", () =>
+    Effect.gen(function* () {
+      const config = yield* Config
+      const text = yield* read(globalFile)
+      const ways = [() => writeFile(globalFile, ""), () => rename(globalFile, `${globalFile}~`)]
+      for (const begin of ways) {
+        yield* config.getGlobal()
+        yield* Effect.promise(begin)
+        const both = Effect.all([config.getGlobal(), config.updateGlobal({ username: "me" })], { concurrency: 2 })
+        const reading = yield* Effect.forkChild(both, { startImmediately: true })
+        yield* Effect.promise(() => setTimeout(50).then(() => writeFile(globalFile, text)))
+        const [before, { info }] = yield* Fiber.join(reading)
+        assert.deepStrictEqual(info, { ...before, username: "me" })
+        assert.isDefined(before.provider)
+        yield* Effect.promise(() => writeFile(globalFile, text))
+      }
     }),
   )
   it.effect("a removed MCP server is gone from both global documents", () =>

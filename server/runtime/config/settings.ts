@@ -11,3 +11,5 @@ export const projectFolder = ".kestrune"
 export const amendmentPatience = 3000
 /** In the order in which they are read. */
 export const documentNames = ["kestrune.json", "kestrune.jsonc"]
+/** Between the looks at a document that is suddenly empty or gone, in milliseconds: an editor may be saving it. */
+export const savingPauses = [10, 20, 40, 80, 160, 320]
