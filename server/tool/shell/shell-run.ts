@@ -169,7 +169,7 @@ export const makeRunShell = Effect.gen(function* () {
         const editor = caller.user === undefined ? withoutEditor : {}
         const env = { PYTHONIOENCODING, ...editor, ...own, TERM: "dumb" }
         const run = startCommand(argv, { verbatim, cwd, env, log })
-        return { ...run, group: started.in(project.directory).started(run) }
+        return { ...run, group: started.in(project.directory).started(run, caller.sessionID) }
       }).pipe(
         // a line can be too long for the system
         Effect.catchDefect((error) =>

@@ -16,6 +16,7 @@ import { Global, globalNode } from "../../runtime/global.ts"
 import { compile, group } from "../../runtime/node.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Shell } from "../../runtime/system/shell.ts"
+import { Session } from "../../session/session.ts"
 import { isThere } from "../file-access.ts"
 import { settings } from "../settings.ts"
 import { startedCommands } from "./started-commands.ts"
@@ -345,17 +346,21 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
-  it.effect("doesn't wait for the background, which goes on when the folder's services are built anew", () =>
+  it.effect("doesn't wait for the background, which outlives the folder's services, but not its session", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
+      const { provide, disposeDirectory } = yield* InstanceStore
+      const sessions = yield* Session
+      const { id: sessionID } = yield* provide({ directory }, sessions.create())
       const line = "(while echo more; do sleep 0.05; done) & echo $! > pid; echo hi"
-      const { result } = yield* bash(directory, line)
+      const { result } = yield* bash(directory, line, {}, { sessionID })
       assert.include(result?.output, "hi")
       yield* Effect.promise(() => setTimeout(500))
       assert.isTrue(isRunning(read(directory, "pid")))
-      yield* (yield* InstanceStore).disposeDirectory(directory)
+      yield* disposeDirectory(directory)
       assert.isTrue(isRunning(read(directory, "pid")))
-      process.kill(Number(read(directory, "pid")))
+      yield* provide({ directory }, sessions.remove(sessionID))
+      yield* Effect.promise(() => vi.waitFor(() => assert.isFalse(isRunning(read(directory, "pid"))), 5000))
     }),
   )
 

@@ -1,7 +1,9 @@
 // The process groups of commands, for what they leave in the background.
 import type { Socket } from "node:net"
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Stream } from "effect"
+import { SessionDeleted } from "../../../contract/session.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { Event, eventNode } from "../../runtime/store/event.ts"
 import { groupOf } from "../../runtime/system/group.ts"
 import type { Group } from "../../runtime/system/group.ts"
 import { prepareJobs } from "../../runtime/system/job.ts"
@@ -9,10 +11,12 @@ import { contains } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 
+/** Each with the session for which it was started. */
+type Groups = Map<Group, string | undefined>
 /** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
-const all = new Set<Set<Group>>()
+const all = new Set<Groups>()
 process.once("exit", () => {
-  for (const groups of all) for (const group of groups) void group.stop(0)
+  for (const groups of all) for (const group of groups.keys()) void group.stop(0)
 })
 
 /** Reads which groups there are, and ends them when nobody can tell it any more. */
@@ -35,34 +39,37 @@ const tellGuard = () => {
     input.on("error", () => {}).once("close", () => (guard = undefined))
     guard = input
   }
-  const pids = [...all].flatMap((groups) => [...groups].map(({ pid }) => pid))
+  const pids = [...all].flatMap((groups) => [...groups.keys()].map(({ pid }) => pid))
   guard.write(`${pids.join(" ")}\n`)
 }
 
 const makeCommands = () => {
-  const groups = new Set<Group>()
+  const groups: Groups = new Map()
   all.add(groups)
   let timer: NodeJS.Timeout | undefined
   // the system gives the number of a group that has ended to somebody else
   const forget = () => {
-    for (const group of groups) if (!group.exists()) groups.delete(group)
+    for (const group of groups.keys()) if (!group.exists()) groups.delete(group)
     tellGuard()
     if (groups.size) return
     clearInterval(timer)
     timer = undefined
   }
   return {
-    started: (program: Parameters<typeof groupOf>[0]) => {
+    started: (program: Parameters<typeof groupOf>[0], sessionID?: string) => {
       const group = groupOf(program)
       if (!group) return undefined
-      groups.add(group)
+      groups.set(group, sessionID)
       tellGuard()
       timer ??= setInterval(forget, settings.backgroundCheck).unref()
       return group
     },
+    endOf: (sessionID: string) => {
+      for (const [group, owner] of groups) if (owner === sessionID) void group.stop(settings.commandGrace)
+    },
     end: async () => {
       clearInterval(timer)
-      await Promise.all([...groups].map((group) => group.stop(settings.commandGrace)))
+      await Promise.all([...groups.keys()].map((group) => group.stop(settings.commandGrace)))
       all.delete(groups)
       tellGuard()
     },
@@ -75,7 +82,8 @@ export const startedCommands = Effect.acquireRelease(Effect.sync(makeCommands), 
 
 /**
  * Those of each folder. A program that the agent has left running goes on while the folder's services are built anew, as
- * after a change of the configuration: it ends with the server.
+ * after a change of the configuration: it ends with the server, or when its session is deleted: then nobody
+ * could ask for it any more.
  */
 export class StartedCommands extends Context.Service<
   StartedCommands,
@@ -100,6 +108,12 @@ export const startedCommandsNode = makeGlobalNode({
           await Promise.all(found.map(([, commands]) => commands.end()))
         })
       yield* Effect.addFinalizer(() => end(() => true))
+      yield* (yield* Event).subscribe(SessionDeleted).pipe(
+        Stream.runForEach(({ data }) =>
+          Effect.sync(() => places.forEach((commands) => commands.endOf(data.sessionID))),
+        ),
+        Effect.forkScoped({ startImmediately: true }),
+      )
       return StartedCommands.of({
         in: (directory) => {
           const commands = places.get(directory) ?? makeCommands()
@@ -110,4 +124,5 @@ export const startedCommandsNode = makeGlobalNode({
       })
     }),
   ),
+  dependencies: [eventNode],
 })
