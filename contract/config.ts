@@ -473,6 +473,8 @@ export const DirectoryConfig = Schema.Struct({
       whole: Schema.Boolean,
       /** What he hasn't said anything to; else what he has refused. */
       claims: Schema.Array(ConfigClaim),
+      /** What he has refused, beside others that he hasn't said anything to. */
+      refused: Schema.optional(Schema.Array(ConfigClaim)),
     }),
   ),
 }).annotate({ identifier: "DirectoryConfig" })

@@ -34,7 +34,13 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   /** The folder about which the user wants to be asked again. */
   const [asked, setAsked] = createSignal<string>()
   const untrusted = () => sync().data.config.untrusted
-  const shown = () => (untrusted()?.asks || asked() === sdk().directory ? untrusted() : undefined)
+  const isAsked = () => asked() === sdk().directory
+  /** Who wants to be asked again is asked about everything. */
+  const shown = () => {
+    const { asks, whole, claims, refused = [] } = untrusted() ?? {}
+    if (!claims || !(asks || isAsked())) return undefined
+    return { whole, claims: isAsked() ? [...claims, ...refused] : claims }
+  }
   // oxlint-disable-next-line solid/reactivity -- the registry tracks it
   useCommand().register("project-trust", () => [
     {
@@ -42,15 +48,16 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
       title: t("corvane.trust.command"),
       category: t("command.category.project"),
       hidden: !untrusted(),
-      disabled: !untrusted() || shown() !== undefined,
+      disabled: !untrusted() || isAsked() || (shown() && !untrusted()!.refused),
       onSelect: () => setAsked(sdk().directory),
     },
   ])
+  const title = () => t(shown()?.whole ? "corvane.trust.title" : "corvane.trust.newTitle")
   const answer = async (trusted: boolean) => {
     setAnswering(true)
     const { api, directory } = sdk()
     const { set } = sync()
-    const { claims } = untrusted()!
+    const { claims } = shown()!
     try {
       set("config", reconcile(await api.config.trust({ location: { directory }, trusted, claims })))
       setAsked(undefined)
@@ -65,12 +72,12 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
         <div class="project-trust">
           <DockPrompt
             kind="permission"
-            label={t("corvane.trust.title")}
+            label={title()}
             subject={JSON.stringify(question().claims)}
             header={
               <>
                 <FirstIcon name="shield" />
-                <h2>{t(question().whole ? "corvane.trust.title" : "corvane.trust.newTitle")}</h2>
+                <h2>{title()}</h2>
               </>
             }
             footer={

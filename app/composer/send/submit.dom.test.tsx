@@ -191,17 +191,24 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   ])
 })
 
-it("keeps a command in the field that a pull has changed, and asks whether to trust it, also once it was refused", async () => {
+const other = { kind: "program", name: "helper", detail: "run it" }
+it.each([
+  ["once it was refused", (refused: object) => ({ asks: false, whole: false, claims: [refused] })],
+  [
+    "while something else is asked",
+    (refused: object) => ({ asks: true, whole: false, claims: [other], refused: [refused] }),
+  ],
+])("keeps a command in the field that a pull has changed, and asks whether to trust it, also %s", async (_, asking) => {
   const { server, sent } = working()
   const answer = server.intercept!
-  const claims = [{ kind: "program", name: "/deploy", detail: "make deploy" }]
+  const refused = { kind: "program", name: "/deploy", detail: "make deploy" }
   let untrusted: object | undefined
   server.intercept = (request, operation) =>
     operation === "config.get" ? Response.json({ untrusted }) : answer(request, operation)
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   await see("Build")
-  untrusted = { asks: false, whole: false, claims }
+  untrusted = asking(refused)
   await enter("/deploy now")
   await see("/deploy isn’t available right now")
   await see("make deploy")

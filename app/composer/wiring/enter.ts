@@ -180,8 +180,9 @@ export const useEnter = (input: {
 
   /** A command of the project that the user hasn't agreed to: he is told, and asked. */
   const isLeftOut = (text: string): boolean => {
-    const claims = sync().data.config.untrusted?.claims ?? []
-    const commands = claims.filter(({ name }) => name.startsWith("/")).map(({ name }) => ({ name: name.slice(1) }))
+    const { claims = [], refused = [] } = sync().data.config.untrusted ?? {}
+    const names = [...claims, ...refused].map(({ name }) => name)
+    const commands = names.filter((name) => name.startsWith("/")).map((name) => ({ name: name.slice(1) }))
     const found = isKnown(text) ? undefined : commandIn(text, commands)
     if (!found) return false
     const title = t("corvane.command.unavailable.title", { command: `/${found.command}` })

@@ -113,6 +113,7 @@ test("of a stranger's repository acts what takes nothing from the user; the rest
   write(clone, { ...document, mcp: { ...server("first"), ...server("second"), ...server("third") } })
   const latest = await read(clone, clone)
   expect(latest.untrusted).toMatchObject({ asks: true, claims: [{ detail: "run third" }] })
+  expect(details(latest.untrusted?.refused)).toEqual([".kestrune/plugin/late.js", "run second"])
   await answer(true, latest.untrusted!.claims)
   const last = await read(clone, clone)
   expect(last.mcp).toEqual({ ...server("first"), ...server("third") })
