@@ -22,6 +22,15 @@ export const taskResult = (output: string): string | undefined => {
 
 export const taskFailure = (taskID: string, cause: string) => `Subagent failed (task_id: ${taskID}): ${cause}`
 
+const namedFiles = 50
+
+/** For who goes on after a sub-agent that didn't come to its end. */
+export const leftByTask = (files: ReadonlyArray<string>): string[] => {
+  if (!files.length) return []
+  const more = files.length > namedFiles ? ` and ${files.length - namedFiles} more` : ""
+  return [`Files that had been changed by then: ${files.slice(0, namedFiles).join(", ")}${more}`]
+}
+
 /** What people read of a task's error. */
 export const taskFailureCause = (error: string): string =>
   error

@@ -86,6 +86,10 @@ test("tells what became of an answer or a task that was stopped", () => {
   expect(next(user(ownCommand), stopped())).not.toContain("stopped")
   const error = { status: "error" as const, input: {}, error: "Task cancelled", metadata: { sessionId: "ses_2" }, time }
   expect(outputs(error)).toMatchObject([{ value: expect.stringContaining("task_id: ses_2") }])
+  const own = { ...error, metadata: { sessionId: "ses_2", changed: ["/own"] } }
+  const patch = { type: "patch" as const, hash: "", files: ["/a", "/b"] }
+  const told = JSON.stringify(toModelMessages([assistant([tool("c", error), tool("d", own), patch])], model))
+  expect(told).toMatch(/changed by then: \/a, \/b".*changed by then: \/own"/)
 })
 
 test("gives every call a result", () => {

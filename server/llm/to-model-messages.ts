@@ -4,6 +4,7 @@ import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { isOwnCommand, marksOf } from "../../contract/prompt.ts"
+import { leftByTask } from "../../contract/task.ts"
 import { calledByUser, isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
 import { mimeToModality } from "./transform/attachments.ts"
@@ -95,6 +96,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
       : {}
   }
 
+  const changed = [...new Set(parts.flatMap((part) => (part.type === "patch" ? part.files : [])))]
   const steps: Part[][] = [[]]
   for (const part of parts) {
     if (part.type === "step-start") steps.push([])
@@ -121,7 +123,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
       type: "tool-result" as const,
       toolCallId: part.callID,
       toolName: acceptedName(part.tool),
-      output: output(part, model),
+      output: output(part, model, changed),
     }))
     const files = traitsOf(model.api.npm).filesInResults ? [] : tools.flatMap((part) => readable(part, model).map(file))
     const note = { type: "text" as const, text: "The files that the tools returned:" }
@@ -136,9 +138,11 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
 /** A model can call what isn't there by a name that its provider refuses when it comes back. */
 export const acceptedName = (tool: string) => tool.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 64) || "unknown"
 
-const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
+/** `changed` are the files that all calls of the answer have changed. */
+const output = (part: ToolPart, model: ProviderModel, changed: ReadonlyArray<string>): ToolOutput => {
   const { state } = part
-  if (state.status === "error") return { type: "error-text", value: withoutTags(errorOf(state)) || "The tool failed" }
+  if (state.status === "error")
+    return { type: "error-text", value: withoutTags(errorOf(state, changed)) || "The tool failed" }
   if (state.status !== "completed") return { type: "error-text", value: "The tool was interrupted before it finished" }
   if (state.time.compacted)
     return { type: "text", value: "[The output of this earlier call was removed to save space]" }
@@ -165,12 +169,17 @@ const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   }
 }
 
-/** A sub-agent that was stopped can go on. */
-const errorOf = ({ error, metadata }: Extract<ToolPart["state"], { status: "error" }>) => {
+/** A sub-agent that didn't come to its end can go on, and what it has changed stays. */
+const errorOf = (
+  { error, metadata }: Extract<ToolPart["state"], { status: "error" }>,
+  changed: ReadonlyArray<string>,
+): string => {
   const id = metadata?.sessionId
-  return typeof id === "string" && !error.includes(id)
-    ? `${error}\ntask_id: ${id} (pass it to continue this task)`
-    : error
+  if (typeof id !== "string") return error
+  const way = error.includes(id) ? [] : [`task_id: ${id} (pass it to continue this task)`]
+  // one that was stopped with its caller had no time to tell
+  const own = Array.isArray(metadata?.changed) ? metadata.changed.map(String) : changed
+  return [error, ...way, ...leftByTask(own)].join("\n")
 }
 
 /** The files of a call's result that the model can take. */

@@ -37,8 +37,9 @@ const openShared = async (config: object = {}) => {
     },
   })
   const other = (await client.session.create()).data.id
+  const planned = (answers: Answer[]) => `plan ${plans.push(answers) - 1}`
   const prompt = async (sessionID: string, ...answers: Answer[]) => {
-    const text = `plan ${plans.push(answers) - 1}`
+    const text = planned(answers)
     const messageID = MessageID.ascending() // one that is stopped early may have no answer that names it
     await client.session.prompt({ sessionID, messageID, parts: [{ type: "text", text }] } as never)
     return messageID
@@ -48,7 +49,7 @@ const openShared = async (config: object = {}) => {
   const undo = async (sessionID: string, messageID: string) =>
     (await client.session.revert({ sessionID, messageID } as never)).data.revert
   const redo = (sessionID: string) => client.session.unrevert({ sessionID } as never)
-  return { client, directory, sessions: [sessionID, other] as const, prompt, changed, undo, redo }
+  return { client, directory, sessions: [sessionID, other] as const, planned, prompt, changed, undo, redo }
 }
 
 test("what the user writes while a request waits isn't the turn's", async () => {
@@ -230,7 +231,7 @@ test(
       seed = (seed * 48271) % 2147483647
       return seed % below
     }
-    const { client, directory, sessions, prompt, changed, undo, redo } = await openShared()
+    const { client, directory, sessions, planned, prompt, changed, undo, redo } = await openShared()
     const names = ["a", "b", "c", "d", "e", "f"]
     const name = () => names[random(names.length)]!
     let count = 0
@@ -252,13 +253,21 @@ test(
         () => call("apply_patch", { patchText: `*** Begin Patch\n*** Add File: ${file}\n+${content}\n*** End Patch` }),
       ][random(6)]!()
     }
+    const some = (most: number, who: string) => Array.from({ length: 1 + random(most) }, () => act(who))
+    /** Sub-agents that work side by side, in the same files. */
+    const share = (who: string): Answer => ({
+      steps: Array.from({ length: 1 + random(3) }, () => ({
+        call: "task",
+        input: { description: "Some of it", prompt: planned(some(3, who)), subagent_type: "general" },
+      })),
+    })
 
     for (let round = 0; round < rounds; round++) {
       const where = `round ${round}`
       const turns = sessions.map((sessionID, index) => ({ sessionID, who: `agent${index} round${round}` }))
       const running = turns.map(async ({ sessionID, who }) => {
         await sleep(random(100))
-        const turn = prompt(sessionID, ...Array.from({ length: 1 + random(4) }, () => act(who)))
+        const turn = prompt(sessionID, ...some(4, who), ...(random(2) ? [share(who), act(who)] : []))
         if (random(4) === 0) {
           await sleep(300 + random(300))
           await client.session.abort({ sessionID })
@@ -281,10 +290,14 @@ test(
         const unsure = new Set(
           (await changed(sessionID, messages[index]!)).flatMap(({ file, byCommand }) => (byCommand ? [file] : [])),
         )
+        const theirs = await changed(turns[1 - index]!.sessionID, messages[1 - index]!)
+        const maybeTheirs = new Set(theirs.flatMap(({ file, besideOthers }) => (besideOthers ? [file] : [])))
         const before = textsOf(directory)
-        await undo(sessionID, messages[index]!)
+        const record = await undo(sessionID, messages[index]!)
         const after = textsOf(directory)
         for (const file of names) {
+          const isNamed = record?.unsure || record?.kept?.includes(file) || maybeTheirs.has(file)
+          if (!isNamed) expect(after[file] ?? "", `${where}: ${file} of ${who} stays unnamed`).not.toContain(who)
           if (before[file] === after[file] || unsure.has(file)) continue
           // a missing file may have been deleted by its own turn
           if (before[file] !== undefined) expect(before[file], `${where}: ${file} of ${who}`).toContain(who)

@@ -231,24 +231,29 @@ export const taskTool = define(
       Effect.catch((error) => Effect.logWarning("the end of a task was not announced", { error: errorMessage(error) })),
     )
 
-    /** What the session has offered last: its user looks at the caller's. */
-    const previewOf = Effect.fnUntraced(function* (id: SessionID) {
+    /** What the session, or a task of its own, has offered last for this call: its user looks at the caller's. */
+    const previewOf = Effect.fnUntraced(function* (id: SessionID, since: number) {
       const parts = (yield* sessions.history(id)).flatMap(({ parts }) => parts)
       const offers = parts.flatMap((part) =>
-        part.type === "tool" && part.tool === "preview_open" && part.state.status === "completed"
+        part.type === "tool" &&
+        ["preview_open", "task"].includes(part.tool) &&
+        part.state.status === "completed" &&
+        part.state.time.start >= since
           ? [part.state.metadata.preview]
           : [],
       )
       return offers.findLast(Boolean)
     })
 
-    const changedBy = Effect.fnUntraced(function* (id: SessionID) {
-      const parts = (yield* sessions.history(id)).flatMap(({ parts }) => parts)
+    const changedBy = Effect.fnUntraced(function* (id: SessionID, since: number) {
+      const later = (yield* sessions.history(id)).filter(({ info }) => info.time.created >= since)
+      const parts = later.flatMap(({ parts }) => parts)
       return [...new Set(parts.flatMap((part) => (part.type === "patch" ? part.files : [])))]
     })
 
     const execute = Effect.fnUntraced(function* (args: Arguments, context: ToolContext) {
       const { description: title, subagent_type } = args
+      const begun = Date.now()
       const ops = context.extra.promptOps
       if (!ops) return yield* new ToolError({ message: "A task can only be started in a turn" })
       if (!context.extra.bypassAgentCheck)
@@ -311,18 +316,15 @@ export const taskTool = define(
       if (end.status === "completed") {
         const stage = context.extra.strategy
         const report = stage?.stage === "plan" && { corvaneStrategyReport: end.report.answer }
-        const offer = stage?.policy.preview && { preview: yield* previewOf(id) }
+        const preview = !stage || stage.policy.preview ? yield* previewOf(id, begun) : undefined
         const refused = end.report.refused !== undefined && { refused: true }
-        const told = { ...metadata, ...report, ...offer, ...refused }
+        const told = { ...metadata, ...report, ...(preview !== undefined && { preview }), ...refused }
         return { title, metadata: told, output: taskOutput(id, end.report) }
       }
-      if (end.status === "cancelled") {
-        yield* context.metadata({ metadata: { interrupted: true } })
-        return yield* new ToolError({ message: "Task cancelled" })
-      }
-      const changed = yield* changedBy(id)
-      const left = changed.length ? `\nFiles that it had changed by then: ${changed.join(", ")}` : ""
-      return yield* new ToolError({ message: taskFailure(id, errorMessage(end.error)) + left })
+      const isStopped = end.status === "cancelled"
+      const changed = yield* changedBy(id, begun)
+      yield* context.metadata({ metadata: { changed, ...(isStopped && { interrupted: true }) } })
+      return yield* new ToolError({ message: isStopped ? "Task cancelled" : taskFailure(id, errorMessage(end.error)) })
     })
 
     return {
