@@ -52,7 +52,8 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
       onSelect: () => setAsked(sdk().directory),
     },
   ])
-  const title = () => t(shown()?.whole ? "corvane.trust.title" : "corvane.trust.newTitle")
+  const isNews = () => !shown()?.whole && !isAsked()
+  const title = () => t(isNews() ? "corvane.trust.newTitle" : "corvane.trust.title")
   const answer = async (trusted: boolean) => {
     setAnswering(true)
     const { api, directory } = sdk()
@@ -96,7 +97,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
               </div>
             }
           >
-            <p data-slot="permission-hint">{t(question().whole ? "corvane.trust.hint" : "corvane.trust.newHint")}</p>
+            <p data-slot="permission-hint">{t(isNews() ? "corvane.trust.newHint" : "corvane.trust.hint")}</p>
             <ul
               data-slot="permission-patterns"
               data-scrollable=""
