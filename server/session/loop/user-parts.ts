@@ -239,7 +239,7 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
   const show = yield* seen.look(sessionID, path)
   const page = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
   yield* show(page)
-  const { items, next = Infinity, encoding } = page
+  const { items, next = Infinity, writtenIn } = page
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
   const isWhole = next > last || next === Infinity
   const rest = isWhole ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
@@ -248,7 +248,7 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
     part,
     note(
       part.quote === undefined || isUnchanged(part.quote, items, isWhole)
-        ? `The user refers to the file ${place}${encoding ? ` (read as ${encoding})` : ""}:\n${items.join("\n")}${rest}`
+        ? `The user refers to the file ${place}${writtenIn ? ` (read as ${writtenIn})` : ""}:\n${items.join("\n")}${rest}`
         : `The user refers to the file ${place}, as they were when the user chose them:\n${yield* chosenLines(services, part)}\n` +
             "(The file has changed since: this text no longer stands at that place. Find it before you act on it.)",
     ),

@@ -32,7 +32,7 @@ export interface Page<Item = string> {
   /** The file has characters that can't be read. A sound one may hold the sign that stands for them, too. */
   readonly isDamaged?: boolean
   /** Another one than UTF-8, in which the file is written. */
-  readonly encoding?: string | undefined
+  readonly writtenIn?: string | undefined
 }
 interface Paging<Item = string> extends Limits {
   readonly offset: number
@@ -90,7 +90,7 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
     paging,
   )
   const isDamaged = !encoding && bytes.items.some((line, at) => text.items[at]?.includes("\uFFFD") && !isUtf8(line))
-  return { ...(text.next ? text : { ...bytes, ...text }), isDamaged, encoding: marked ?? encoding }
+  return { ...(text.next ? text : { ...bytes, ...text }), isDamaged, writtenIn: marked ?? encoding }
 }
 
 /** The older encoding of a file. For a long one the part that is shown has to do. */

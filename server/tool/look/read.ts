@@ -95,7 +95,7 @@ export const readTool = define(
       const notices = [
         read.isDamaged &&
           "(The file is not UTF-8: \uFFFD stands for characters that are lost if you write this text back.)",
-        read.encoding && `(Read as ${read.encoding}. Edit and Write keep that; a script has to name it.)`,
+        read.writtenIn && `(Read as ${read.writtenIn}. Edit and Write keep that; a script has to name it.)`,
         next !== undefined && moreNotice(next, lines),
       ].filter((notice) => typeof notice === "string")
       return {
