@@ -66,7 +66,7 @@ export const dict = {
   "corvane.session.connectModel": "Connect a model",
   "corvane.session.account": "The Corvane models need an account.",
   "corvane.session.title": "Where shall we start?",
-  "session.new.git.none": "No Git: what commands change can't be undone",
+  "session.new.git.none": "No Git: not all that commands change can be undone",
   "session.new.project.search": "Search projects",
   "session.new.workspace.existing": "Existing workspace",
   "session.new.workspace.local": "Project folder",

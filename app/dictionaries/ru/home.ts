@@ -66,7 +66,7 @@ export const dict = {
   "corvane.session.connectModel": "Подключить модель",
   "corvane.session.account": "Для моделей Corvane нужен аккаунт.",
   "corvane.session.title": "С чего начнём?",
-  "session.new.git.none": "Без Git: изменения от команд не отменить",
+  "session.new.git.none": "Без Git: не все изменения от команд можно отменить",
   "session.new.project.search": "Найти проект",
   "session.new.workspace.existing": "Готовая рабочая копия",
   "session.new.workspace.local": "Папка проекта",

@@ -28,9 +28,14 @@ export const subAgentText = (mayEdit: boolean): string =>
   ].join("\n")
 
 /** What the model has to know of the place and the day it works in. */
-export const environmentText = (instance: InstanceContext, now = new Date()): string =>
-  [
+export const environmentText = (instance: InstanceContext, now = new Date()): string => {
+  const isRepository = instance.project.vcs === "git"
+  return [
     environmentHeading,
-    environmentBlock(instance.directory, namingRoot(instance), instance.project.vcs === "git"),
+    environmentBlock(instance.directory, namingRoot(instance), isRepository),
+    ...(isRepository
+      ? []
+      : ["Without Git not all that a command does to files can be taken back: change them by the tools."]),
     `Today's date: ${now.toDateString()}`,
   ].join("\n")
+}

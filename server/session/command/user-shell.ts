@@ -11,6 +11,7 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Shell } from "../../runtime/system/shell.ts"
+import { seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { makeRunShell } from "../../tool/shell/shell-run.ts"
 import type { ShellCaller } from "../../tool/shell/shell-run.ts"
@@ -81,6 +82,7 @@ export const userShellNode = makeGlobalNode({
     fsUtilNode,
     globalNode,
     snapshotNode,
+    seenFilesNode,
     sessionRunStateNode,
     startedCommandsNode,
   ],

@@ -857,6 +857,31 @@ test("once the agent has made a repository of the folder, its turns can be taken
   expect((await client.project.current()).data).not.toHaveProperty("vcs")
 })
 
+test("without git, what commands do to files that the agent knows goes back and comes again", async () => {
+  const { client, directory, sessionID, prompt } = await agent.open()
+  writeFiles(directory, { "заказы.csv": "1;чай\n", "own.txt": "unread\n" })
+  const letter = (name: string) => call("write", { filePath: join(directory, "письма", name), content: "Письмо\n" })
+  await prompt(
+    "write letters",
+    call("read", { filePath: join(directory, "заказы.csv") }),
+    letter("1.txt"),
+    letter("2.txt"),
+  )
+  const before = copyOf(directory)
+  const { parentID: messageID } = await prompt(
+    "tidy up",
+    bash("rm -r письма; echo 2 >> заказы.csv; echo new > new.txt"),
+    { steps: ["1", "2"].flatMap((line) => bash(`echo ${line} >> заказы.csv`).steps!) },
+    say("Done"),
+  )
+  const after = copyOf(directory)
+  const { data } = await client.session.revert({ sessionID, messageID })
+  expect(data.revert).toMatchObject({ unsure: true })
+  expect(copyOf(directory)).toEqual({ ...before, "new.txt": after["new.txt"] })
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(directory)).toEqual(after)
+})
+
 test.each([
   ["without git", () => ({})],
   ["with snapshots off", () => ({ directory: repository().directory, config: { snapshot: false } })],

@@ -1,6 +1,7 @@
 // What each session last read or wrote of a file, so that nothing newer and nothing unread is written over unseen.
 import { hash } from "node:crypto"
 import { readFile, stat } from "node:fs/promises"
+import { join, sep } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
@@ -39,6 +40,8 @@ export class SeenFiles extends Context.Service<
     /** An undo has put these back: what the session knew of them went along. */
     readonly lookAgain: (sessionID: SessionID, paths: ReadonlyArray<string>) => Effect.Effect<void>
     readonly recall: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<Recalled>
+    /** What any session has read or written below a folder. */
+    readonly below: (directory: string) => Effect.Effect<ReadonlyArray<string>>
     /** The file on the disk, right now. */
     readonly isAsKnown: (sessionID: SessionID, path: string) => Effect.Effect<boolean>
   }
@@ -119,6 +122,12 @@ const layer = Layer.effect(
         }
       }),
       recall,
+      below: Effect.fnUntraced(function* (directory) {
+        const start = join(realTarget(directory), sep)
+        const rows = yield* db<{ path: string }>`select distinct path from seen_file
+          where hash <> '' and substr(path, 1, ${start.length}) = ${start}`.pipe(Effect.orDie)
+        return rows.map(({ path }) => path)
+      }),
       isAsKnown: Effect.fnUntraced(function* (sessionID, path) {
         const found = yield* contentAt(path)
         return !found || !(yield* recall(sessionID, path, found.content)).isChanged

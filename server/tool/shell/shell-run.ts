@@ -15,6 +15,7 @@ import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
 import { SessionRunState } from "../../session/run-state.ts"
+import { SeenFiles } from "../change/seen-files.ts"
 import type { Limits } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
@@ -72,6 +73,7 @@ export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
   const files = yield* FSUtil
   const snapshots = yield* Snapshot
+  const seen = yield* SeenFiles
   const started = yield* StartedCommands
   const runs = yield* SessionRunState
   const { home, tmp } = yield* Global
@@ -193,7 +195,7 @@ export const makeRunShell = Effect.gen(function* () {
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
       const end = yield* caller.sessionID && !caller.user
         ? tellingWait(
-            snapshots.around(caller.sessionID, () => stopping),
+            snapshots.around(caller.sessionID, () => stopping, seen.below),
             whole,
             caller.waits,
           )

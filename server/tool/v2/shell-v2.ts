@@ -10,6 +10,7 @@ import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { sessionRunStateNode } from "../../session/run-state.ts"
+import { seenFilesNode } from "../change/seen-files.ts"
 import type { FilesIn } from "../file-access.ts"
 import { Search, searchNode } from "../look/search.ts"
 import type { Limits } from "../output/lines.ts"
@@ -41,6 +42,7 @@ export const bashToolV2Node = makeLocationNode({
     permissionV2Node,
     toolOutputStoreNode,
     snapshotNode,
+    seenFilesNode,
     sessionRunStateNode,
     startedCommandsNode,
     toolsNode,
