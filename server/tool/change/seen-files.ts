@@ -125,7 +125,7 @@ const layer = Layer.effect(
       below: Effect.fnUntraced(function* (directory) {
         const start = join(realTarget(directory), sep)
         const rows = yield* db<{ path: string }>`select distinct path from seen_file
-          where hash <> '' and substr(path, 1, ${start.length}) = ${start}`.pipe(Effect.orDie)
+          where hash <> '' and substr(path, 1, length(${start})) = ${start}`.pipe(Effect.orDie)
         return rows.map(({ path }) => path)
       }),
       isAsKnown: Effect.fnUntraced(function* (sessionID, path) {
