@@ -63,6 +63,23 @@ it("shows a preloaded text at once", async () => {
   expect(mount("# a\n\n\\(x^2\\)", { cacheKey: "part" }).root.querySelector("h1 + p .katex")).not.toBeNull()
 })
 
+it("copies a formula as its source, also where only a sign of it is selected", async () => {
+  const { root, find } = mount("Корни: \\(x^2\\) и\n\n$$\\frac{a}{b}$$")
+  const formula = await find(".katex")
+  await find(".katex-display")
+  const copied = async () => {
+    const text = new Promise((resolve) =>
+      addEventListener("copy", () => resolve(String(getSelection())), { once: true }),
+    )
+    await userEvent.copy()
+    return text
+  }
+  getSelection()!.selectAllChildren(root)
+  expect(await copied()).toBe("Корни: x^2 и\n\n\\frac{a}{b}")
+  getSelection()!.selectAllChildren([...formula.querySelectorAll(".mord")].at(-1)!)
+  expect(await copied()).toBe("x^2")
+})
+
 it("keeps finished blocks, a selection and the spans of code while the text grows, also beyond the page's share", async () => {
   const { root, find, setText, setStreaming } = mount("one two", { streaming: true })
   const paragraph = root.querySelector("p")!

@@ -13,9 +13,26 @@ export const mathReady = (): boolean => typesetter() !== undefined
 /** Loads the typesetter with its style sheet, once. Never rejects: after a failure the next call tries again. */
 export const loadMath = (): Promise<void> =>
   (loading ??= Promise.all([import("katex"), import("katex/dist/katex.min.css")]).then(
-    ([module]) => void setTypesetter(() => module.default),
+    ([module]) => {
+      addEventListener("copy", copySources)
+      setTypesetter(() => module.default)
+    },
     () => (loading = undefined),
   ))
+
+/** A typeset formula stands in the page twice, sign by sign. Whoever copies it gets its source. */
+const copySources = () => {
+  const selection = getSelection()
+  if (!selection?.rangeCount) return
+  const range = selection.getRangeAt(0)
+  const formulaAt = (node: Node) =>
+    (node instanceof Element ? node : node.parentElement)?.closest("[data-markdown-math]:not([data-pending])")
+  const [first, last] = [range.startContainer, range.endContainer].map(formulaAt)
+  if (first) range.setStartBefore(first)
+  if (last) range.setEndAfter(last)
+  document.documentElement.toggleAttribute("data-copying", true)
+  requestAnimationFrame(() => document.documentElement.toggleAttribute("data-copying", false)) // nobody has seen it
+}
 
 /** Sets the formulas of a freshly built block. Until the typesetter is there they show their source. */
 export const typesetMath = (block: HTMLElement): void => {
@@ -32,6 +49,11 @@ export const typesetMath = (block: HTMLElement): void => {
         errorColor: "var(--state-danger)",
         maxSize: largestMathSize,
       })
+      if (!katex) continue
+      const copied = document.createElement("span")
+      copied.dataset.slot = "math-source"
+      copied.textContent = source
+      formula.append(copied)
     } catch {
       // too deep for the typesetter's stack
       formula.textContent = source

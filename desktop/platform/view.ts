@@ -230,7 +230,7 @@ export class BrowserView implements View {
   async #print() {
     if (performance.now() - this.#pressed > settings.copyAfterPress) return
     this.#pressed = 0 // one press, one print
-    const title = this.page.title().replace(/[\\/:*?"<>|\0-\x1f]+/g, " ")
+    const title = this.page.title().replace(/[\\/:*?"<>|\p{Cc}]+/gu, " ")
     const name = `${title.trim().slice(0, 80) || "page"}.pdf`
     try {
       const { data } = await this.page.send("Page.printToPDF", { ...a4, preferCSSPageSize: true })
