@@ -6,6 +6,7 @@ import type { Agent } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { Prompt, PromptPart, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
+import type { PermissionRuleset } from "../../contract/permission.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
 import type { CallOrder } from "./call-order.ts"
@@ -55,6 +56,8 @@ export interface Turn {
   /** The message that holds the calls. */
   readonly assistantMessageID: MessageID
   readonly agent: Agent
+  /** The agent's rules as they are by now: the user may change them while a call waits. */
+  readonly rules?: Effect.Effect<PermissionRuleset>
   readonly model: ProviderModel
   /** The conversation as the model sees it in this round. */
   readonly messages: ReadonlyArray<WithParts>

@@ -86,9 +86,13 @@ const layer = Layer.effect(
 
     const context: ToolRun["Service"]["context"] = Effect.fnUntraced(function* (turn, { callID, abort }) {
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
-      const rules = [...agent.permission, ...(session.permission ?? [])]
+      const ruleset = Effect.map(turn.rules ?? Effect.succeed(agent.permission), (rules) => [
+        ...rules,
+        ...(session.permission ?? []),
+      ])
+      const rules = yield* ruleset
       const ask: AskForFiles = (request) =>
-        permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset: rules })
+        permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset })
       return {
         sessionID: session.id,
         messageID,

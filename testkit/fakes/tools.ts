@@ -24,7 +24,7 @@ const tools: Record<string, { readonly properties: object; readonly work: Work }
       yield* (yield* Permission).ask({
         ...{ sessionID: session.id, permission: "edit", patterns: [path], always: ["*"], metadata: { path } },
         tool: { messageID: assistantMessageID, callID },
-        ruleset: [...agent.permission, ...(session.permission ?? [])],
+        ruleset: Effect.succeed([...agent.permission, ...(session.permission ?? [])]),
       })
       appendFileSync(join(session.directory, path), content)
       return `Written: ${path}`

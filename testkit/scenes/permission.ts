@@ -11,7 +11,7 @@ export default () =>
     const { events, waitFor } = yield* recordEvents
     const sessionID = SessionID.descending()
     const call = (permission: string, pattern: string, always: string) =>
-      ask({ sessionID, permission, patterns: [pattern], always: [always], metadata: {}, ruleset: [] })
+      ask({ sessionID, permission, patterns: [pattern], always: [always], metadata: {}, ruleset: Effect.succeed([]) })
 
     /** Runs the call and says "always" as soon as somebody is asked. */
     const isAsked = Effect.fnUntraced(function* (...request: Parameters<typeof call>) {

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { Effect, Fiber } from "effect"
 import { afterAll, expect, test } from "vitest"
 import { SessionID } from "../../../contract/identifier.ts"
-import type { PermissionRuleset } from "../../../contract/permission.ts"
+import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import { globalProjectID } from "../../../contract/project.ts"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { inInstance } from "../../../testkit/drivers/instance.ts"
@@ -23,7 +23,10 @@ const ask = (
   permission: string,
   patterns: string[],
   { sessionID = SessionID.descending("ses_a"), always = [] as string[], ruleset = [] as PermissionRuleset } = {},
-) => Effect.flatMap(Permission, ({ ask }) => ask({ sessionID, permission, patterns, always, metadata: {}, ruleset }))
+) =>
+  Effect.flatMap(Permission, ({ ask }) =>
+    ask({ sessionID, permission, patterns, always, metadata: {}, ruleset: Effect.sync(() => ruleset) }),
+  )
 
 /** Starts the calls and waits until so many of them stand before the user. */
 const waiting = Effect.fnUntraced(function* (count: number, ...calls: ReturnType<typeof ask>[]) {
@@ -73,6 +76,22 @@ test("always also lets other calls through that it covers, those of sub-agents t
       const log = readFileSync(join(Global.directories.log, "server.log"), "utf8")
       expect(log).toContain("asking")
       expect(log).not.toContain("git status") // a command may hold a password
+    }),
+  ))
+
+test("always lets nothing through that the user has forbidden since it was asked about", () =>
+  run(
+    Effect.gen(function* () {
+      const { reply, list } = yield* Permission
+      const ruleset: PermissionRule[] = []
+      const { requests } = yield* waiting(
+        2,
+        ask("bash", ["rm -r build"], { always: ["rm *"] }),
+        ask("bash", ["rm -r src"], { ruleset }),
+      )
+      ruleset.push({ permission: "bash", pattern: "rm -r src", action: "deny" })
+      yield* reply({ requestID: requests[0]!.id, reply: "always" })
+      expect((yield* list()).map(({ patterns }) => patterns)).toEqual([["rm -r src"]])
     }),
   ))
 

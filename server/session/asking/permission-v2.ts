@@ -115,7 +115,7 @@ const layer = Layer.effect(
         metadata,
         tool,
         names,
-        ruleset: yield* rules(request),
+        ruleset: rules(request),
       })
     })
     const list = () => Effect.map(core.list(), (requests) => requests.map(requestOf))

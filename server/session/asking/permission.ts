@@ -68,11 +68,14 @@ export type OtherNames = ReadonlyMap<string, ReadonlyArray<string>>
 export class Permission extends Context.Service<
   Permission,
   {
-    /** Succeeds when the call may run. The rules are the agent's, then the session's. */
+    /**
+     * Succeeds when the call may run. The rules are the agent's, then the session's. They are read again when the answer to
+     * another request would allow this one: the user may have forbidden it meanwhile.
+     */
     readonly ask: (
       input: Omit<PermissionRequest, "id"> & {
         readonly id?: PermissionID
-        readonly ruleset: PermissionRuleset
+        readonly ruleset: Effect.Effect<PermissionRuleset>
         readonly names?: OtherNames | undefined
       },
     ) => Effect.Effect<void, PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError>
@@ -102,7 +105,7 @@ const endsWithTurn = (permission: string): boolean => permission.startsWith("des
 export type AskError = PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError
 interface Pending {
   readonly info: PermissionRequest
-  readonly ruleset: PermissionRuleset
+  readonly ruleset: Effect.Effect<PermissionRuleset>
   readonly names: OtherNames | undefined
   readonly done: Deferred.Deferred<void, AskError>
 }
@@ -148,16 +151,19 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     ]
   })
   /** By the rules together with what the user has granted. */
-  const isAllowed = ({ info, ruleset, names }: Omit<Pending, "done">, granted: PermissionRuleset) => {
-    const { permission, patterns, always } = info
+  const isAllowed = Effect.fnUntraced(function* ({ info, ruleset, names }: Omit<Pending, "done">) {
+    const { permission, patterns, always, sessionID } = info
+    const granted = yield* grants(sessionID)
+    const rules = yield* ruleset
+    if (patterns.some((pattern) => decide(permission, pattern, rules, names).action === "deny")) return false
     if (permission === "external_directory") {
       const given = granted.filter((grant) => grant.permission === permission)
       return always.length > 0 && always.every((wanted) => given.some(({ pattern }) => coversGrant(pattern, wanted)))
     }
     const isIn = (rules: PermissionRuleset, pattern: string) =>
       decide(permission, pattern, rules, names).action === "allow"
-    return patterns.every((pattern) => isIn(ruleset, pattern) || isIn(granted, pattern))
-  }
+    return patterns.every((pattern) => isIn(rules, pattern) || isIn(granted, pattern))
+  })
 
   const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
     announce.replied({ sessionID, requestID, reply })
@@ -187,17 +193,18 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
   return Permission.of({
     ask: Effect.fn("Permission.ask")(function* ({ ruleset, names, id = PermissionID.ascending(), ...request }) {
-      const { permission, patterns, sessionID } = request
+      const { permission, patterns } = request
+      const rules = yield* ruleset
       let needsAnswer = false
       for (const pattern of patterns) {
-        const rule = decide(permission, pattern, ruleset, names)
+        const rule = decide(permission, pattern, rules, names)
         yield* Effect.logDebug("evaluated", { permission, action: rule.action })
         if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: [rule] })
         needsAnswer ||= rule.action === "ask"
       }
       if (!needsAnswer) return
       const info: PermissionRequest = { ...request, id }
-      if (isAllowed({ info, ruleset, names }, yield* grants(sessionID))) return
+      if (yield* isAllowed({ info, ruleset, names })) return
 
       const { pending } = yield* state.get
       const done = yield* Deferred.make<void, AskError>()
@@ -231,8 +238,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       if (reply === "once") return
       // also sub-agents and other sessions wait for what now holds for the project
       for (const other of [...pending.values()])
-        if (other.info.permission === info.permission && isAllowed(other, yield* grants(other.info.sessionID)))
-          yield* follow(other, "always")
+        if (other.info.permission === info.permission && (yield* isAllowed(other))) yield* follow(other, "always")
     }, Effect.uninterruptible),
     list: Effect.fn("Permission.list")(function* () {
       return [...(yield* state.get).pending.values()].map(({ info }) => info)

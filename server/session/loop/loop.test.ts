@@ -488,7 +488,14 @@ test("after a correction the model goes on, although the calls beside it are ref
       const context = yield* Effect.context<never>()
       tool = (_, callID) =>
         Effect.runPromiseWith(context)(
-          ask({ sessionID: id, permission: "edit", patterns: [callID], always: [], metadata: {}, ruleset: [] }),
+          ask({
+            sessionID: id,
+            permission: "edit",
+            patterns: [callID],
+            always: [],
+            metadata: {},
+            ruleset: Effect.succeed([]),
+          }),
         )
       answers = [(input) => Stream.merge(call("a", Stream.empty)(input), call("b")(input))]
       const waiting = yield* Effect.forkChild(prompt(id, "go"))

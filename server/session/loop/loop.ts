@@ -273,6 +273,7 @@ const layer = Layer.effect(
           session,
           user,
           agent,
+          rules: Effect.map(agents.get(agent.name), (now = agent) => now.permission),
           model,
           messages,
           report,
