@@ -141,6 +141,7 @@ const layer = Layer.effect(
     const runSubtask = yield* makeRunSubtask
     const languageErrors = yield* makeLanguageErrors
     const background = yield* makeInstanceState(() => Effect.scope)
+    const underWay = new Map<SessionID, Run>()
 
     /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, error?: MessageError) {
@@ -190,6 +191,17 @@ const layer = Layer.effect(
         const [taken] = yield* Effect.timed(Effect.uninterruptible(summaries.announce({ sessionID, messageID })))
         yield* Effect.sleep(Math.max(settings.newsPause, settings.newsPauseFactor * Duration.toMillis(taken)))
       }).pipe(Effect.forever)
+
+    /** Also where the session's work was asked for. */
+    const tellOf = Effect.fnUntraced(function* (changed: SessionID) {
+      for (let id: SessionID | undefined = changed; id;) {
+        const run = underWay.get(id)
+        const turn = run && [...run.turns].at(-1)
+        if (turn) yield* Queue.offer(run.news, turn)
+        const found: { readonly parentID?: SessionID } = yield* Effect.orElseSucceed(sessions.get(id), () => ({}))
+        id = found.parentID
+      }
+    })
 
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
       run.current = message.id
@@ -259,7 +271,7 @@ const layer = Layer.effect(
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
           const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>
-            hasChanged ? Queue.offer(run.news, user.info.id) : Effect.void,
+            hasChanged ? tellOf(run.sessionID) : Effect.void,
           )
           run.closing.push(yield* Effect.forkIn(close, yield* background.get))
         }),
@@ -583,8 +595,10 @@ const layer = Layer.effect(
         over: yield* Deferred.make<void>(),
       }
       yield* events.publish(SessionDiff, { sessionID, diff: [] }) // an undo has left there what it took back
+      underWay.set(sessionID, run)
       return yield* steps(run).pipe(
         Effect.scoped,
+        Effect.ensuring(Effect.sync(() => underWay.get(sessionID) === run && underWay.delete(sessionID))),
         Effect.ensuring(Deferred.succeed(run.over, undefined)),
         // a title that takes longer comes when it comes
         Effect.tap(() =>

@@ -25,7 +25,7 @@ import { Session, sessionDiffKey, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
 import { settings } from "../settings.ts"
 import { isTodoCall, SessionTodo, sessionTodoNode, todosIn } from "../todo.ts"
-import { patchesOf } from "./step-frames.ts"
+import { patchesOf, taskOf } from "./step-frames.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 
 export interface RevertInput {
@@ -150,16 +150,6 @@ export const leftBy = ({ revert }: Info): string | undefined => {
     "Look at a file before you rely on what it holds.",
     "</system-reminder>",
   ].join("\n")
-}
-
-/** The session of the sub-agent that works for the call. */
-const taskOf = (part: Part) => {
-  if (part.type !== "tool" || part.state.status === "pending") return []
-  const { metadata, time } = part.state
-  if (typeof metadata?.sessionId !== "string") return []
-  const { sessionID: parentID } = part
-  const hasGoneOn = part.state.status === "completed" && metadata.background === true
-  return [{ sessionID: metadata.sessionId as SessionID, parentID, start: time.start, hasGoneOn }]
 }
 
 export const undoneBy = ({ revert }: Info): Undone | undefined =>
@@ -381,6 +371,7 @@ const layer = Layer.effect(
         if (later.length === messages.length) continue // a session that began with these calls: no other call leads to it
         yield* forgetTasks(later.flatMap(({ parts }) => parts))
         for (const { info } of later) yield* sessions.removeMessage({ sessionID, messageID: info.id })
+        yield* seen.forgetMissing(sessionID)
       }
     })
 

@@ -64,3 +64,13 @@ export const patchesOf = (parts: ReadonlyArray<Part>): Patch[] =>
     const to = part.to ?? (finish?.type === "step-finish" ? finish.snapshot : undefined)
     return to === undefined ? [] : [{ hash: part.hash, to, files: part.files }]
   })
+
+/** The session of the sub-agent that works for the call. */
+export const taskOf = (part: Part) => {
+  if (part.type !== "tool" || part.state.status === "pending") return []
+  const { metadata, time } = part.state
+  if (typeof metadata?.sessionId !== "string") return []
+  const { sessionID: parentID } = part
+  const hasGoneOn = part.state.status === "completed" && metadata.background === true
+  return [{ sessionID: metadata.sessionId as SessionID, parentID, start: time.start, hasGoneOn }]
+}

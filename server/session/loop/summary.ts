@@ -11,7 +11,7 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { Session, sessionNode } from "../session.ts"
-import { patchesOf } from "./step-frames.ts"
+import { patchesOf, taskOf } from "./step-frames.ts"
 
 /** Which files a turn has changed. */
 export class SessionSummary extends Context.Service<
@@ -78,6 +78,26 @@ const layer = Layer.effect(
       return first.info.id
     })
 
+    /** What the sub-agents of an answer have done, whose own changes are stored when all of them have ended. */
+    const underWay: (message: WithParts) => Effect.Effect<ReadonlyArray<WithParts>> = Effect.fnUntraced(function* ({
+      info,
+      parts,
+    }) {
+      if (info.role === "user" || info.time.completed !== undefined) return []
+      const found = yield* Effect.forEach(parts.flatMap(taskOf), ({ sessionID, start }) =>
+        sessions.messages({ sessionID }).pipe(
+          Effect.map((messages) => messages.filter(({ info }) => info.time.created >= start)),
+          Effect.flatMap((messages) =>
+            Effect.forEach(messages, (one) => Effect.map(underWay(one), (own) => [one, ...own])),
+          ),
+          Effect.orElseSucceed(() => []),
+        ),
+      )
+      // one may have changed a file further that another one had begun later, and ended earlier
+      const endOf = ({ info }: WithParts) => (info.role === "assistant" && info.time.completed) || 0
+      return found.flat(2).toSorted((one, other) => endOf(one) - endOf(other))
+    })
+
     /** From its prompt up to the last answer to this message. */
     const turnOf = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
       const message = yield* sessions.message({ sessionID, messageID })
@@ -88,7 +108,9 @@ const layer = Layer.effect(
       return {
         user: message.info,
         hasChanged: messages.some((one) => isAnswer(one) && patchesOf(one.parts).length),
-        diffs: computeDiff({ messages: messages.slice(0, end) }),
+        diffs: Effect.flatMap(Effect.forEach(messages.slice(0, end), underWay), (others) =>
+          computeDiff({ messages: [...messages.slice(0, end), ...others.flat()] }),
+        ),
       }
     })
 
