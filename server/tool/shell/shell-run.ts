@@ -195,7 +195,7 @@ export const makeRunShell = Effect.gen(function* () {
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
       const end = yield* caller.sessionID && !caller.user
         ? tellingWait(
-            snapshots.around(caller.sessionID, () => stopping, seen.below),
+            snapshots.around(caller.sessionID, () => stopping, seen.ofFolder),
             whole,
             caller.waits,
           )
