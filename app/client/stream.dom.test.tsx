@@ -2,15 +2,15 @@ import { createRoot } from "solid-js"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createEventStream } from "./stream.ts"
 
-const connection = { type: "http", http: { url: "http://127.0.0.1:1" } } as const
 let connect: (signal: AbortSignal) => Response | Promise<Response>
 let attempts: number[]
+let begun: number
 let dispose: () => void
 
-const open = () =>
+const open = (url = "http://127.0.0.1:1") =>
   createRoot((end) => {
     dispose = end
-    return createEventStream({ connection, protocol: Promise.resolve("v1") })
+    return createEventStream({ connection: { type: "http", http: { url } }, protocol: Promise.resolve("v1") })
   })
 /** A stream that says one thing and stays open until it is ended by either side. */
 const stream = (signal: AbortSignal, type = "server.connected") => {
@@ -30,9 +30,9 @@ beforeEach(() => {
   vi.spyOn(Math, "random").mockReturnValue(0.5)
   vi.spyOn(console, "error").mockImplementation(() => {})
   attempts = []
-  const start = performance.now()
+  begun = performance.now()
   vi.stubGlobal("fetch", async (_: URL, { signal }: { signal: AbortSignal }) => {
-    attempts.push(Math.round(performance.now() - start))
+    attempts.push(Math.round(performance.now() - begun))
     return connect(signal)
   })
 })
@@ -91,11 +91,20 @@ test("a hidden page reads nothing, and one that comes back as it was goes on", a
   expect(console.error).not.toHaveBeenCalled()
 })
 
-test("a connection that has fallen silent is opened anew", async () => {
+test("a connection that has fallen silent is opened anew, to another computer at once with the next network", async () => {
   connect = (signal) => stream(signal).response
-  void open().start()
-  await vi.advanceTimersByTimeAsync(31_000)
-  expect(attempts).toEqual([0, 30_250])
+  const attemptsOf = async (url: string) => {
+    attempts.length = 0
+    const start = performance.now()
+    void open(url).start()
+    await vi.advanceTimersByTimeAsync(1000)
+    dispatchEvent(new Event("online"))
+    await vi.advanceTimersByTimeAsync(30_000)
+    dispose()
+    return attempts.map((time) => time - Math.round(start - begun))
+  }
+  expect(await attemptsOf("http://127.0.0.1:1")).toEqual([0, 30_250])
+  expect(await attemptsOf("https://far.example")).toEqual([0, 1250])
 })
 
 test("a listener that fails takes no events from the others", async () => {

@@ -126,7 +126,10 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
 
   onMount(() => {
     const show = (event: PageTransitionEvent) => resumeStreamAfterPageShow(event, start)
-    const online = () => wake?.()
+    const online = () => {
+      wake?.()
+      if (!isLocalHost(http.url)) attempt?.abort() // nobody would tell that it went with the last network
+    }
     addEventListener("pagehide", stop)
     addEventListener("online", online)
     addEventListener("pageshow", show)
