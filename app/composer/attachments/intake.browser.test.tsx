@@ -58,12 +58,19 @@ test.for([
   expect(shown.draft.state).toMatchObject({ cursor: 5, prompt: { 0: { content: "typed" } } })
 })
 
-test("of a kind that can't be attached a file of the project is named, and no other", async () => {
-  const pathOf = { "letter.docx": "/work/post/letter.docx", "other.docx": "/work too/other.docx" }
+test("what can't be attached is named where it lies in the project, and only there", async () => {
+  const pathOf = {
+    "letter.docx": "/work/post/letter.docx",
+    "other.docx": "/work too/other.docx",
+    folder: "/work/folder",
+  }
   const getPathForFile = ({ name }: File) => pathOf[name as keyof typeof pathOf]
   const { intake, told, shown } = open({ getPathForFile, directory: () => "/work" })
-  for (const name of Object.keys(pathOf)) await intake.addAttachments([new File(["PK\u0003\u0004\0\0"], name)])
-  expect(shown.draft.state.prompt).toMatchObject([{ content: "typed" }, { path: "post/letter.docx" }, { content: " " }])
+  const zipped = (name: string) => new File(["PK\u0003\u0004\0\0"], name)
+  for (const file of [zipped("letter.docx"), zipped("other.docx"), unreadable(), huge()])
+    await intake.addAttachments([file])
+  const paths = shown.draft.state.prompt.flatMap((part) => (part.type === "file" ? [part.path] : []))
+  expect(paths).toEqual(["post/letter.docx", "folder", "folder"])
   expect(told).toEqual(["unsupported"])
 })
 

@@ -50,24 +50,30 @@ export const createPromptInputAttachments = (input: IntakeInput) => {
     }
   }
 
+  /** The agent has tools for more than can be attached, and finds what lies in the project by its name. */
+  const mention = (given: File, target: Target) => {
+    const path = pathWithin(input.getPathForFile?.(given) ?? "", input.directory())
+    if (path) target.addMention({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
+    return path !== undefined
+  }
+
   /** "unknown": of a kind that can't be attached. Every other refusal it tells itself. */
   const add = async (offered: File | PickedFile, target: Target, fromClipboard: boolean) => {
     if (offered.size > attachmentBytes) {
+      if (offered instanceof File && mention(offered, target)) return "taken"
       input.tooLarge(offered.name)
       return "refused"
     }
     const given = offered instanceof File ? offered : await offered.read()
     const file = input.prepareFile ? await input.prepareFile(given) : given
     if (!file) return "refused"
-    const mime = await attachmentMime(file)
+    const mime = await attachmentMime(file).catch((error: unknown) => {
+      if (mention(given, target)) return "named" // a folder, for example
+      throw error
+    })
+    if (mime === "named") return "taken"
+    if (!mime) return mention(given, target) ? "taken" : "unknown"
     const sourcePath = input.getPathForFile?.(given) || undefined
-    if (!mime) {
-      // the agent has tools for more kinds, and finds a file of the project by its name
-      const path = sourcePath && pathWithin(sourcePath, input.directory())
-      if (!path) return "unknown"
-      target.addMention({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
-      return "taken"
-    }
     // the browser reads no file that has changed on the disk since it was given
     const copy = new File([await file.arrayBuffer()], file.name, { type: file.type })
     const blob = await (input.store ?? blobReference)(copy)
