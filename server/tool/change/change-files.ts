@@ -66,11 +66,10 @@ export interface Changed extends Difference {
   readonly isUnlikeRead?: true
 }
 
-export const unlikeReadText = "The file has changed since you read it."
 /** Behind the answer to a call: who quotes what he wrote or read may not find it. */
 export const notesOn = ({ isFormatted, isUnlikeRead }: Pick<Changed, "isFormatted" | "isUnlikeRead">): string =>
   [
-    isUnlikeRead && ` ${unlikeReadText}`,
+    isUnlikeRead && " The file has changed since you read it.",
     isFormatted && " A formatter has changed the text since: read it before you edit it again.",
   ]
     .filter(Boolean)

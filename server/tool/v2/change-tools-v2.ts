@@ -12,7 +12,7 @@ import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { asksToRead, makeChangeFiles, staleText, unlikeReadText } from "../change/change-files.ts"
+import { asksToRead, makeChangeFiles, notesOn, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -43,12 +43,13 @@ const fileDiff = ({ name: file, type, patch, additions, deletions }: Changed): F
   status: statuses[type],
 })
 
-/** The files that weren't as the session knew them. */
-const unlikeRead = Schema.optional(Schema.Array(Schema.String))
-const unlikeReadOf = (changes: ReadonlyArray<Changed>) => {
-  const names = changes.flatMap(({ isUnlikeRead, name }) => (isUnlikeRead ? name : []))
-  return names.length > 0 && { unlikeRead: names }
+/** By file: why it isn't as the model thinks. */
+const notes = Schema.optional(Schema.Record(Schema.String, Schema.String))
+const notesOf = (changes: ReadonlyArray<Changed>) => {
+  const all = changes.map((change) => [change.name, notesOn(change)] as const).filter(([, note]) => note)
+  return all.length > 0 && { notes: Object.fromEntries(all) }
 }
+const withNote = (text: string, note: string | undefined) => (note ? `${text}.${note}` : text)
 
 const register = Effect.gen(function* () {
   const location = yield* Location
@@ -97,11 +98,14 @@ const register = Effect.gen(function* () {
         Schema.Boolean.annotate({ description: "Replace all exact occurrences of oldString (default false)" }),
       ),
     }),
-    output: Schema.Struct({ files: Schema.Array(FileDiff), replacements: Schema.Int, unlikeRead }),
-    toModelOutput: ({ output: { files, replacements, unlikeRead } }) => [
+    output: Schema.Struct({ files: Schema.Array(FileDiff), replacements: Schema.Int, notes }),
+    toModelOutput: ({ output: { files, replacements, notes } }) => [
       {
         type: "text",
-        text: `Edited ${files[0]!.file}: ${replacements} replacement${replacements === 1 ? "" : "s"}${unlikeRead ? `. ${unlikeReadText}` : ""}`,
+        text: withNote(
+          `Edited ${files[0]!.file}: ${replacements} replacement${replacements === 1 ? "" : "s"}`,
+          notes?.[files[0]!.file],
+        ),
       },
     ],
     execute: Effect.fnUntraced(function* ({ path, oldString, newString, replaceAll = false }, context) {
@@ -128,7 +132,7 @@ const register = Effect.gen(function* () {
           ),
         ),
       )
-      return { files: changed.map(fileDiff), replacements, ...unlikeReadOf(changed) }
+      return { files: changed.map(fileDiff), replacements, ...notesOf(changed) }
     }),
   })
 
@@ -140,9 +144,10 @@ const register = Effect.gen(function* () {
       target: Schema.String,
       resource: Schema.String,
       existed: Schema.Boolean,
+      notes,
     }),
-    toModelOutput: ({ output: { resource, existed } }) => [
-      { type: "text", text: `${existed ? "Wrote" : "Created"} ${resource}` },
+    toModelOutput: ({ output: { resource, existed, notes } }) => [
+      { type: "text", text: withNote(`${existed ? "Wrote" : "Created"} ${resource}`, notes?.[resource]) },
     ],
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
@@ -150,20 +155,21 @@ const register = Effect.gen(function* () {
         fail(`write ${path}`, asksToRead),
       )
       const { path: written, name: resource, type } = changed!
-      return { operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" }
+      return {
+        ...{ operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" },
+        ...notesOf([changed!]),
+      }
     }),
   })
 
   const patch = ToolV2.make({
     description: `Changes, creates, moves and deletes files with one patch. Either all of it fits or nothing is changed. ${rules}`,
     input: Schema.Struct({ patchText: text("The full patch text that describes all changes to be made") }),
-    output: Schema.Struct({ files: Schema.Array(FileDiff), unlikeRead }),
-    toModelOutput: ({ output: { files, unlikeRead } }) => [
+    output: Schema.Struct({ files: Schema.Array(FileDiff), notes }),
+    toModelOutput: ({ output: { files, notes } }) => [
       {
         type: "text",
-        text: files
-          .map(({ status, file }) => `${status} ${file}${unlikeRead?.includes(file) ? `. ${unlikeReadText}` : ""}`)
-          .join("\n"),
+        text: files.map(({ status, file }) => withNote(`${status} ${file}`, notes?.[file])).join("\n"),
       },
     ],
     execute: Effect.fnUntraced(function* ({ patchText }, context) {
@@ -175,7 +181,7 @@ const register = Effect.gen(function* () {
         change(context, pathsOf(hunks), (at, read) => planPatch(hunks, at, read)),
         (error) => fail("apply the patch", () => error._tag === "ToolError")(error),
       )
-      return { files: changed.map(fileDiff), ...unlikeReadOf(changed) }
+      return { files: changed.map(fileDiff), ...notesOf(changed) }
     }),
   })
 
