@@ -18,18 +18,21 @@ export interface Head {
   readonly branch?: string
 }
 
-/** Where HEAD stood at that time, when it stands elsewhere now. */
-export const headAt = async (project: Repository, time: number): Promise<Head | undefined> => {
+/** Where HEAD stood before the first of the runs that has moved it, when it stands elsewhere now. */
+export const headBefore = async (project: Repository, runs: ReadonlyArray<Run>): Promise<Head | undefined> => {
   const lines = (await readFile(logOf(project), "utf8").catch(() => "")).split("\n")
-  const later = lines.flatMap((line) => {
+  const moves = lines.flatMap((line) => {
     const [, from = "", to, seconds, , left, entered] =
       /^(\w+) (\w+) .*> (\d+) \S+(\tcheckout: moving from (\S+) to (\S+))?/.exec(line) ?? []
-    return Number(seconds) >= Math.floor(time / 1000) ? [{ from, to, left, entered }] : []
+    return to ? [{ from, to, time: Number(seconds) * 1000, left, entered }] : []
   })
-  const commit = later[0]?.from
+  const first = moves.findIndex(({ time }) => isWithin(runs, time, 1000))
+  if (first < 0) return undefined // what others have committed since is not the runs' to tell
+  const later = moves.slice(first)
+  const commit = later[0]!.from
   const branch = later.find(({ left }) => left)?.left
-  const isBack = commit === later.at(-1)?.to && branch === later.findLast(({ entered }) => entered)?.entered
-  if (!commit || isBack || /^0+$/.test(commit)) return undefined
+  const isBack = commit === later.at(-1)!.to && branch === later.findLast(({ entered }) => entered)?.entered
+  if (isBack || /^0+$/.test(commit)) return undefined
   return { commit, ...(branch && !/^[\da-f]{40,}$/.test(branch) && { branch }) }
 }
 

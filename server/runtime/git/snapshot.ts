@@ -18,7 +18,7 @@ import { mayHaveMoved, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode, OperationError } from "./git.ts"
-import { broughtByGit, broughtByStash, headAt, headPlace, joinedByGit, stashed } from "./head-moves.ts"
+import { broughtByGit, broughtByStash, headBefore, headPlace, joinedByGit, stashed } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
 import { changesOfKnown, makeKeepKnown } from "./known-files.ts"
 import type { KnownStates } from "./known-files.ts"
@@ -68,7 +68,7 @@ export interface Undo {
   readonly changed: number
   /** Somebody has changed these since, or nobody knows how they were, so they stay. */
   readonly kept: ReadonlyArray<string>
-  /** Where git stood at `since`, when it stands elsewhere now. */
+  /** Where git stood before the runs moved it, when it stands elsewhere now. */
   readonly head: Head | undefined
   /** Files that are in conflict again, as they were before. */
   readonly conflicts: ReadonlyArray<string>
@@ -157,8 +157,8 @@ export class Snapshot extends Context.Service<
     /** Changes nothing yet. `undone` is an earlier undo, which ends with this one. Nothing when there are no snapshots. */
     readonly planUndo: (input: {
       readonly patches: ReadonlyArray<Patch>
-      /** When the work that goes back began. Without it the question is only which files would. */
-      readonly since?: number
+      /** The question is only which files would go back. */
+      readonly onlyFiles?: true
       /** When its commands ran. */
       readonly runs?: ReadonlyArray<Run>
       readonly undone?: Undone | undefined
@@ -637,7 +637,7 @@ const joined = Effect.fnUntraced(function* (store: StateStore, changes: Readonly
 
 const plan = Effect.fnUntraced(function* (
   store: StateStore,
-  { patches, since, runs = [], undone, keep = [] }: Parameters<Snapshot["Service"]["planUndo"]>[0],
+  { patches, onlyFiles, runs = [], undone, keep = [] }: Parameters<Snapshot["Service"]["planUndo"]>[0],
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
   const { changes, lost } = yield* changesOf(store, patches)
@@ -659,15 +659,14 @@ const plan = Effect.fnUntraced(function* (
     planUndo({ changes, undone: earlier, keep: new Set([...keep, ...(joined?.files ?? [])]) }, now, folders, mergeOut),
   )
   const own = new Set(changes.map(({ file }) => file))
-  const unseen = hasGit(store) && runs.length && since !== undefined ? yield* unseenChanges(store, runs) : undefined
+  const unseen = hasGit(store) && runs.length && !onlyFiles ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
   const index = hasGit(store)
     ? yield* planIndex(store, { own, runs, kept, moves: moved, earlier: undone?.index })
     : undefined
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = { ...(yield* wayOf(store, moves)), ...(index && { index: index.id }) }
-  const head =
-    since !== undefined && hasGit(store) ? yield* Effect.promise(() => headAt(store.project, since)) : undefined
+  const head = hasGit(store) ? yield* Effect.promise(() => headBefore(store.project, runs)) : undefined
   const undo: Undo = {
     snapshot,
     reverted,

@@ -642,6 +642,28 @@ test.each(["false", "true"])(
   },
 )
 
+test("an undo tells where Git stood only of a turn that has moved it", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 2100)) // git's log has whole seconds
+  const headOf = async ({ parentID: messageID }: { parentID: string }) =>
+    (await client.session.revert({ sessionID, messageID })).data.revert?.head
+  const commit = "git add made.txt && git -c user.name=a -c user.email=a@example.org commit --quiet --message=Made"
+  await wait()
+  const first = await prompt("Make it", bash("echo agent > made.txt"), say("Done"))
+  await wait()
+  git(directory, "commit", "--quiet", "--allow-empty", "--message=Mine")
+  const mine = git(directory, "rev-parse", "HEAD").trim()
+  await wait()
+  const second = await prompt("Commit it", bash(commit), say("Done"))
+  expect(await headOf(second)).toEqual({ commit: mine })
+  await client.session.unrevert({ sessionID })
+  expect(await headOf(first)).toEqual({ commit: mine })
+  git(directory, "reset", "--quiet", "--soft", mine)
+  await client.session.unrevert({ sessionID })
+  expect(await headOf(first)).toBeUndefined()
+})
+
 test("a folder that became a link comes back with its files, and what lies behind another link stays", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

@@ -103,7 +103,6 @@ export const SessionRevert = {
     const { message } = yield* requireMessage(session.id, messageID)
     const undo = yield* snapshots.planUndo({
       patches: input.files === false ? [] : patchesOf(taken, root),
-      since: message.time.created,
       runs: input.files === false ? [] : runsOf(taken),
       undone: undoneBy(session),
       keep: keptWith(session, input.keep),
