@@ -32,12 +32,25 @@ const defaultTheme: Plugin = {
   },
 }
 
+// What is set on the way to another place counts once the page is there. The package forgets it when its last reader has
+// left with the old place, and whoever reads it from then on gets the old value.
+const keptValues: Plugin = {
+  name: "kept-values",
+  enforce: "pre",
+  transform(code, id) {
+    if (!/\/solid-js\/dist\/(?:dev|solid)\.js/.test(id)) return
+    const line = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
+    if (!code.includes(line)) this.error("solid-js is another version: see whether it still needs this plug-in")
+    return code.replace(line, "")
+  },
+}
+
 /** On a busy machine the bundler would warn of our plug-ins. */
 const withoutTimings = { checks: { pluginTimings: false } }
 
 /** What every build of the page's code shares: the application, the gallery and the tests. */
 export const page = (): UserConfig => ({
-  plugins: [fontWeights, defaultTheme, solid()],
+  plugins: [fontWeights, defaultTheme, keptValues, solid()],
   resolve: {
     // the package's Solid sources have lost their element references, so its toasts have no height there
     alias: [
