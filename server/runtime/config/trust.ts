@@ -122,8 +122,10 @@ const ownRules = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
   return { isLooser: looserThan(found), guardedAgent: isGuarded ? standing : undefined } satisfies Own
 })
 const documentOf = Effect.fnUntraced(function* (source: Source) {
-  if (source.type === "directory")
-    return { agent: Object.fromEntries((yield* readDirectoryFiles(source.path)).agents.entries) } as ConfigDocument
+  if (source.type === "directory") {
+    const { agents } = source.files ?? (yield* readDirectoryFiles(source.path))
+    return { agent: Object.fromEntries(agents.entries) } as ConfigDocument
+  }
   const read = yield* readText(source)
   return read ? yield* readDocument(yield* readValue(read.text, read.origin), read.origin) : {}
 })
