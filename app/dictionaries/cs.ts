@@ -659,7 +659,7 @@ export const dict = {
   "dialog.server.add.checking": "Kontrola...",
   "dialog.server.add.error": "Na této adrese neodpovídá žádný server agenta. Zkontrolujte adresu a zda server běží.",
   "dialog.server.add.name": "Název (volitelné)",
-  "dialog.server.add.namePlaceholder": "Localhost",
+  "dialog.server.add.namePlaceholder": "Pracovní počítač",
   "dialog.server.add.password": "Heslo (volitelné)",
   "dialog.server.add.passwordPlaceholder": "heslo",
   "dialog.server.add.title": "Nový server",

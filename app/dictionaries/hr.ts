@@ -704,7 +704,7 @@ export const dict = {
   "dialog.server.add.error":
     "Na toj adresi ne odgovara nijedan poslužitelj agenta. Provjerite adresu i radi li poslužitelj.",
   "dialog.server.add.name": "Naziv (neobavezno)",
-  "dialog.server.add.namePlaceholder": "Localhost",
+  "dialog.server.add.namePlaceholder": "Poslovno računalo",
   "dialog.server.add.password": "Lozinka",
   "dialog.server.add.passwordPlaceholder": "lozinka",
   "dialog.server.add.title": "Dodaj poslužitelj",

@@ -708,7 +708,7 @@ export const dict = {
   "dialog.server.add.checking": "Tikrinama...",
   "dialog.server.add.error": "Šiuo adresu agento serveris neatsako. Patikrinkite adresą ir ar serveris veikia.",
   "dialog.server.add.name": "Pavadinimas (neprivaloma)",
-  "dialog.server.add.namePlaceholder": "Localhost",
+  "dialog.server.add.namePlaceholder": "Darbo kompiuteris",
   "dialog.server.add.password": "Slaptažodis",
   "dialog.server.add.passwordPlaceholder": "slaptažodis",
   "dialog.server.add.title": "Naujas serveris",

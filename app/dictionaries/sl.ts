@@ -672,7 +672,7 @@ export const dict = {
   "dialog.server.add.error":
     "Na tem naslovu se ne odziva noben strežnik agenta. Preverite naslov in ali strežnik deluje.",
   "dialog.server.add.name": "Ime (neobvezno)",
-  "dialog.server.add.namePlaceholder": "Lokalni gostitelj",
+  "dialog.server.add.namePlaceholder": "Službeni računalnik",
   "dialog.server.add.password": "Geslo",
   "dialog.server.add.passwordPlaceholder": "geslo",
   "dialog.server.add.title": "Nov strežnik",
