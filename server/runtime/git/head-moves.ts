@@ -72,20 +72,35 @@ export const broughtByStash = Effect.fnUntraced(function* (
   gone: ReadonlyArray<string>,
 ) {
   const brought = new Set<Change>()
+  const ways = gone.length ? yield* waysOfStashes(store, gone) : []
+  const files = ways && (yield* Effect.orElseSucceed(store.changes(ways), () => undefined))
+  // git has thrown away what lay there: it may be any of these
+  if (!files) return { brought, unsure: new Set(found) }
   const unsure = new Set<Change>()
-  for (const id of gone) {
-    const tree = (name: string) =>
-      Effect.map(store.run(["rev-parse", "--verify", "--quiet", `${name}^{tree}`]), (id) => id.trim())
-    const tracked = [yield* tree(`${id}^1`), yield* tree(id)] as const
-    const untracked = yield* Effect.orElseSucceed(tree(`${id}^3`), () => undefined)
-    const ways = [tracked, ...(untracked ? [[yield* store.treeOf([]), untracked] as const] : [])]
-    for (const way of ways) {
-      const names = new Set((yield* store.changes([way])).flat().map(({ file }) => file))
-      const same = yield* between(store, found, way)
-      for (const change of found) if (names.has(change.file)) (same.has(change) ? brought : unsure).add(change)
-    }
+  for (const [index, way] of ways.entries()) {
+    const names = new Set(files[index]!.map(({ file }) => file))
+    const named = found.filter(({ file }) => names.has(file))
+    if (!named.length) continue
+    const same = yield* between(store, named, way)
+    for (const change of named) (same.has(change) ? brought : unsure).add(change)
   }
   return { brought, unsure: unsure.difference(brought) }
+})
+
+/** The trees between which each of them leads, for tracked and for untracked files. Nothing when one is lost. */
+const waysOfStashes = Effect.fnUntraced(function* (store: SnapshotStore, stashes: ReadonlyArray<string>) {
+  const names = stashes.flatMap((id) => [`${id}^1`, id, `${id}^3`].map((name) => `${name}^{tree}\n`))
+  const lines = (yield* store.run(["cat-file", "--batch-check"], { stdin: names.join("") })).split("\n")
+  const trees = lines.map((line) => /^(\w+) tree /.exec(line)?.[1])
+  const nothing = yield* store.treeOf([])
+  const ways: Array<readonly [from: string, to: string]> = []
+  for (let at = 0; at < names.length; at += 3) {
+    const [base, tracked, untracked] = trees.slice(at)
+    if (!base || !tracked) return undefined
+    ways.push([base, tracked])
+    if (untracked) ways.push([nothing, untracked])
+  }
+  return ways
 })
 
 /** Those of the changes that have led from one commit's file to the other's since that place in HEAD's log. */

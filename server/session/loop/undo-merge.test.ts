@@ -287,6 +287,17 @@ test("what came back out of a stash stays, and the agent's later edits of it go"
   expect(state()).toEqual(after)
 })
 
+test("what came out of a stash that git has thrown away by then stays, and is named", async () => {
+  const { directory, prompt, undo, read } = await parted()
+  for (const text of ["older\n", "an hour of work\n"]) {
+    writeFiles(directory, { "mine.txt": text })
+    git(directory, "stash", "push", "--quiet")
+  }
+  const turn = await prompt("Get it back", bash("git stash pop --quiet && git gc --quiet --prune=now"), say("Done"))
+  expect(await undo(turn)).toMatchObject({ kept: ["mine.txt"] })
+  expect(read("mine.txt")).toBe("an hour of work\n")
+})
+
 const rounds = Number(process.env.ROUNDS ?? 4)
 test(
   `${rounds} rounds at random: whatever is undone of merges, rebases and stashes, no side loses anything`,
