@@ -50,5 +50,6 @@ test("what is set on the way to another page stays set, though its last reader l
     setText("after")
     setPages([])
   })
-  expect(text()).toBe("after")
+  setPages(["new"])
+  expect(container.textContent).toBe("after")
 })

@@ -646,7 +646,7 @@ test("an undo tells where Git stood only of a turn that has moved it", async () 
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
   const wait = () => new Promise((resolve) => setTimeout(resolve, 2100)) // git's log has whole seconds
-  const headOf = async ({ parentID: messageID }: { parentID: string }) =>
+  const headOf = async ({ parentID: messageID }: Awaited<ReturnType<typeof prompt>>) =>
     (await client.session.revert({ sessionID, messageID })).data.revert?.head
   const commit = "git add made.txt && git -c user.name=a -c user.email=a@example.org commit --quiet --message=Made"
   await wait()
