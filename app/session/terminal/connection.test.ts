@@ -96,6 +96,22 @@ it("a line that is typed through a short loss reaches the program whole, and onc
   expect(terminal.losses).toEqual([])
 })
 
+it("a socket that has gone without a word is left, and what still comes on it doesn't run a second time", async () => {
+  const sockets = followSockets()
+  const terminal = watch(await run(echo))
+  const { send, renew } = terminal.connection
+  await terminal.shows("ready")
+  const arrives = sockets[0]!.send.bind(sockets[0])
+  sockets[0]!.close = () => {}
+  sockets[0]!.send = () => {}
+  send("one\n")
+  renew()
+  await terminal.shows("<one>")
+  arrives("one\n")
+  send("two\n")
+  await terminal.shows("<one>\n<two>")
+})
+
 it("after a long loss the line is whole, but runs only when the user says so", async () => {
   const sockets = followSockets()
   let isDown = false

@@ -6,6 +6,8 @@ import { FIRST_TRIES, KEPT_KEYS_MS, RECONNECT_MAX_MS, RECONNECT_MS, SIZE_MS } fr
 
 /** The server closes so when the program has ended, and only then. */
 const NORMAL_CLOSURE = 1000
+/** The code that a browser gives for a connection that breaks. */
+const LOST = 1006
 
 /** Why no more sockets are opened. Only with "gone" has the program ended: else it runs on, and may be tried again. */
 export type ConnectionEnd = { reason: "gone"; code: number } | { reason: "refused"; status: number | undefined }
@@ -101,7 +103,7 @@ export const connectTerminal = (options: ConnectionOptions) => {
     line = "lost"
     options.onLost(true)
   }
-  const onClose = ({ code }: CloseEvent) => {
+  const onClose = ({ code }: Pick<CloseEvent, "code">) => {
     if (code === NORMAL_CLOSURE) {
       clearTimeout(patience)
       return options.onExit()
@@ -127,8 +129,7 @@ export const connectTerminal = (options: ConnectionOptions) => {
 
   const connect = async () => {
     const address = await sdk.terminalAddress(id, seek).catch(() => undefined)
-    // no answer is a lost connection, with the code that a browser gives for one
-    if (address === undefined) retry(1006)
+    if (address === undefined) retry(LOST)
     else if (typeof address === "number") fail({ reason: "refused", status: address })
     else {
       address.searchParams.set("page", page)
@@ -136,6 +137,11 @@ export const connectTerminal = (options: ConnectionOptions) => {
     }
   }
   void connect()
+  /** Nothing that it says counts any more. */
+  const leave = (socket: WebSocket) => {
+    socket.onopen = socket.onmessage = socket.onclose = null
+    socket.close(NORMAL_CLOSURE)
+  }
 
   return {
     /** How much of the output has arrived, as the server counts it. Nothing while that isn't known. */
@@ -146,13 +152,17 @@ export const connectTerminal = (options: ConnectionOptions) => {
       input.add(data, isOpen)
       if (isOpen) socket!.send(data)
     },
+    /** The server had to be found again. A socket that has gone with the last network doesn't tell. */
+    renew() {
+      if (line !== "heard" || socket?.readyState !== WebSocket.OPEN) return
+      leave(socket)
+      onClose({ code: LOST })
+    },
     close() {
       isOver = true
       clearTimeout(timer)
       clearTimeout(patience)
-      if (!socket) return
-      socket.onopen = socket.onmessage = socket.onclose = null
-      socket.close(NORMAL_CLOSURE)
+      if (socket) leave(socket)
     },
   }
 }

@@ -6,7 +6,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { terminalFontFamily } from "../../settings/fonts.ts"
 import { useSettings } from "../../settings/settings.tsx"
-import { useSDK } from "../../sync/contexts.ts"
+import { useSDK, useServerSync } from "../../sync/contexts.ts"
 import { useTheme } from "../../theme/theme.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useTerminalUiBindings } from "./bindings.ts"
@@ -69,6 +69,7 @@ export const Terminal = (props: TerminalProps) => {
   const theme = useTheme()
   const { t } = useLanguage()
   const sdk = untrack(useSDK())
+  const { connections } = untrack(useServerSync())
   const { id, buffer = "", rows, cols, scrollY, cursor } = untrack(() => ({ ...props.pty }))
   const start = Number.isSafeInteger(cursor) ? cursor! : buffer ? -1 : 0
   const savedSize = buffer && isCount(cols) && isCount(rows) ? { cols, rows } : undefined
@@ -118,6 +119,7 @@ export const Terminal = (props: TerminalProps) => {
     )
     const save = props.onCleanup
     let connection: TerminalConnection | undefined
+    createEffect(on(connections, (_, before) => void (before && connection?.renew())))
     onCleanup(() => {
       sizes.stop()
       connection?.close()
