@@ -40,6 +40,8 @@ export interface FileState {
   error?: string | undefined
   /** Missing before the first read, and when other files have needed the room. */
   content?: FileContent | undefined
+  /** It wasn't there when it was looked for last. */
+  isGone?: boolean
 }
 
 const createFileContext = () => {
@@ -151,10 +153,10 @@ const createDirectoryFiles = (
       if (!content.content && (await isMissing(sdk, path))) {
         touchFileContent(path, 0)
         const error = t("corvane.files.unavailable")
-        return change(path, { content: undefined, loaded: false, loading: false, error })
+        return change(path, { content: undefined, loaded: false, loading: false, error, isGone: true })
       }
       touchFileContent(path, approxBytes(content))
-      change(path, { content, loaded: true, loading: false })
+      change(path, { content, loaded: true, loading: false, isGone: false })
       evictContentLru(new Set([path, untrack(shown.active) ?? path]), evict)
     } catch (error) {
       if (!isDisposed) change(path, { loading: false, error: report("toast.file.loadFailed.title", error) })
@@ -172,8 +174,8 @@ const createDirectoryFiles = (
   const changing = new Map<string, boolean>()
   /** The first change is read at once. Those that follow soon, as in a log, are gathered. */
   const reload = async (path: string) => {
-    const { content, loading } = peek(path) ?? {}
-    if (!content && !loading && !shown.isOpen(path)) return // no view shows the file any more
+    const { content, loading, isGone } = peek(path) ?? {}
+    if (!content && !loading && !isGone && !shown.isOpen(path)) return // no view shows the file any more
     if (changing.has(path)) return void changing.set(path, true)
     do {
       changing.set(path, false)
