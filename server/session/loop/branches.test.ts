@@ -1,8 +1,10 @@
-import { afterAll, expect, test } from "vitest"
+import { existsSync, renameSync } from "node:fs"
+import { afterAll, expect, onTestFinished, test } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
+import { makeRepository } from "../../../testkit/fixtures/repository.ts"
 
 const agent = await startAgent()
 afterAll(agent.stop)
@@ -100,6 +102,26 @@ test("each branch gets its task once, when it is idle; the status tells how they
   const asked: string = requests.at(-1).messages.at(-1).content[1].text
   const [, , undone] = asked.split("\n")
   expect(Object.keys(JSON.parse(undone!))).toEqual(["sessionID", "title", "state", "jobs", "note"])
+})
+
+test("a task that waits for its branch arrives also when the project's folder is renamed meanwhile", async () => {
+  const { directory, remove } = makeRepository()
+  onTestFinished(remove)
+  const { client, sessionID, prompt, script, messages } = await agent.open({
+    directory,
+    answer: (request) => (lastOf(request).includes("Поручение") ? say("Сделано") : undefined),
+  })
+  const { parentID: messageID } = await prompt("go", say("Done"))
+  await client.session.revert({ sessionID, messageID })
+  const source = (await client.session.create()).data.id
+  script.push(call("corvane_branch_send", { sessionID, task: "Проверь" }), say("Разослано"))
+  const metadata = { corvaneProjectPeers: [sessionID] }
+  await client.session.prompt({ sessionID: source, parts: [{ type: "text", text: "/ветки проверьте", metadata }] })
+  renameSync(directory, `${directory}-renamed`)
+  await agent.server.client({ directory: `${directory}-renamed` }).session.list()
+  await client.session.unrevert({ sessionID })
+  await until(async () => JSON.stringify(await messages()).includes("Сделано"))
+  expect(existsSync(directory)).toBe(false)
 })
 
 test("by words that only may mean the branches, more than two of them work only with the user's leave", async () => {
