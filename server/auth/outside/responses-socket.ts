@@ -195,10 +195,9 @@ export const createWebSocketFetch = (
   const forget = (isMeant: (session: SessionState, key: string) => boolean) => {
     for (const [key, session] of sessions) if (isMeant(session, key) && sessions.delete(key)) hangUp(session)
   }
-  const pruning = setInterval(
-    () => forget(({ busy, fallback, lastUsedAt }) => !busy && !fallback && Date.now() - lastUsedAt >= idleTimeout),
-    Math.min(idleTimeout, 60_000),
-  ).unref()
+  const prune = () =>
+    forget(({ busy, fallback, lastUsedAt }) => !busy && !fallback && Date.now() - lastUsedAt >= idleTimeout)
+  const pruning = setInterval(prune, Math.min(idleTimeout, 60_000)).unref()
 
   const release = (session: SessionState, how: "completed" | "ended" | "failed", closeCode?: number) => {
     Object.assign(session, { busy: false, lastUsedAt: Date.now() })
@@ -217,6 +216,7 @@ export const createWebSocketFetch = (
     if (!isResponses || !id || headers.get(titleHeader) === "true" || typeof init.body !== "string") return overHttp()
     const body = parseObject(init.body)
     const key = `${id}:conversation`
+    prune() // a sleep of the computer has killed the socket without a word, and held up the timer
     const session = sessions.get(key) ?? { lastUsedAt: 0, busy: false, fallback: false, streamFailures: 0 }
     if (body.stream !== true || session.fallback || session.busy) return overHttp()
     sessions.set(key, Object.assign(session, { busy: true, lastUsedAt: Date.now() }))
