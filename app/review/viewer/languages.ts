@@ -8,6 +8,7 @@ const names = {
   json: "composer.lock ipynb webmanifest",
   jsonc: "babelrc code-workspace eslintrc prettierrc",
   pascal: "dpr",
+  text: "csv", // the highlighter takes a decimal comma for the end of a column
   toml: "Cargo.lock poetry.lock uv.lock",
   xml: "axaml csproj fsproj plist props resx svg targets vbproj xaml xsd",
   yaml: "yarn.lock",
