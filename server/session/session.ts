@@ -389,7 +389,9 @@ const layer = Layer.effect(
         yield* runs.ended(sessionID) // or the fork's last turn couldn't be undone
         const all = yield* messages({ sessionID })
         const end = all.findIndex(({ info }) => info.id === messageID)
-        const { projectID, directory, path, workspaceID, agent, model, metadata, permission } = source
+        const { projectID, directory, path, workspaceID, agent, model, permission } = source
+        // the prompt that has given the title is none of the fork's: it would be named anew
+        const metadata = source.metadata && { ...source.metadata, corvaneTitle: undefined }
         const title = isDefaultTitle(source.title) ? undefined : source.title
         const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
         const session = yield* store(

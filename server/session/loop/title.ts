@@ -10,6 +10,7 @@ import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf, marksOf } from "../
 import { isRecord } from "../../../contract/record.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
+import { isReminder } from "../../llm/prompts/reminders.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
 import { withoutThoughts } from "../../llm/thoughts.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
@@ -41,12 +42,12 @@ export const titleFrom = (answer: string): string | undefined => {
   return `${title.slice(0, longest - 3).replace(/[\ud800-\udbff]$/, "")}...` // not through a character
 }
 
-/** Of files the names are enough: the turn's own request carries them already. So it is for a strategy without words. */
+/** The user's words. Of files, and of a strategy without words, the names are enough: the turn's own request has the rest. */
 const withNames = ({ info, parts }: WithParts): WithParts => ({
   info,
   parts: parts.flatMap((part): Part[] => {
     if (isWordlessStrategy(part)) return [{ ...part, text: lineOf([part]) } as Part]
-    if (marksOf(part).isContent) return []
+    if (marksOf(part).isContent || isReminder(part)) return []
     if (part.type !== "file") return [part]
     const { id, messageID, sessionID, filename, mime } = part
     return [{ id, messageID, sessionID, type: "text", text: `[${filename ? getFilename(filename) : mime}]` }]
