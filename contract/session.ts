@@ -141,6 +141,7 @@ export const retryTexts = {
 export const isUnreachable = (message: string): boolean =>
   /ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN|certificate's altnames/.test(message)
 
+export const redirectText = "The provider's address redirects to another one: enter that one"
 /** Said where a page has come in place of an answer. */
 export const webPageText =
   'A web page came instead of an answer. Check the provider\'s address: it may lack "/v1", or your network wants you to sign in.'

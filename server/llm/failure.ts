@@ -1,6 +1,7 @@
 // What really happened when a request failed: adapters and the library wrap it, or speak of its form only.
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "../../contract/record.ts"
+import { redirectText } from "../../contract/session.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { LLMError } from "./native/error.ts"
 import { namelessCall } from "./retry.ts"
@@ -60,8 +61,7 @@ export const failureOf = (error: unknown): unknown => {
   }
   if (!APICallError.isInstance(error)) return error
   // a second request would be redirected, too
-  if (error.message.endsWith("unexpected redirect"))
-    return new Error("The provider's address redirects to another one: enter that one")
+  if (error.message.endsWith("unexpected redirect")) return new Error(redirectText)
   // the provider had begun to answer: the connection failed, not the request
   if ((error.statusCode ?? 500) < 300 && error.cause instanceof Error) return error.cause
   return Object.assign(error, { url: error.url.split("?")[0] })

@@ -3,7 +3,7 @@ import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
-import { isUnreachable, webPageText } from "../../../contract/session.ts"
+import { isUnreachable, redirectText, webPageText } from "../../../contract/session.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
@@ -24,6 +24,7 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
   const isOwn = providerID === CORVANE_PROVIDER_ID
   if (error.name === "OutputLengthError" && error.data.reason) return { help: "plan", text: "corvane.error.answerCut" }
   if (error.name === "UnknownError" && error.data.reason) return { text: faults[error.data.reason] }
+  if (error.data?.message === redirectText) return { help: "address", text: "corvane.error.address" }
   if (error.name === "ContextOverflowError") return { text: "corvane.error.contextFull" }
   if (error.name === "ProviderAuthError" && !isOwn) return { help: "key" }
   if (error.name === "ProviderModelNotFoundError") {

@@ -30,6 +30,7 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
     if (action) return t(`dialog.usageExceeded.${usageLimits[action.reason]}.description`)
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
+    if (message.includes("ECONNREFUSED")) return t("corvane.error.address")
     const own = ownTexts.get(message)
     return own ? t(own) : message
   }
