@@ -169,13 +169,15 @@ const output = (part: ToolPart, model: ProviderModel, changed: ReadonlyArray<str
   }
 }
 
+const unansweredText = "The call had left, and may have been done all the same: check before you repeat it."
+
 /** A sub-agent that didn't come to its end can go on, and what it has changed stays. */
 const errorOf = (
   { error, metadata }: Extract<ToolPart["state"], { status: "error" }>,
   changed: ReadonlyArray<string>,
 ): string => {
   const id = metadata?.sessionId
-  if (typeof id !== "string") return error
+  if (typeof id !== "string") return metadata?.isUnanswered === true ? `${error}\n${unansweredText}` : error
   const way = error.includes(id) ? [] : [`task_id: ${id} (pass it to continue this task)`]
   // one that was stopped with its caller had no time to tell
   const own = Array.isArray(metadata?.changed) ? metadata.changed.map(String) : changed

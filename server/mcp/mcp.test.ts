@@ -93,6 +93,25 @@ test("a call that reports progress outlives its time-out, and Stop ends it", asy
   expect((await states(place)).map(({ status }) => status)).toEqual(["completed", "error"])
 })
 
+test("after a stop the model knows that a call may have been done, unless it only reads", async () => {
+  const tools = [{ name: "pay" }, { name: "look", annotations: { readOnlyHint: true } }]
+  const stub = await remoteStub({ tools, silent: ["tools/call"] })
+  const place = await open({ bank: stub.entry })
+  await place.status()
+  for (const { name } of tools) {
+    const turn = place.prompt("go", call(`bank_${name}`, {}))
+    await until(() => stub.calls().at(-1)?.name === name)
+    await place.client.session.abort({ sessionID: place.sessionID })
+    await turn
+  }
+  await place.prompt("and now?", say("done"))
+  const read = place.requests.at(-1).messages.filter(({ role }: { role: string }) => role === "tool")
+  expect(read.map(({ content }: { content: string }) => content.includes("check before you repeat it"))).toEqual([
+    true,
+    false,
+  ])
+})
+
 /** A server that ends at once, without what it has started. */
 const leavesHelper = `
   const { pid } = require("node:child_process").spawn(process.execPath, ["-e", "setTimeout(() => {}, 600_000)"])

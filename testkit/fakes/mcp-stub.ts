@@ -21,6 +21,7 @@ export interface StubTool {
   readonly inputSchema?: object
   readonly outputSchema?: object
   readonly execution?: object
+  readonly annotations?: object
   /** Without one it answers with its arguments. */
   readonly result?: object | ((args: any) => object)
   /** After a call of this tool the server has these, and says so. Only where it can speak unasked. */

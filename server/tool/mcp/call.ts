@@ -104,8 +104,10 @@ const layer = Layer.effect(
       const { request, args } = yield* Effect.promise((signal) => requestFor(tool, given, signal))
       yield* context.ask(request)
       const isOrder = server === studioMcpName && studioGenerationTools.has(def.name)
-      /** For whoever ends the call in the meantime. */
-      const mark = (isOpenOrder: boolean) => (isOrder ? context.metadata({ metadata: { isOpenOrder } }) : Effect.void)
+      const harmless = def.annotations?.readOnlyHint === true
+      /** For whoever ends the call in the meantime: it has left, and nobody knows what it has done. */
+      const mark = (isOpen: boolean) =>
+        harmless ? Effect.void : context.metadata({ metadata: { [isOrder ? "isOpenOrder" : "isUnanswered"]: isOpen } })
       yield* mark(true)
       return yield* Effect.tryPromise({
         try: (signal) => convertTool(def, client, timeout).execute(args, signal),
