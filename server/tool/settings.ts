@@ -23,8 +23,8 @@ export const settings = {
   wholeSample: 1024 * 1024,
   /** Characters of a line on which a program may have drawn a progress bar. */
   longestBar: 250,
-  /** Characters that a model sees of one line. */
-  longestLine: 2000,
+  /** Characters that a model sees of one line. In many a text a line is a paragraph. */
+  longestLine: 5000,
   /** Bytes of a picture that is read at all. */
   largestPicture: 50 * 1024 * 1024,
   /** Pixels of a picture's longer side, and bytes of its base64 text, unless the configuration says otherwise. */

@@ -16,6 +16,8 @@ export type Content = string | Uint8Array
 interface Shown {
   readonly offset: number
   readonly next?: number | undefined
+  /** The first one of which only a part was shown: whoever writes the whole file anew would lose the rest. */
+  readonly firstCut?: number | undefined
 }
 export interface Recalled {
   /** Not the content that the session knows. Nobody knows what the model thinks of a file that it never read or wrote. */
@@ -107,8 +109,8 @@ const layer = Layer.effect(
         const found = yield* contentAt(path)
         const lines = linesOf(found?.content)
         if (found) yield* store(sessionID, path, found.content, lines, "kept for the same content")
-        return ({ offset, next = lines + 1 }) =>
-          db`update seen_file set unread = min(unread, max(0, ${lines + 1 - next}))
+        return ({ offset, next = lines + 1, firstCut = next }) =>
+          db`update seen_file set unread = min(unread, max(0, ${lines + 1 - Math.min(next, firstCut)}))
             where session_id = ${sessionID} and path = ${realTarget(path)} and ${offset} <= ${lines + 1} - unread`.pipe(
             Effect.as(lines),
             Effect.orDie,

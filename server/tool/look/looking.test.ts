@@ -63,7 +63,7 @@ layer(toolLayer)("tools that look", (it) => {
       const first = (yield* read({})).result!
       const shown = first.output.split("\n")
       assert.deepEqual(shown.slice(0, 2), ["1\tline 1", "2\tline 2"])
-      assert.match(shown[4]!, /^5\tx{2000}… \(this line is cut\)$/)
+      assert.match(shown[4]!, /^5\tx{5000}… \(this line is cut\)$/)
       assert.include(
         first.output,
         "2000\tline 2000\n\n(There is more: the file has 2500 lines. Go on with offset 2001.)",
@@ -199,8 +199,8 @@ layer(toolLayer)("tools that look", (it) => {
       const { content, outputPath } = yield* provide({ directory }, output(`${"ж".repeat(20_000)}the end`))
       assert.match(content, /^ж{15360}\n\n\.\.\.9287 bytes truncated/)
       const read = (offset: number) => call("read", { filePath: outputPath, offset })
-      assert.match((yield* read(1)).result!.output, /^1\tж{1000}\n2\tж{1000}\n/)
-      assert.equal((yield* read(20)).result?.output, `20\t${"ж".repeat(1000)}\n21\tthe end`)
+      assert.match((yield* read(1)).result!.output, /^1\tж{2500}\n2\tж{2500}\n/)
+      assert.equal((yield* read(8)).result?.output, `8\t${"ж".repeat(2500)}\n9\tthe end`)
     }),
   )
 

@@ -33,6 +33,8 @@ export interface Page<Item = string> {
   readonly isDamaged?: boolean
   /** Another one than UTF-8, in which the file is written. */
   readonly writtenIn?: string | undefined
+  /** The number of the first line that isn't there whole. */
+  readonly firstCut?: number | undefined
 }
 interface Paging<Item = string> extends Limits {
   readonly offset: number
@@ -90,7 +92,9 @@ const readText = async (path: string, name: string, paging: Paging, signal: Abor
     paging,
   )
   const isDamaged = !encoding && bytes.items.some((line, at) => text.items[at]?.includes("\uFFFD") && !isUtf8(line))
-  return { ...(text.next ? text : { ...bytes, ...text }), isDamaged, writtenIn: marked ?? encoding }
+  const cut = text.items.findIndex((line) => line.endsWith(cutNote))
+  const firstCut = cut < 0 ? undefined : paging.offset + cut
+  return { ...(text.next ? text : { ...bytes, ...text }), isDamaged, writtenIn: marked ?? encoding, firstCut }
 }
 
 /** The older encoding of a file. For a long one the part that is shown has to do. */
@@ -135,10 +139,11 @@ const page = async <Item extends string | Buffer>(
   return { items, offset }
 }
 
+const cutNote = "… (this line is cut)"
 /** Without the carriage return; long ones are cut. */
 export const lineForModel = (line: string) => {
   const text = line.replace(/\r$/, "")
-  return text.length > settings.longestLine ? `${text.slice(0, settings.longestLine)}… (this line is cut)` : text
+  return text.length > settings.longestLine ? text.slice(0, settings.longestLine) + cutNote : text
 }
 
 /**
