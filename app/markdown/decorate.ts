@@ -82,18 +82,22 @@ export const makeFileReferences = (block: HTMLElement, resolve: ResolveFileRefer
     button.toggleAttribute("data-markdown-picture", candidate.hasAttribute("data-markdown-picture"))
     candidate.replaceWith(button)
     button.append(...(linkTarget === undefined ? [candidate] : candidate.childNodes))
-    keepMarkBehind(button)
+    keepMarks(button)
   }
 }
 
-/** A line may end behind a button: a full stop would begin the next one. */
-const keepMarkBehind = (button: HTMLElement) => {
-  const { nextSibling: text } = button
-  const mark = text instanceof Text && /^[.,:;!?…)\]»”]+/.exec(text.data)
-  if (!mark) return
-  text.splitText(mark[0].length)
+/** A line may end on either side of a button: a bracket would stay alone, and a full stop would begin the next one. */
+const keepMarks = (button: HTMLElement) => {
+  const { previousSibling: before, nextSibling: after } = button
+  const opening = before instanceof Text && /[([«“„]+$/.exec(before.data)
+  const closing = after instanceof Text && /^[.,:;!?…)\]»”]+/.exec(after.data)
+  if (!opening && !closing) return
   const line = document.createElement("span")
   line.className = "markdown-unbroken"
   button.replaceWith(line)
-  line.append(button, text)
+  if (opening) line.append(before.splitText(opening.index))
+  line.append(button)
+  if (!closing) return
+  after.splitText(closing[0].length)
+  line.append(after)
 }

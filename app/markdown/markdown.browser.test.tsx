@@ -138,15 +138,22 @@ it("shows a picture of the project where the answer does, and asks nobody else f
   expect(new Set(loadPicture.mock.calls.flat())).toEqual(new Set(["docs/sales.png"]))
 })
 
-it("keeps a full stop on the line of the path before it, however wide the column is", () => {
-  const { root } = mount("Look at `src/main.rs`.", { streaming: true, resolveFileReference: (text) => text })
+it("keeps brackets and a full stop on the line of the path between them, however wide the column is", () => {
+  const { root } = mount("Look here (`src/main.rs`).", { streaming: true, resolveFileReference: (text) => text })
   const paragraph = root.querySelector("p")!
-  const stop = document.createRange()
-  stop.selectNode(root.querySelector("button")!.nextSibling!)
+  const button = root.querySelector("button")!
+  const [opening, closing] = [button.previousSibling!, button.nextSibling!].map((mark) => {
+    const range = document.createRange()
+    range.selectNode(mark)
+    return range
+  })
+  expect([opening!.toString(), closing!.toString()]).toEqual(["(", ")."])
   for (let width = 60; width < 300; width += 2) {
     paragraph.style.width = `${width}px`
-    const path = root.querySelector("button")!.getBoundingClientRect()
-    expect(stop.getBoundingClientRect().top).toBeLessThan(path.bottom)
+    const path = button.getBoundingClientRect()
+    expect(opening!.getBoundingClientRect().bottom).toBeGreaterThan(path.top)
+    expect(closing!.getBoundingClientRect().top).toBeLessThan(path.bottom)
+    expect(paragraph.scrollWidth).toBeLessThanOrEqual(width)
   }
 })
 
