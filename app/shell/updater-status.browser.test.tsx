@@ -68,4 +68,6 @@ test("the settings' button checks, and says what came of it until the next check
   await expect.poll(() => said.textContent).toBe("You have the latest version")
   setState({ status: "error", message: "terminated" })
   expect([said.textContent, button.disabled]).toEqual(["Could not check for updates. Try again later.", false])
+  setState({ status: "error", message: "ENOSPC: no space left on device, write" })
+  expect(said.textContent).toBe("The disk is full")
 })

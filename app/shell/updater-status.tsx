@@ -39,10 +39,15 @@ export const updaterAction = (state: UpdaterState | undefined): UpdaterAction =>
   }
 }
 
+/** Trying again changes nothing about these. */
+const lasting = (error: unknown): TextKey | undefined => {
+  const reason = String(error)
+  if (/no space left/i.test(reason)) return "error.disk.full"
+  return reason.includes(folderIsProtected) ? "corvane.update.folderProtected" : undefined
+}
+
 export const tellNotInstalled = (t: Language["t"], error: unknown): void => {
-  const isProtected = String(error).includes(folderIsProtected)
-  const description = t(isProtected ? "corvane.update.folderProtected" : "corvane.update.installFailed")
-  showToast({ title: t("common.requestFailed"), description })
+  showToast({ title: t("common.requestFailed"), description: t(lasting(error) ?? "corvane.update.installFailed") })
 }
 
 export const useUpdaterAction = () => {
@@ -67,8 +72,11 @@ export const useUpdaterAction = () => {
     feedback: () => {
       const current = state()
       if (!current || current.status === "disabled") return t("corvane.update.byHand")
-      // the reason is in the log, in the words of programs
-      if (current.status === "error" || hasCheckFailed()) return t("desktop.updater.dialog.checkFailed.message")
+      // any other reason is in the log, in the words of programs
+      if (current.status === "error" || hasCheckFailed())
+        return t(
+          (current.status === "error" && lasting(current.message)) || "desktop.updater.dialog.checkFailed.message",
+        )
       return current.status === "up-to-date" ? t("settings.updates.toast.latest.title") : undefined
     },
     async run(): Promise<void> {
