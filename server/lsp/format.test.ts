@@ -77,7 +77,7 @@ posixTest("a formatter that would follow a file's modules gets only its text", a
 
 posixTest("one that is only installed changes nothing; in a part of the project its own settings count", async () => {
   const bin = mkdtempSync(join(home, "bin-"))
-  const program = '#!/bin/sh\nfor last; do :; done\necho "# $(basename "$PWD") $1 $2" >> "$last"\n'
+  const program = '#!/bin/sh\ncat\necho "# $(basename "$PWD") $1 $2"\n'
   for (const name of ["ruff", "shfmt"]) writeFileSync(join(bin, name), program, { mode: 0o755 })
   vi.stubEnv("PATH", `${bin}:${process.env.PATH}`)
   const place = await open(true)
@@ -91,7 +91,7 @@ posixTest("one that is only installed changes nothing; in a part of the project 
     "x\n",
     "x\n",
     "x\n# part format --force-exclude\n",
-    expect.stringMatching(/^x\n# part -w .*a\.sh\n$/),
+    expect.stringMatching(/^x\n# part -filename .*a\.sh\n$/),
   ])
   vi.unstubAllEnvs()
 })
@@ -119,6 +119,21 @@ test("what the user saves while a formatter runs is not written over", async () 
   expect((await place.calls())[1]!.state).toHaveProperty("error", expect.stringContaining("changed since you read it"))
 })
 
+posixTest("nor what he saves while a slow one works on the text from before", async () => {
+  const place = await open(true)
+  const program = "node_modules/.bin/prettier"
+  const wait = 'text=$(cat); touch begun; until [ -e saved ]; do sleep 0.05; done; echo "$text" | tr a-z A-Z'
+  writeFiles(place.directory, { ".prettierrc": "", [program]: `#!/bin/sh\ncd ${place.directory}\n${wait}\n` })
+  chmodSync(join(place.directory, program), 0o755)
+  const turn = place.create("a.ts", "one\n")
+  await until(() => existsSync(join(place.directory, "begun")))
+  writeFiles(place.directory, { "a.ts": "one\nmine\n", saved: "" })
+  await turn
+  expect(place.read("a.ts")).toBe("one\nmine\n")
+  await place.create("b.ts", "two\n")
+  expect(place.read("b.ts")).toBe("TWO\n")
+})
+
 test("entries change the table in place", async () => {
   const table = configuredFormatters({
     uv: { disabled: true },
@@ -128,7 +143,7 @@ test("entries change the table in place", async () => {
   })
   expect(table.map(({ name }) => name)).toEqual(["prettier", "biome", "oxfmt", "rustfmt", "clang-format", "shfmt"])
   const place = { directory: agent.home, worktree: "/", folder: "/", experimentalOxfmt: false }
-  const own = { command: ["mine"], cwd: agent.home, asksAbout: false }
+  const own = { command: ["mine"], cwd: agent.home, asksAbout: false, writesFile: true }
   expect([await table[0]!.enabled(place), table[0]!.extensions.includes(".ts")]).toEqual([own, true])
 })
 
@@ -138,7 +153,7 @@ posixTest("where commands are asked about, one that loads the project's code wai
   askForTrust(() => [place.directory])
   writeFiles(place.directory, { "prettier.config.mjs": "" })
   const program = "node_modules/.bin/prettier"
-  writeFiles(place.directory, { [program]: '#!/bin/sh\necho formatted > "$2"\n' })
+  writeFiles(place.directory, { [program]: "#!/bin/sh\ncat > /dev/null; echo formatted\n" })
   chmodSync(join(place.directory, program), 0o755)
   const create = async (name: string) => {
     await place.prompt("go", call("write", { filePath: name, content: "written\n" }), say("done"))

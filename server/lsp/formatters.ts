@@ -23,9 +23,13 @@ type Context = Instance & {
   /** The file's: in a project of several parts each can have its own settings. */
   readonly folder: string
 }
-/** How it is started, and where: there it finds its settings. An argument may hold "$FILE". */
+/**
+ * How it is started, and where: there it finds its settings. An argument may hold "$FILE". It gets the text, and gives the
+ * new one: a program that writes the file itself would write over what the user saves meanwhile.
+ */
 export interface Found extends Startable {
   readonly cwd: string
+  readonly writesFile?: true
 }
 
 export interface Formatter {
@@ -33,8 +37,6 @@ export interface Formatter {
   readonly extensions: ReadonlyArray<string>
   readonly environment?: Readonly<Record<string, string>>
   readonly enabled: (context: Context) => Promise<Found | false>
-  /** It reads the text and writes the new one: given a file by its name it would also format those that this one names. */
-  readonly isFilter?: boolean | undefined
 }
 
 const onPath =
@@ -58,10 +60,10 @@ const chosen =
   async (context) => {
     const cwd = toolFolder(context.folder, context, dependency, files)
     const program = cwd !== undefined && (projectProgram(name, context.folder, context) ?? which(name))
-    return program ? { command: [...runnable(program), ...args, "$FILE"], cwd } : false
+    return program ? { command: [...runnable(program), ...args], cwd } : false
   }
 
-const oxfmt = chosen("oxfmt", "oxfmt", [".oxfmtrc*"])
+const oxfmt = chosen("oxfmt", "oxfmt", [".oxfmtrc*"], "--stdin-filepath=$FILE")
 
 const ruff = (context: Context) =>
   foldersUp(context.folder, context)
@@ -88,12 +90,12 @@ const builtIn: ReadonlyArray<Formatter> = [
       "yaml",
       "graphql",
     ),
-    enabled: chosen("prettier", "prettier", [".prettierrc*", "prettier.config.*"], "--write"),
+    enabled: chosen("prettier", "prettier", [".prettierrc*", "prettier.config.*"], "--stdin-filepath=$FILE"),
   },
   {
     name: "biome",
     extensions: extensionsOf(...scripts, "json", "jsonc", "css", "graphql"),
-    enabled: chosen("biome", "@biomejs/biome", ["biome.json", "biome.jsonc"], "format", "--write"),
+    enabled: chosen("biome", "@biomejs/biome", ["biome.json", "biome.jsonc"], "format", "--stdin-file-path=$FILE"),
   },
   {
     name: "oxfmt",
@@ -106,7 +108,7 @@ const builtIn: ReadonlyArray<Formatter> = [
     enabled: async (context) => {
       const cwd = ruffFolder(context)
       const program = cwd !== undefined && ruff(context)
-      return program ? { command: [program, "format", "--force-exclude", "$FILE"], cwd } : false
+      return program ? { command: [program, "format", "--force-exclude", "--stdin-filename=$FILE", "-"], cwd } : false
     },
   },
   {
@@ -118,14 +120,14 @@ const builtIn: ReadonlyArray<Formatter> = [
       if (!program) return false
       const abort = AbortSignal.timeout(settings.probeTimeout)
       const { code } = await Process.run([program, "format", "--help"], { nothrow: true, abort })
-      return code === 0 && { command: [program, "format", "--offline", "--", "--force-exclude", "$FILE"], cwd }
+      const command = [program, "format", "--offline", "--", "--force-exclude", "$FILE"]
+      return code === 0 && { command, cwd, writesFile: true }
     },
   },
-  { name: "gofmt", extensions: extensionsOf("go"), enabled: reading(onPath("gofmt", "-w", "$FILE")) },
+  { name: "gofmt", extensions: extensionsOf("go"), enabled: reading(onPath("gofmt")) },
   {
     name: "rustfmt",
     extensions: extensionsOf("rust"),
-    isFilter: true,
     enabled: async (context) => {
       // by itself it reads the oldest edition
       const manifests = foldersUp(context.folder, context).map((folder) => textOf(join(folder, "Cargo.toml")))
@@ -137,7 +139,7 @@ const builtIn: ReadonlyArray<Formatter> = [
   {
     name: "clang-format",
     extensions: extensionsOf("c", "cpp"),
-    enabled: chosen("clang-format", "clang-format", [".clang-format", "_clang-format"], "-i"),
+    enabled: chosen("clang-format", "clang-format", [".clang-format", "_clang-format"], "--assume-filename=$FILE"),
   },
   {
     name: "shfmt",
@@ -148,7 +150,7 @@ const builtIn: ReadonlyArray<Formatter> = [
         context,
         /\bshfmt\b|^\s*(?:shell_variant|switch_case_indent|space_redirects)\b/m,
       )
-      const found = cwd !== undefined && (await onPath("shfmt", "-w", "$FILE")(context))
+      const found = cwd !== undefined && (await onPath("shfmt", "-filename", "$FILE")(context))
       return found && { ...found, cwd, asksAbout: false }
     },
   },
@@ -169,11 +171,11 @@ export const configuredFormatters = (
         name,
         extensions: extensions ?? known?.extensions ?? [],
         environment,
-        isFilter: command ? undefined : known?.isFilter,
         enabled:
           known && !command
             ? known.enabled
-            : async ({ directory }) => (command?.length ? { command, cwd: directory, asksAbout: false } : false),
+            : async ({ directory }) =>
+                command?.length ? { command, cwd: directory, asksAbout: false, writesFile: true } : false,
       })
   }
   return [...table.values()]
