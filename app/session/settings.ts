@@ -34,6 +34,8 @@ export const BRISK_UPSELL_WINDOW = 24 * 60 * 60 * 1000
 export const VCS_REFRESH_MS = 100
 /** Frames for which the narrow review looks for the file that it is to show. */
 export const REVIEW_SCROLL_FRAMES = 60
+/** The pauses after which an undo is asked for again whose answer was lost: long enough for a server that starts anew. */
+export const UNDO_AGAIN_MS = [500, 1000, 2000, 4000]
 /** Files that the question before an undo adds at a time. */
 export const ASKED_FILES_PER_STEP = 30
 /** Changed files that the start panel lists. */

@@ -1011,6 +1011,26 @@ it("leaves the conversation and what is being written as they were when a messag
   expect(sync().session.get(info.id)?.revert).toBeUndefined()
 })
 
+it("keeps a prompt that was taken back when the server starts anew before it has answered", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  const { id: messageID } = talk.user(text("Asked."))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const asked: unknown[] = []
+  server.intercept = async (request, operation) => {
+    if (operation !== "session.revert") return undefined
+    asked.push(await request.json())
+    if (asked.length === 1) throw new TypeError("Failed to fetch")
+    return Response.json({ ...info, revert: { messageID } })
+  }
+  await open(server)
+  const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+  ;(await screen.findByLabelText("Undo this message and all after it")).click()
+  await vi.waitUntil(() => asked.length === 2)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect([editor.textContent, document.body.textContent.includes("Request failed")]).toEqual(["Asked.", false])
+})
+
 it("goes on once with the chosen model in place of a turn that waits long, and holds back what is queued", async () => {
   queued("Then test it")
   const talk = conversation(info.id as SessionID, { providerID: "test", modelID: "busy" })

@@ -4,6 +4,7 @@ import type { MessageID } from "../../../contract/identifier.ts"
 import type { UserMessage } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../../contract/prompt.ts"
 import type { SessionRevert } from "../../../contract/session.ts"
+import { statusOf } from "../../client/api.ts"
 import { usePromptHistory } from "../../composer/history.ts"
 import { showRequestFailure } from "../../composer/send/failure.ts"
 import { choose, chosen, chosenSince, nextModeAndModel, sentWith } from "../../composer/send/sent-with.ts"
@@ -26,11 +27,28 @@ import { useSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { Followups } from "../followups/followups.ts"
 import type { SessionPageState } from "../page-state.ts"
+import { UNDO_AGAIN_MS } from "../settings.ts"
 import type { SessionReview } from "../side-panel/review.tsx"
 import { inputOf, isToolPart, textOf } from "../timeline/rows/tool-call.ts"
 import { useConfirmFiles, withPlaces } from "./confirm-files.tsx"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import { returnNotes } from "./returned-notes.ts"
+
+/**
+ * Asks again when the answer is lost, as with a server that starts anew: it may have done it all the same. Done twice it is
+ * the same.
+ */
+const untilAnswered = async <T>(ask: () => Promise<T>): Promise<T> => {
+  for (const pause of UNDO_AGAIN_MS) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (statusOf(error) !== undefined) throw error
+    }
+    await new Promise((resolve) => setTimeout(resolve, pause))
+  }
+  return ask()
+}
 
 export const createRevert = ({
   page,
@@ -168,10 +186,13 @@ export const createRevert = ({
   }
   /** Without a message everything is back. */
   const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
-    const { revert, redo } = sdk().api.session
-    if (messageID) return void (await revert.stage({ sessionID, messageID, ...(keep.length > 0 && { keep }) }))
+    const { api } = sdk()
+    if (messageID) {
+      const input = { sessionID, messageID, ...(keep.length > 0 && { keep }) }
+      return void (await untilAnswered(() => api.session.revert.stage(input)))
+    }
     const hadPackages = sync().session.get(sessionID)?.revert?.packages
-    const files = await redo({ sessionID })
+    const files = await untilAnswered(() => api.session.redo({ sessionID }))
     if (files.length) tellKept(files)
     // who has installed since has those of the undo
     if (hadPackages) showToast({ title: t("session.revertDock.packages"), persistent: true })
@@ -228,6 +249,7 @@ export const createRevert = ({
     } catch (error) {
       batch(() => {
         roll(before)
+        if (statusOf(error) === undefined) return // who knows: the prompt may stand nowhere else
         returnNotes(partsOf(before?.messageID), target, notes, sdk().directory)
         if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
         target.set(typed, promptLength(typed))
