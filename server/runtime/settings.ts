@@ -81,6 +81,9 @@ export const longestCompared = 10_000_000
 export const largestPlainStore = 500_000_000
 /** Milliseconds between two looks at how much that is. */
 export const plainStoreLook = 60 * 60 * 1000
+/** How often an undo tries again for git's index that another program has locked, and the pauses in milliseconds. */
+export const indexRetries = 6
+export const indexRetry = 250
 /** Files that one git command puts back. */
 export const revertBatch = 100
 /** Above this many characters a file's patch shows three lines around each change instead of the whole file. */

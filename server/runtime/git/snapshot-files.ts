@@ -79,6 +79,7 @@ export const openFiles = ({
   const attempt = attempting(worktree)
   const writer = async () => makeObjectWriter(storage, await format())
   return {
+    format,
     /** What lies there now, kept in the store. */
     keepFile: (file: string) =>
       attempt(async (): Promise<FileState> => {

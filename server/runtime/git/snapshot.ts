@@ -661,8 +661,12 @@ const plan = Effect.fnUntraced(function* (
   const own = new Set(changes.map(({ file }) => file))
   const unseen = hasGit(store) && runs.length && !onlyFiles ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
+  const targets = new Map(moves.map(({ file, after }) => [file, after]))
+  const asBefore = new Set(
+    earlier.flatMap(({ file, before }) => (targets.has(file) && isSameFile(targets.get(file), before) ? [file] : [])),
+  )
   const index = hasGit(store)
-    ? yield* planIndex(store, { own, runs, kept, moves: moved, earlier: undone?.index })
+    ? yield* planIndex(store, { changes, runs, kept, moves, asBefore, earlier: undone?.index })
     : undefined
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = { ...(yield* wayOf(store, moves)), ...(index && { index: index.id }) }

@@ -15,7 +15,7 @@ import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { keptWith, leavesTrace, leftBy, mayRun, putBack, recordOf, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
-import { asMessage, tell } from "./tell.ts"
+import { tell } from "./tell.ts"
 
 const messagesAfter = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
   const from = yield* requireMessage(sessionID, messageID)
@@ -148,7 +148,9 @@ export const SessionRevert = {
     yield* settle(session)
     yield* tell(session.id, SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
     const text = leftBy(session)
-    const messageID = MessageID.ascending()
-    if (text) yield* tell(session.id, SessionEvent.ContextUpdated, { messageID, text }, asMessage(messageID))
+    // a system message would be gone with the next baseline, and in a fork
+    const input = { type: "synthetic" as const, data: { text } }
+    if (text)
+      yield* tell(session.id, SessionEvent.Prompted, { inputID: MessageID.ascending(), input, delivery: "steer" })
   }),
 }
