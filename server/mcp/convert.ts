@@ -1,3 +1,4 @@
+import { STATUS_CODES } from "node:http"
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { Data } from "effect"
@@ -37,6 +38,13 @@ const isUnanswered = (error: unknown): boolean => {
   return error instanceof TypeError && !(isRecord(cause) && unreachable.has(cause.code))
 }
 
+/** The protocol's library quotes what the server says of a refusal, which is often nothing. */
+const withReason = (error: unknown): unknown => {
+  const { code, message = "" } = isRecord(error) ? (error as { code?: unknown; message?: string }) : {}
+  const status = typeof code === "number" && message.endsWith(": ") ? STATUS_CODES[code] : undefined
+  return status ? Object.assign(error as Error, { message: `${message}${String(code)} ${status}` }) : error
+}
+
 export const textsOf = ({ content }: CallToolResult): string[] =>
   content.flatMap((item) => (item.type === "text" ? [item.text] : []))
 
@@ -59,7 +67,8 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
     }
     const result = (await client
       .callTool({ name: def.name, arguments: args ?? {} }, undefined, options)
-      .catch((error: unknown) => {
+      .catch((given: unknown) => {
+        const error = withReason(given)
         if (!isUnanswered(error)) throw error
         const advice = 'A longer "timeout" of the server in the configuration allows more.'
         const message = late.signal.aborted ? `No answer within ${timeout / 1000} s. ${advice}` : errorMessage(error)

@@ -8,6 +8,7 @@ import { mcpStatuses } from "../../testkit/drivers/mcp-statuses.ts"
 import { isRunning, stubbornPair } from "../../testkit/drivers/running.ts"
 import { until } from "../../testkit/drivers/until.ts"
 import { localStub, readStubLog, startMcpStub } from "../../testkit/fakes/mcp-stub.ts"
+import { convertTool } from "./convert.ts"
 import { settings } from "./settings.ts"
 
 const agent = await startAgent()
@@ -319,6 +320,13 @@ test("who waits for a slow server: nobody, and everybody knows", async () => {
   await place.prompt("go", say("done"))
   expect(JSON.stringify(place.requests[1])).not.toContain("still starting")
   expect(offered(place).filter((name) => name.startsWith("late_"))).toEqual(["late_a"])
+})
+
+test("a refusal without words names its status", async () => {
+  const error = Object.assign(new Error("Error POSTing to endpoint: "), { code: 403 })
+  const client = { callTool: () => Promise.reject(error) } as unknown as Parameters<typeof convertTool>[1]
+  const tool = convertTool({ name: "pay", inputSchema: { type: "object" } }, client, 1000)
+  await expect(tool.execute({})).rejects.toThrow("endpoint: 403 Forbidden")
 })
 
 test("adding, and what is refused", async () => {
