@@ -52,7 +52,9 @@ const layer = Layer.effect(
         return yield* new ModelNotFoundError({ providerID, modelID, reason, problem: "not_connected" })
       }
       // a request that is sent again may find another address, and another key with it: never one without the other
-      const model = provider.models[modelID] ?? input.model
+      const { api, headers: given } = provider.models[modelID] ?? input.model
+      const isSame = api === input.model.api && given === input.model.headers
+      const model = isSame ? input.model : { ...input.model, api, headers: given }
       const credential = yield* auth.get(providerID)
       const target = { model, provider, auth: credential }
       const prepared = yield* Effect.provide(prepare({ ...input, ...target }), services)
