@@ -78,6 +78,7 @@ import { searchNode } from "./tool/look/search.ts"
 import { toolOutputStoreNode } from "./tool/output/output-store.ts"
 import { truncateNode } from "./tool/output/truncate.ts"
 import { toolRegistryNode } from "./tool/registry.ts"
+import { startedCommandsNode } from "./tool/shell/started-commands.ts"
 import { commandNode } from "./tool/skill/commands.ts"
 import { skillDiscoveryNode } from "./tool/skill/discovery.ts"
 import { skillV2Node } from "./tool/skill/skill-v2.ts"
@@ -140,6 +141,7 @@ export const application = group([
   seenFilesNode,
   truncateNode,
   toolRegistryNode,
+  startedCommandsNode,
   formatNode,
   instanceStoreNode,
   projectNode,

@@ -18,6 +18,7 @@ import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.t
 import { Storage, storageNode } from "../../runtime/store/storage.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
+import { StartedCommands, startedCommandsNode } from "../../tool/shell/started-commands.ts"
 import { BackgroundJobs, backgroundJobsNode } from "../jobs.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import type { SessionBusyError } from "../run-state.ts"
@@ -115,10 +116,11 @@ const hasUnseenWork = (messages: ReadonlyArray<WithParts>, undo: Undo | undefine
 /** Without git its turn has a patch, or says that it may lack one. Those of older versions have neither. */
 export const leavesTrace = (tool: string) => toolDoes(tool, "change", "run")
 
-/** What a turn that is gone from the conversation has left in the files. */
-export const leftBy = ({ revert }: Info): string | undefined => {
+/** What a turn that is gone from the conversation has left: in the files, and in which groups its programs still run. */
+export const leftBy = ({ revert }: Info, running: ReadonlyArray<number>): string | undefined => {
   const { kept = [], conflicts = [], unsure, packages, rebasing, head } = revert ?? {}
-  if (!kept.length && !conflicts.length && !unsure && !packages && !rebasing && !head) return undefined
+  if (![kept, conflicts, running].some(({ length }) => length) && !unsure && !packages && !rebasing && !head)
+    return undefined
   const named = (files: ReadonlyArray<string>) => {
     const rest = files.length - settings.namedFiles
     return [...files.slice(0, settings.namedFiles), ...(rest > 0 ? [`and ${rest} more`] : [])].join("\n")
@@ -145,6 +147,12 @@ export const leftBy = ({ revert }: Info): string | undefined => {
     // whoever has made them
     ...(head
       ? [`Commits and branches stay: Git stood at ${[head.branch, head.commit].filter(Boolean).join(", ")} before.`]
+      : []),
+    ...(running.length
+      ? [
+          // Windows has no groups, and gives the numbers to others
+          `Programs that it had started still run in the background${process.platform === "win32" ? "" : `, in the process groups ${running.join(", ")}`}. End what is no longer wanted before you start it anew.`,
+        ]
       : []),
     ...(unsure ? ["What its commands have changed may also still be there."] : []),
     "Look at a file before you rely on what it holds.",
@@ -220,6 +228,7 @@ const layer = Layer.effect(
     const events = yield* EventBridge
     const instances = yield* InstanceStore
     const jobs = yield* BackgroundJobs
+    const commands = yield* StartedCommands
 
     const exclusively = (sessionID: SessionID) => withLock(`revert:${sessionID}`)
     const find = (sessionID: SessionID) => Effect.orElseSucceed(sessions.get(sessionID), () => undefined)
@@ -403,8 +412,14 @@ const layer = Layer.effect(
     const cleanUpAnd = <A, E>(sessionID: SessionID, store: (left: string | undefined) => Effect.Effect<A, E>) =>
       Effect.gen(function* () {
         const session = yield* find(sessionID)
-        if (session) yield* cleanup(session)
-        return yield* store(session && leftBy(session))
+        if (!session?.revert) return yield* store(undefined)
+        const { messageID } = session.revert
+        const first = yield* sessions.findInfo(sessionID, ({ id }) => id === messageID)
+        const running = first
+          ? [...jobs.sessionsOf(sessionID)].flatMap((id) => commands.runningOf(id, first.time.created))
+          : []
+        yield* cleanup(session)
+        return yield* store(leftBy(session, running))
       }).pipe(transaction)
     /** Without its record nobody could bring the files to where they are going. */
     const afterRevert = <A, E>(sessionID: SessionID, store: Effect.Effect<A, E>) =>
@@ -489,5 +504,6 @@ export const sessionRevertNode = makeGlobalNode({
     storageNode,
     eventBridgeNode,
     instanceStoreNode,
+    startedCommandsNode,
   ],
 })

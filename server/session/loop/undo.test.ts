@@ -581,6 +581,22 @@ test("an undo that takes a lock file back says that the installed packages stay,
   expect(await undo(plain.parentID)).not.toHaveProperty("packages")
 })
 
+test("after an undo the agent knows which programs of the undone turn still run", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt, requests } = await agent.open({ directory })
+  const leave = (name: string) => bash(`sleep 60 > /dev/null 2>&1 & echo $$ > ${name}`)
+  await prompt("one", leave("first.pid"), say("Done"))
+  const { parentID } = await prompt("two", leave("second.pid"), bash("echo 2 > two.txt"), say("Done"))
+  const second = read(directory, "second.pid").trim()
+  await client.session.revert({ sessionID, messageID: parentID })
+  await prompt("Again", say("Fine"))
+  expect(JSON.stringify(requests.at(-1).messages)).toContain(`in the process groups ${second}.`)
+  process.kill(-Number(second))
+  await client.session.revert({ sessionID, messageID: (await prompt("three", bash("echo 3"), say("Done"))).parentID })
+  await prompt("Again", say("Fine"))
+  expect(JSON.stringify(requests.at(-1).messages).match(/process groups/g)).toHaveLength(1)
+})
+
 test("the user's edits outlast a second revert and the way back", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

@@ -13,6 +13,7 @@ import type { Patch, Undo, UndoWay } from "../../runtime/git/snapshot.ts"
 import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
+import { StartedCommands } from "../../tool/shell/started-commands.ts"
 import { keptWith, leavesTrace, leftBy, mayRun, putBack, recordOf, undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell } from "./tell.ts"
@@ -146,8 +147,10 @@ export const SessionRevert = {
   commit: Effect.fn("SessionRevert.commit")(function* (session: Info) {
     if (!session.revert) return
     yield* settle(session)
+    const { message } = yield* requireMessage(session.id, session.revert.messageID)
+    const running = (yield* StartedCommands).runningOf(session.id, message.time.created)
     yield* tell(session.id, SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
-    const text = leftBy(session)
+    const text = leftBy(session, running)
     // a system message would be gone with the next baseline, and in a fork
     const input = { type: "synthetic" as const, data: { text } }
     if (text)

@@ -11,8 +11,8 @@ import { contains } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 
-/** Each with the session for which it was started. */
-type Groups = Map<Group, string | undefined>
+/** Each with the session for which it was started, and when. */
+type Groups = Map<Group, { readonly sessionID: string | undefined; readonly time: number }>
 /** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
 const all = new Set<Groups>()
 process.once("exit", () => {
@@ -59,14 +59,15 @@ const makeCommands = () => {
     started: (program: Parameters<typeof groupOf>[0], sessionID?: string) => {
       const group = groupOf(program)
       if (!group) return undefined
-      groups.set(group, sessionID)
+      groups.set(group, { sessionID, time: Date.now() })
       tellGuard()
       timer ??= setInterval(forget, settings.backgroundCheck).unref()
       return group
     },
-    endOf: (sessionID: string) => {
-      for (const [group, owner] of groups) if (owner === sessionID) void group.stop(settings.commandGrace)
-    },
+    of: (sessionID: string, since = 0) =>
+      [...groups].flatMap(([group, begun]) =>
+        begun.sessionID === sessionID && begun.time >= since && group.exists() ? [group] : [],
+      ),
     end: async () => {
       clearInterval(timer)
       await Promise.all([...groups.keys()].map((group) => group.stop(settings.commandGrace)))
@@ -89,6 +90,8 @@ export class StartedCommands extends Context.Service<
   StartedCommands,
   {
     readonly in: (directory: string) => Pick<Commands, "started">
+    /** The groups in which something that the session has started since then still runs. */
+    readonly runningOf: (sessionID: string, since: number) => ReadonlyArray<number>
     /** Before the folder goes. */
     readonly endWithin: (directory: string) => Effect.Effect<void>
   }
@@ -107,10 +110,12 @@ export const startedCommandsNode = makeGlobalNode({
           for (const [directory] of found) places.delete(directory)
           await Promise.all(found.map(([, commands]) => commands.end()))
         })
+      const of = (sessionID: string, since?: number) =>
+        [...places.values()].flatMap((commands) => commands.of(sessionID, since))
       yield* Effect.addFinalizer(() => end(() => true))
       yield* (yield* Event).subscribe(SessionDeleted).pipe(
         Stream.runForEach(({ data }) =>
-          Effect.sync(() => places.forEach((commands) => commands.endOf(data.sessionID))),
+          Effect.sync(() => of(data.sessionID).forEach((group) => void group.stop(settings.commandGrace))),
         ),
         Effect.forkScoped({ startImmediately: true }),
       )
@@ -120,6 +125,7 @@ export const startedCommandsNode = makeGlobalNode({
           places.set(directory, commands)
           return commands
         },
+        runningOf: (sessionID, since) => of(sessionID, since).map(({ pid }) => pid),
         endWithin: (directory) => end((place) => contains(directory, place)),
       })
     }),
