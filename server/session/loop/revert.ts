@@ -305,7 +305,12 @@ const layer = Layer.effect(
         isReached ||= id === messageID
         return isReached && role === "user"
       })
-      return findTarget(yield* sessions.since({ sessionID, messageID: prompt?.id ?? messageID }), input)
+      const target = findTarget(yield* sessions.since({ sessionID, messageID: prompt?.id ?? messageID }), input)
+      if (!target) return undefined
+      const after = new Set(target.after)
+      const taken = target.taken.map(({ info, parts }) => ({ info, parts: parts.filter((part) => after.has(part)) }))
+      const all = yield* summaries.withTasks(taken)
+      return all.length > taken.length ? { ...target, taken: all, after: all.flatMap(({ parts }) => parts) } : target
     })
 
     const revert = Effect.fnUntraced(function* (session: Info, input: RevertInput) {

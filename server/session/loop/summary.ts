@@ -21,6 +21,15 @@ export class SessionSummary extends Context.Service<
     readonly computeDiff: (input: {
       readonly messages: ReadonlyArray<WithParts>
     }) => Effect.Effect<ReadonlyArray<FileDiff>>
+    /**
+     * Each answer whose changes aren't stored yet, or never were because its server died, is followed by what its sub-agents
+     * have done.
+     */
+    readonly withTasks: (
+      messages: ReadonlyArray<WithParts>,
+      /** When the answer after them began, if there is one. */
+      until?: number,
+    ) => Effect.Effect<ReadonlyArray<WithParts>>
     /** Tells the windows what a turn has changed so far. */
     readonly announce: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
     /** Stores the changes of a turn with the message of the user that began it. */
@@ -32,6 +41,9 @@ export class SessionSummary extends Context.Service<
     }) => Effect.Effect<ReadonlyArray<FileDiff>>
   }
 >()("@kestrune/SessionSummary") {}
+
+const nextAnswer = (messages: ReadonlyArray<WithParts>, from: number): number | undefined =>
+  messages.slice(from).find(({ info }) => info.role === "assistant")?.info.time.created
 
 const layer = Layer.effect(
   SessionSummary,
@@ -78,25 +90,35 @@ const layer = Layer.effect(
       return first.info.id
     })
 
-    /** What the sub-agents of an answer have done, whose own changes are stored when all of them have ended. */
-    const underWay: (message: WithParts) => Effect.Effect<ReadonlyArray<WithParts>> = Effect.fnUntraced(function* ({
-      info,
-      parts,
-    }) {
-      if (info.role === "user" || info.time.completed !== undefined) return []
-      const found = yield* Effect.forEach(parts.flatMap(taskOf), ({ sessionID, start }) =>
-        sessions.messages({ sessionID }).pipe(
-          Effect.map((messages) => messages.filter(({ info }) => info.time.created >= start)),
-          Effect.flatMap((messages) =>
-            Effect.forEach(messages, (one) => Effect.map(underWay(one), (own) => [one, ...own])),
+    /** `until`: later the sub-agents may have been called again. */
+    const tasksOf: (message: WithParts, until: number) => Effect.Effect<ReadonlyArray<WithParts>> = Effect.fnUntraced(
+      function* ({ info, parts }, until) {
+        if (info.role === "user" || patchesOf(parts).length) return []
+        const hasDied = info.error?.name === "MessageAbortedError" && info.error.data.server === "died"
+        if (info.time.completed !== undefined && !hasDied) return []
+        const found = yield* Effect.forEach(parts.flatMap(taskOf), ({ sessionID, parentID, start }) =>
+          sessions.get(sessionID).pipe(
+            Effect.filterOrFail((session) => session.parentID === parentID), // a fork's answer names those of its source
+            Effect.andThen(sessions.messages({ sessionID })),
+            Effect.map((messages) =>
+              messages.filter(({ info: { time } }) => time.created >= start && time.created < until),
+            ),
+            Effect.flatMap((messages) => withTasks(messages, until)),
+            Effect.orElseSucceed(() => []),
           ),
-          Effect.orElseSucceed(() => []),
+        )
+        // one may have changed a file further that another one had begun later, and ended earlier
+        const endOf = ({ info }: WithParts) => (info.role === "assistant" && info.time.completed) || 0
+        return found.flat().toSorted((one, other) => endOf(one) - endOf(other))
+      },
+    )
+    const withTasks: SessionSummary["Service"]["withTasks"] = (messages, until = Infinity) =>
+      Effect.map(
+        Effect.forEach(messages, (one, index) =>
+          Effect.map(tasksOf(one, nextAnswer(messages, index + 1) ?? until), (others) => [one, ...others]),
         ),
+        (all) => all.flat(),
       )
-      // one may have changed a file further that another one had begun later, and ended earlier
-      const endOf = ({ info }: WithParts) => (info.role === "assistant" && info.time.completed) || 0
-      return found.flat(2).toSorted((one, other) => endOf(one) - endOf(other))
-    })
 
     /** From its prompt up to the last answer to this message. */
     const turnOf = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
@@ -105,17 +127,18 @@ const layer = Layer.effect(
       const messages = yield* sessions.since({ sessionID, messageID: yield* promptOf(sessionID, message) })
       const isAnswer = ({ info }: WithParts) => info.role === "assistant" && info.parentID === messageID
       const end = messages.findLastIndex((one) => one.info.id === messageID || isAnswer(one)) + 1
+      const until = nextAnswer(messages, end)
+      const answers = yield* withTasks(messages.filter(isAnswer), until)
       return {
         user: message.info,
-        hasChanged: messages.some((one) => isAnswer(one) && patchesOf(one.parts).length),
-        diffs: Effect.flatMap(Effect.forEach(messages.slice(0, end), underWay), (others) =>
-          computeDiff({ messages: [...messages.slice(0, end), ...others.flat()] }),
-        ),
+        hasChanged: answers.some(({ parts }) => patchesOf(parts).length),
+        diffs: Effect.flatMap(withTasks(messages.slice(0, end), until), (messages) => computeDiff({ messages })),
       }
     })
 
     return SessionSummary.of({
       computeDiff,
+      withTasks,
       announce: Effect.fn("SessionSummary.announce")(function* ({ sessionID, messageID }) {
         const turn = yield* turnOf(sessionID, messageID)
         yield* events.publish(SessionDiff, { sessionID, diff: turn ? yield* turn.diffs : [] })

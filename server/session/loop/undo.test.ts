@@ -216,6 +216,25 @@ test("what a turn had changed when its server died is listed later, and an undo 
   expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
 })
 
+test("what sub-agents had changed when the server died goes back with their turn, and is listed later", async () => {
+  const { client, directory, sessionID, prompt } = await agent.open(repository())
+  const task = call("task", { description: "x", prompt: "x", subagent_type: "general" })
+  const { parentID: messageID } = await prompt("go", task, bash("echo 1 > one.txt"), say("Done"), say("Done"))
+  const database = new DatabaseSync(globSync(join(agent.home, "**/kestrune*.db"))[0]!)
+  const end = "'$.summary', '$.finish', '$.time.completed'"
+  database.prepare(`update message set data = json_remove(data, ${end}) where session_id = ?`).run(sessionID)
+  database.prepare("delete from part where session_id = ? and data ->> '$.type' = 'patch'").run(sessionID)
+  database.close()
+  const isThere = () => existsSync(join(directory, "one.txt"))
+  await client.session.revert({ sessionID, messageID })
+  expect(isThere()).toBe(false)
+  await client.session.unrevert({ sessionID })
+  await prompt("on", say("Done"))
+  expect((await client.session.diff({ sessionID, messageID })).data.map(({ file }) => file)).toEqual(["one.txt"])
+  await client.session.revert({ sessionID, messageID })
+  expect(isThere()).toBe(false)
+})
+
 test("once an undo is final the agent's list of steps is the one that still stands; a fork has its own", async () => {
   const { client, sessionID, prompt } = await agent.open(repository())
   const plan = (...steps: string[]) =>
