@@ -776,7 +776,7 @@ export const dict = {
   "corvane.project.new": "አዲስ ፕሮጀክት",
   "corvane.session.account": "የCorvane ሞዴሎች መለያ ይፈልጋሉ።",
   "corvane.session.title": "ከየት እንጀምር?",
-  "session.new.git.none": "ያለ Git፦ ትዕዛዞች የሚቀይሩትን መቀልበስ አይቻልም",
+  "session.new.git.none": "ያለ Git፦ ትዕዛዞች የሚቀይሩትን ሁሉ መቀልበስ አይቻልም",
   "session.new.project.search": "ፕሮጀክቶችን ፈልግ",
   "session.new.workspace.existing": "ነባር የሥራ ቅጂ",
   "session.new.workspace.local": "የፕሮጀክት አቃፊ",

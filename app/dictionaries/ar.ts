@@ -1389,7 +1389,7 @@ export const dict = {
   "corvane.project.new": "مشروع جديد",
   "corvane.session.account": "تحتاج نماذج Corvane إلى حساب.",
   "corvane.session.title": "من أين نبدأ؟",
-  "session.new.git.none": "بلا Git: ما تغيّره الأوامر لا يمكن التراجع عنه",
+  "session.new.git.none": "بلا Git: لا يمكن التراجع عن كل ما تغيّره الأوامر",
   "session.new.project.search": "البحث عن مشاريع",
   "session.new.workspace.existing": "مساحة عمل موجودة",
   "session.new.workspace.local": "مجلد المشروع",
@@ -2060,4 +2060,6 @@ export const dict = {
   "settings.permissions.tool.preview_open.description": "يريد الوكيل أن يعرض عليك هذه الصفحة.",
   "settings.permissions.tool.preview_open.title": "معاينة",
   "toast.session.export.content": "يحتوي أيضًا على الملفات التي قرأها الوكيل ومساراتها. راجعه قبل أن ترسله إلى غيرك.",
+  "corvane.error.webPage": "وصلت صفحة ويب بدلًا من إجابة. ربما تطلب شبكتك تسجيل الدخول، أو أن عنوان الموفر خاطئ.",
+  "session.preview.outdated": "تغيّرت الصفحة. أعد تحميلها عندما تنتهي.",
 }

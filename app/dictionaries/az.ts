@@ -813,7 +813,7 @@ export const dict = {
   "corvane.project.new": "Yeni layihə",
   "corvane.session.account": "Corvane modelləri üçün hesab lazımdır.",
   "corvane.session.title": "Nədən başlayaq?",
-  "session.new.git.none": "Git yoxdur: əmrlərin dəyişdirdiyini geri almaq olmur",
+  "session.new.git.none": "Git yoxdur: əmrlərin dəyişdirdiklərinin hamısını geri almaq olmur",
   "session.new.project.search": "Layihə axtar",
   "session.new.workspace.existing": "Mövcud iş sahəsi",
   "session.new.workspace.local": "Layihə qovluğu",

@@ -745,7 +745,7 @@ export const dict = {
   "corvane.project.new": "Нов проект",
   "corvane.session.account": "За моделите на Corvane е нужен акаунт.",
   "corvane.session.title": "Откъде да започнем?",
-  "session.new.git.none": "Без Git: промените от командите не могат да се отменят",
+  "session.new.git.none": "Без Git: не всички промени от командите могат да се отменят",
   "session.new.project.search": "Търсене на проекти",
   "session.new.workspace.existing": "Съществуващо работно пространство",
   "session.new.workspace.local": "Папка на проекта",

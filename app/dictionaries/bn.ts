@@ -701,7 +701,7 @@ export const dict = {
   "corvane.project.new": "নতুন প্রকল্প",
   "corvane.session.account": "Corvane মডেলের জন্য অ্যাকাউন্ট দরকার।",
   "corvane.session.title": "কোথা থেকে শুরু করব?",
-  "session.new.git.none": "Git নেই: কমান্ড যা বদলায় তা আর ফেরানো যায় না",
+  "session.new.git.none": "Git নেই: কমান্ড যা বদলায় তার সবটা ফেরানো যায় না",
   "session.new.project.search": "প্রকল্প অনুসন্ধান করুন",
   "session.new.workspace.existing": "বিদ্যমান ওয়ার্কস্পেস",
   "session.new.workspace.local": "প্রকল্পের ফোল্ডার",

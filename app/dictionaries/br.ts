@@ -1421,7 +1421,7 @@ export const dict = {
   "corvane.project.new": "Novo projeto",
   "corvane.session.account": "Os modelos do Corvane exigem uma conta.",
   "corvane.session.title": "Por onde começamos?",
-  "session.new.git.none": "Sem Git: o que os comandos alteram não pode ser desfeito",
+  "session.new.git.none": "Sem Git: nem tudo o que os comandos alteram pode ser desfeito",
   "session.new.project.search": "Buscar projetos",
   "session.new.workspace.existing": "Espaço de trabalho existente",
   "session.new.workspace.local": "Pasta do projeto",
@@ -2104,4 +2104,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Prévia",
   "toast.session.export.content":
     "A exportação também contém os arquivos que o agente leu e os caminhos deles. Revise-a antes de compartilhar.",
+  "corvane.error.webPage":
+    "Em vez de uma resposta chegou uma página da web. Talvez sua rede peça login ou o endereço do provedor esteja errado.",
+  "session.preview.outdated": "A página mudou. Recarregue-a quando terminar.",
 }

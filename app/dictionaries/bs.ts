@@ -843,7 +843,7 @@ export const dict = {
   "corvane.project.new": "Novi projekat",
   "corvane.session.account": "Za Corvane modele potreban je račun.",
   "corvane.session.title": "Odakle da počnemo?",
-  "session.new.git.none": "Bez Gita: ono što naredbe promijene ne može se poništiti",
+  "session.new.git.none": "Bez Gita: ne može se poništiti sve što naredbe promijene",
   "session.new.project.search": "Pretraži projekte",
   "session.new.workspace.existing": "Postojeći radni prostor",
   "session.new.workspace.local": "Fascikla projekta",

@@ -833,7 +833,7 @@ export const dict = {
   "corvane.project.new": "Projecte nou",
   "corvane.session.account": "Per als models de Corvane cal un compte.",
   "corvane.session.title": "Per on comencem?",
-  "session.new.git.none": "Sense Git: el que canvien les ordres no es pot desfer",
+  "session.new.git.none": "Sense Git: no tot el que canvien les ordres es pot desfer",
   "session.new.project.search": "Cerca projectes",
   "session.new.workspace.existing": "Espai de treball existent",
   "session.new.workspace.local": "Carpeta del projecte",

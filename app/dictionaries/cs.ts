@@ -829,7 +829,7 @@ export const dict = {
   "corvane.project.new": "Nový projekt",
   "corvane.session.account": "Pro modely Corvane je potřeba účet.",
   "corvane.session.title": "Čím začneme?",
-  "session.new.git.none": "Bez Gitu: co změní příkazy, nelze vrátit zpět",
+  "session.new.git.none": "Bez Gitu: ne vše, co změní příkazy, lze vrátit zpět",
   "session.new.project.search": "Hledat projekty",
   "session.new.workspace.existing": "Existující pracovní prostor",
   "session.new.workspace.local": "Složka projektu",

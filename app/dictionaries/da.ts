@@ -965,7 +965,7 @@ export const dict = {
   "corvane.project.new": "Nyt projekt",
   "corvane.session.account": "Corvane-modellerne kræver en konto.",
   "corvane.session.title": "Hvor skal vi begynde?",
-  "session.new.git.none": "Uden Git: Det, kommandoer ændrer, kan ikke fortrydes",
+  "session.new.git.none": "Uden Git: Ikke alt, hvad kommandoer ændrer, kan fortrydes",
   "session.new.project.search": "Søg i projekter",
   "session.new.workspace.existing": "Eksisterende arbejdsområde",
   "session.new.workspace.local": "Projektmappe",

@@ -1479,7 +1479,7 @@ export const dict = {
   "corvane.project.new": "Neues Projekt",
   "corvane.session.account": "Für die Corvane-Modelle ist ein Konto nötig.",
   "corvane.session.title": "Womit fangen wir an?",
-  "session.new.git.none": "Ohne Git: Was Befehle ändern, lässt sich nicht rückgängig machen",
+  "session.new.git.none": "Ohne Git: Nicht alles, was Befehle ändern, lässt sich rückgängig machen",
   "session.new.project.search": "Projekte suchen",
   "session.new.workspace.existing": "Vorhandener Arbeitsbereich",
   "session.new.workspace.local": "Projektordner",
@@ -2169,4 +2169,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Vorschau",
   "toast.session.export.content":
     "Der Export enthält auch die Dateien, die der Agent gelesen hat, und deren Pfade. Sehen Sie ihn durch, bevor Sie ihn weitergeben.",
+  "corvane.error.webPage":
+    "Statt einer Antwort kam eine Webseite. Vielleicht verlangt Ihr Netzwerk eine Anmeldung, oder die Adresse des Anbieters ist falsch.",
+  "session.preview.outdated": "Die Seite hat sich geändert. Laden Sie sie neu, wenn Sie fertig sind.",
 }

@@ -730,7 +730,7 @@ export const dict = {
   "corvane.project.new": "އައު ޕްރޮޖެކްޓް",
   "corvane.session.account": "Corvane ގެ މޮޑެލްތަކަށް އެކައުންޓެއް ބޭނުންވެއެވެ.",
   "corvane.session.title": "ފަށާނީ ކޮންތަނަކުން؟",
-  "session.new.git.none": "Git ނެތް: ކޮމާންޑުތަކުން ބަދަލުކުރާ އެއްޗެހި އަނބުރާ ނުގެނެވޭނެ",
+  "session.new.git.none": "Git ނެތް: ކޮމާންޑުތަކުން ބަދަލުކުރާ ހުރިހާ އެއްޗެއް އަނބުރާ ނުގެނެވޭނެ",
   "session.new.project.search": "ޕްރޮޖެކްޓްތައް ހޯދާށެވެ",
   "session.new.workspace.existing": "މިހާރު އޮތް ވޯކްސްޕޭސް",
   "session.new.workspace.local": "ޕްރޮޖެކްޓުގެ ފޯލްޑަރ",

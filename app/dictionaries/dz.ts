@@ -669,7 +669,7 @@ export const dict = {
   "corvane.project.new": "ལས་འགུལ་གསརཔ།",
   "corvane.session.account": "Corvane དཔེ་ཚད་ཚུ་ལུ་རྩིས་ཐོ་དགོཔ་ཨིན།",
   "corvane.session.title": "ག་ཏེ་ལས་འགོ་བཙུགས་ནི?",
-  "session.new.git.none": "Git མེད: བརྡ་བཀོད་ཀྱིས་བསྒྱུར་མི་ཚུ་ ལོག་བཟོ་མི་ཚུགས།",
+  "session.new.git.none": "Git མེད: བརྡ་བཀོད་ཀྱིས་བསྒྱུར་མི་ ཆ་མཉམ་ལོག་བཟོ་མི་ཚུགས།",
   "session.new.project.search": "ལས་འགུལ་ཚུ་འཚོལ།",
   "session.new.workspace.existing": "ཡོད་བཞིན་པའི་ལཱ་གི་ས་སྒོ།",
   "session.new.workspace.local": "ལས་འགུལ་གྱི་སྣོད་འཛིན།",

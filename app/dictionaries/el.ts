@@ -746,7 +746,7 @@ export const dict = {
   "corvane.project.new": "Νέο έργο",
   "corvane.session.account": "Τα μοντέλα του Corvane απαιτούν λογαριασμό.",
   "corvane.session.title": "Από πού να ξεκινήσουμε;",
-  "session.new.git.none": "Χωρίς Git: όσα αλλάζουν οι εντολές δεν αναιρούνται",
+  "session.new.git.none": "Χωρίς Git: δεν αναιρούνται όλα όσα αλλάζουν οι εντολές",
   "session.new.project.search": "Αναζήτηση έργων",
   "session.new.workspace.existing": "Υπάρχων χώρος εργασίας",
   "session.new.workspace.local": "Φάκελος έργου",

@@ -1411,7 +1411,7 @@ export const dict = {
   "corvane.project.new": "Nuevo proyecto",
   "corvane.session.account": "Los modelos de Corvane requieren una cuenta.",
   "corvane.session.title": "¿Por dónde empezamos?",
-  "session.new.git.none": "Sin Git: lo que cambian los comandos no se puede deshacer",
+  "session.new.git.none": "Sin Git: no todo lo que cambian los comandos se puede deshacer",
   "session.new.project.search": "Buscar proyectos",
   "session.new.workspace.existing": "Espacio de trabajo existente",
   "session.new.workspace.local": "Carpeta del proyecto",
@@ -2097,4 +2097,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Vista previa",
   "toast.session.export.content":
     "La exportación también contiene los archivos que ha leído el agente y sus rutas. Revísala antes de compartirla.",
+  "corvane.error.webPage":
+    "En lugar de una respuesta llegó una página web. Puede que tu red pida iniciar sesión o que la dirección del proveedor sea incorrecta.",
+  "session.preview.outdated": "La página ha cambiado. Vuelve a cargarla cuando termines.",
 }

@@ -841,7 +841,7 @@ export const dict = {
   "corvane.project.new": "Uus projekt",
   "corvane.session.account": "Corvane'i mudelite jaoks on vaja kontot.",
   "corvane.session.title": "Millest alustame?",
-  "session.new.git.none": "Gitita: käskude tehtud muudatusi ei saa tagasi võtta",
+  "session.new.git.none": "Gitita: kõiki käskude tehtud muudatusi ei saa tagasi võtta",
   "session.new.project.search": "Otsige projekte",
   "session.new.workspace.existing": "Olemasolev tööruum",
   "session.new.workspace.local": "Projekti kaust",

@@ -769,7 +769,7 @@ export const dict = {
   "corvane.project.new": "پروژه جدید",
   "corvane.session.account": "مدل‌های Corvane به حساب نیاز دارند.",
   "corvane.session.title": "از کجا شروع کنیم؟",
-  "session.new.git.none": "بدون Git: آنچه دستورها تغییر دهند بازگرداندنی نیست",
+  "session.new.git.none": "بدون Git: همهٔ آنچه دستورها تغییر دهند بازگرداندنی نیست",
   "session.new.project.search": "جستجوی پروژه‌ها",
   "session.new.workspace.existing": "فضای کار موجود",
   "session.new.workspace.local": "پوشه پروژه",

@@ -925,7 +925,7 @@ export const dict = {
   "corvane.project.new": "Uusi projekti",
   "corvane.session.account": "Corvanen mallit vaativat tilin.",
   "corvane.session.title": "Mistä aloitetaan?",
-  "session.new.git.none": "Ei Gitiä: komentojen tekemiä muutoksia ei voi kumota",
+  "session.new.git.none": "Ei Gitiä: kaikkia komentojen tekemiä muutoksia ei voi kumota",
   "session.new.project.search": "Hae projekteja",
   "session.new.workspace.existing": "Olemassa oleva työtila",
   "session.new.workspace.local": "Projektikansio",

@@ -844,7 +844,7 @@ export const dict = {
   "corvane.project.new": "Nýggj verkætlan",
   "corvane.session.account": "Corvane-modellini krevja eina kontu.",
   "corvane.session.title": "Hvar skulu vit byrja?",
-  "session.new.git.none": "Uttan Git: tað, sum skipanir broyta, kann ikki angrast",
+  "session.new.git.none": "Uttan Git: ikki alt, sum skipanir broyta, kann angrast",
   "session.new.project.search": "Leita eftir verkætlanum",
   "session.new.workspace.existing": "Verandi arbeiðsøki",
   "session.new.workspace.local": "Verkætlanarmappa",

@@ -1413,7 +1413,7 @@ export const dict = {
   "corvane.project.new": "Nouveau projet",
   "corvane.session.account": "Les modèles Corvane nécessitent un compte.",
   "corvane.session.title": "Par où commençons-nous ?",
-  "session.new.git.none": "Sans Git : ce que les commandes modifient ne peut pas être annulé",
+  "session.new.git.none": "Sans Git : certaines modifications des commandes ne peuvent pas être annulées",
   "session.new.project.search": "Rechercher des projets",
   "session.new.workspace.existing": "Espace de travail existant",
   "session.new.workspace.local": "Dossier du projet",
@@ -2106,4 +2106,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Aperçu",
   "toast.session.export.content":
     "L'export contient aussi les fichiers que l'agent a lus et leurs chemins. Parcourez-le avant de le transmettre.",
+  "corvane.error.webPage":
+    "Une page web est arrivée à la place d'une réponse. Votre réseau demande peut-être de vous connecter, ou l'adresse du fournisseur est fausse.",
+  "session.preview.outdated": "La page a changé. Rechargez-la quand vous aurez terminé.",
 }

@@ -709,7 +709,7 @@ export const dict = {
   "corvane.project.new": "नया प्रोजेक्ट",
   "corvane.session.account": "Corvane मॉडलों के लिए खाता आवश्यक है।",
   "corvane.session.title": "कहाँ से शुरू करें?",
-  "session.new.git.none": "Git नहीं: कमांड के किए बदलाव वापस नहीं लिए जा सकते",
+  "session.new.git.none": "Git नहीं: कमांड के किए सभी बदलाव वापस नहीं लिए जा सकते",
   "session.new.project.search": "प्रोजेक्ट खोजें",
   "session.new.workspace.existing": "मौजूदा वर्कस्पेस",
   "session.new.workspace.local": "प्रोजेक्ट फ़ोल्डर",

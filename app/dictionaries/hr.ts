@@ -907,7 +907,7 @@ export const dict = {
   "corvane.project.new": "Novi projekt",
   "corvane.session.account": "Za Corvane modele potreban je račun.",
   "corvane.session.title": "Odakle ćemo početi?",
-  "session.new.git.none": "Bez sustava Git: ono što promijene naredbe ne može se poništiti",
+  "session.new.git.none": "Bez sustava Git: ne može se poništiti sve što naredbe promijene",
   "session.new.project.search": "Pretraži projekte",
   "session.new.workspace.existing": "Postojeći radni prostor",
   "session.new.workspace.local": "Mapa projekta",

@@ -896,7 +896,7 @@ export const dict = {
   "corvane.project.new": "Új projekt",
   "corvane.session.account": "A Corvane modelljeihez fiók szükséges.",
   "corvane.session.title": "Mivel kezdjük?",
-  "session.new.git.none": "Nincs Git: amit a parancsok módosítanak, az nem vonható vissza",
+  "session.new.git.none": "Nincs Git: nem minden vonható vissza, amit a parancsok módosítanak",
   "session.new.project.search": "Projektek keresése",
   "session.new.workspace.existing": "Meglévő munkaterület",
   "session.new.workspace.local": "Projektmappa",

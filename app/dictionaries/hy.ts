@@ -754,7 +754,7 @@ export const dict = {
   "corvane.project.new": "Նոր նախագիծ",
   "corvane.session.account": "Corvane-ի մոդելների համար հաշիվ է պետք։",
   "corvane.session.title": "Ինչի՞ց սկսենք",
-  "session.new.git.none": "Առանց Git-ի. հրամանների արած փոփոխությունները հնարավոր չէ հետարկել",
+  "session.new.git.none": "Առանց Git-ի. հրամանների արած ոչ բոլոր փոփոխություններն է հնարավոր հետարկել",
   "session.new.project.search": "Որոնել նախագծեր",
   "session.new.workspace.existing": "Առկա աշխատանքային տարածք",
   "session.new.workspace.local": "Նախագծի թղթապանակ",

@@ -844,7 +844,7 @@ export const dict = {
   "corvane.project.new": "Proyek baru",
   "corvane.session.account": "Model Corvane memerlukan akun.",
   "corvane.session.title": "Mulai dari mana kita?",
-  "session.new.git.none": "Tanpa Git: perubahan oleh perintah tidak dapat diurungkan",
+  "session.new.git.none": "Tanpa Git: tidak semua perubahan oleh perintah dapat diurungkan",
   "session.new.project.search": "Cari proyek",
   "session.new.workspace.existing": "Ruang kerja yang ada",
   "session.new.workspace.local": "Folder proyek",

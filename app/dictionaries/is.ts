@@ -903,7 +903,7 @@ export const dict = {
   "corvane.project.new": "Nýtt verkefni",
   "corvane.session.account": "Líkön Corvane krefjast reiknings.",
   "corvane.session.title": "Hvar eigum við að byrja?",
-  "session.new.git.none": "Án Git: ekki er hægt að afturkalla það sem skipanir breyta",
+  "session.new.git.none": "Án Git: ekki er hægt að afturkalla allt sem skipanir breyta",
   "session.new.project.search": "Leita í verkefnum",
   "session.new.workspace.existing": "Fyrirliggjandi vinnurými",
   "session.new.workspace.local": "Mappa verkefnisins",

@@ -913,7 +913,7 @@ export const dict = {
   "corvane.project.new": "Nuovo progetto",
   "corvane.session.account": "I modelli Corvane richiedono un account.",
   "corvane.session.title": "Da dove cominciamo?",
-  "session.new.git.none": "Senza Git: ciò che i comandi modificano non si può annullare",
+  "session.new.git.none": "Senza Git: non tutto ciò che i comandi modificano si può annullare",
   "session.new.project.search": "Cerca progetti",
   "session.new.workspace.existing": "Area di lavoro esistente",
   "session.new.workspace.local": "Cartella del progetto",

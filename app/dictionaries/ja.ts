@@ -1377,7 +1377,7 @@ export const dict = {
   "corvane.project.new": "新しいプロジェクト",
   "corvane.session.account": "Corvaneのモデルにはアカウントが必要です。",
   "corvane.session.title": "何から始めましょうか？",
-  "session.new.git.none": "Gitなし: コマンドによる変更は元に戻せません",
+  "session.new.git.none": "Gitなし: コマンドによる変更をすべて元に戻せるとは限りません",
   "session.new.project.search": "プロジェクトを検索",
   "session.new.workspace.existing": "既存のワークスペース",
   "session.new.workspace.local": "プロジェクトのフォルダ",
@@ -2046,4 +2046,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "プレビュー",
   "toast.session.export.content":
     "エージェントが読み取ったファイルとそのパスも含まれます。誰かに渡す前に内容を確認してください。",
+  "corvane.error.webPage":
+    "回答の代わりにウェブページが届きました。ネットワークへのログインが必要か、プロバイダーのアドレスが間違っている可能性があります。",
+  "session.preview.outdated": "ページが変更されました。作業が終わったら再読み込みしてください。",
 }

@@ -690,7 +690,7 @@ export const dict = {
   "corvane.project.new": "ახალი პროექტი",
   "corvane.session.account": "Corvane-ის მოდელებს ანგარიში სჭირდება.",
   "corvane.session.title": "რით დავიწყოთ?",
-  "session.new.git.none": "Git-ის გარეშე: ბრძანებებით შეტანილ ცვლილებებს ვერ გააუქმებთ",
+  "session.new.git.none": "Git-ის გარეშე: ბრძანებებით შეტანილ ყველა ცვლილებას ვერ გააუქმებთ",
   "session.new.project.search": "პროექტების ძიება",
   "session.new.workspace.existing": "არსებული სამუშაო სივრცე",
   "session.new.workspace.local": "პროექტის საქაღალდე",

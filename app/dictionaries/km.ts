@@ -694,7 +694,7 @@ export const dict = {
   "corvane.project.new": "គម្រោងថ្មី",
   "corvane.session.account": "ម៉ូដែល Corvane ត្រូវការគណនី។",
   "corvane.session.title": "តើយើងចាប់ផ្ដើមពីណា?",
-  "session.new.git.none": "គ្មាន Git៖ អ្វីដែលពាក្យបញ្ជាបានកែមិនអាចត្រឡប់វិញបានទេ",
+  "session.new.git.none": "គ្មាន Git៖ មិនមែនអ្វីៗទាំងអស់ដែលពាក្យបញ្ជាបានកែអាចត្រឡប់វិញបានទេ",
   "session.new.project.search": "ស្វែងរកគម្រោង",
   "session.new.workspace.existing": "កន្លែងធ្វើការដែលមានស្រាប់",
   "session.new.workspace.local": "ថតគម្រោង",

@@ -1472,7 +1472,7 @@ export const dict = {
   "corvane.project.new": "새 프로젝트",
   "corvane.session.account": "Corvane 모델에는 계정이 필요합니다.",
   "corvane.session.title": "무엇부터 시작할까요?",
-  "session.new.git.none": "Git 없음: 명령어로 바뀐 것은 되돌릴 수 없습니다",
+  "session.new.git.none": "Git 없음: 명령어로 바뀐 것을 모두 되돌릴 수는 없습니다",
   "session.new.project.search": "프로젝트 검색",
   "session.new.workspace.existing": "기존 작업 공간",
   "session.new.workspace.local": "프로젝트 폴더",
@@ -2119,4 +2119,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "미리 보기",
   "toast.session.export.content":
     "에이전트가 읽은 파일과 그 경로도 들어 있습니다. 다른 사람에게 전달하기 전에 살펴보세요.",
+  "corvane.error.webPage":
+    "답변 대신 웹페이지가 왔습니다. 네트워크에 로그인해야 하거나 공급자의 주소가 잘못되었을 수 있습니다.",
+  "session.preview.outdated": "페이지가 바뀌었습니다. 작업을 마치면 새로고침하세요.",
 }

@@ -712,7 +712,7 @@ export const dict = {
   "corvane.project.new": "ໂຄງການໃໝ່",
   "corvane.session.account": "ຕົວແບບຂອງ Corvane ຕ້ອງມີບັນຊີ.",
   "corvane.session.title": "ເຮົາຈະເລີ່ມຈາກໃສດີ?",
-  "session.new.git.none": "ບໍ່ມີ Git: ສິ່ງທີ່ຄຳສັ່ງປ່ຽນບໍ່ສາມາດກັບຄືນໄດ້",
+  "session.new.git.none": "ບໍ່ມີ Git: ສິ່ງທີ່ຄຳສັ່ງປ່ຽນກັບຄືນໄດ້ບໍ່ທັງໝົດ",
   "session.new.project.search": "ຄົ້ນຫາໂຄງການ",
   "session.new.workspace.existing": "ພື້ນທີ່ເຮັດວຽກທີ່ມີຢູ່",
   "session.new.workspace.local": "ໂຟນເດີໂຄງການ",

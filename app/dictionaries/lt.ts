@@ -909,7 +909,7 @@ export const dict = {
   "corvane.project.new": "Naujas projektas",
   "corvane.session.account": "Corvane modeliams reikia paskyros.",
   "corvane.session.title": "Nuo ko pradėsime?",
-  "session.new.git.none": "Be Git: komandų atliktų pakeitimų anuliuoti nepavyks",
+  "session.new.git.none": "Be Git: ne visus komandų atliktus pakeitimus pavyks anuliuoti",
   "session.new.project.search": "Ieškoti projektų",
   "session.new.workspace.existing": "Esama darbo sritis",
   "session.new.workspace.local": "Projekto aplankas",

@@ -828,7 +828,7 @@ export const dict = {
   "corvane.project.new": "Jauns projekts",
   "corvane.session.account": "Corvane modeļiem vajadzīgs konts.",
   "corvane.session.title": "Ar ko sāksim?",
-  "session.new.git.none": "Bez Git: komandu veiktās izmaiņas nevar atsaukt",
+  "session.new.git.none": "Bez Git: ne visas komandu veiktās izmaiņas var atsaukt",
   "session.new.project.search": "Meklēt projektus",
   "session.new.workspace.existing": "Esoša darbtelpa",
   "session.new.workspace.local": "Projekta mape",

@@ -750,7 +750,7 @@ export const dict = {
   "corvane.project.new": "Нов проект",
   "corvane.session.account": "За моделите на Corvane е потребна сметка.",
   "corvane.session.title": "Од каде да почнеме?",
-  "session.new.git.none": "Без Git: промените од командите не можат да се вратат",
+  "session.new.git.none": "Без Git: не сите промени од командите можат да се вратат",
   "session.new.project.search": "Пребарајте проекти",
   "session.new.workspace.existing": "Постоен работен простор",
   "session.new.workspace.local": "Папка на проектот",

@@ -751,7 +751,7 @@ export const dict = {
   "corvane.project.new": "Шинэ төсөл",
   "corvane.session.account": "Corvane загваруудад бүртгэл хэрэгтэй.",
   "corvane.session.title": "Юунаас эхлэх вэ?",
-  "session.new.git.none": "Git байхгүй: тушаалын өөрчилснийг буцаах боломжгүй",
+  "session.new.git.none": "Git байхгүй: тушаалын өөрчилсөн бүхнийг буцаах боломжгүй",
   "session.new.project.search": "Төсөл хайх",
   "session.new.workspace.existing": "Байгаа ажлын талбар",
   "session.new.workspace.local": "Төслийн фолдер",

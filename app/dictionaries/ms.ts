@@ -840,7 +840,7 @@ export const dict = {
   "corvane.project.new": "Projek baharu",
   "corvane.session.account": "Model Corvane memerlukan akaun.",
   "corvane.session.title": "Dari mana kita hendak mula?",
-  "session.new.git.none": "Tiada Git: perubahan oleh arahan tidak boleh dibuat asal",
+  "session.new.git.none": "Tiada Git: bukan semua perubahan oleh arahan boleh dibuat asal",
   "session.new.project.search": "Cari projek",
   "session.new.workspace.existing": "Ruang kerja sedia ada",
   "session.new.workspace.local": "Folder projek",

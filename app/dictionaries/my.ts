@@ -666,7 +666,7 @@ export const dict = {
   "corvane.project.new": "ပရောဂျက်အသစ်",
   "corvane.session.account": "Corvane မော်ဒယ်များအတွက် အကောင့် လိုအပ်သည်။",
   "corvane.session.title": "ဘယ်ကနေ စကြမလဲ။",
-  "session.new.git.none": "Git မရှိပါ- ညွှန်ကြားချက်များ ပြောင်းလဲသည်ကို ပြန်ပြင်၍ မရပါ",
+  "session.new.git.none": "Git မရှိပါ- ညွှန်ကြားချက်များ ပြောင်းလဲသမျှ အားလုံးကို ပြန်ပြင်၍ မရပါ",
   "session.new.project.search": "ပရောဂျက်များကို ရှာပါ။",
   "session.new.workspace.existing": "ရှိပြီးသား အလုပ်နေရာ",
   "session.new.workspace.local": "ပရောဂျက်ဖိုင်တွဲ",

@@ -683,7 +683,7 @@ export const dict = {
   "corvane.project.new": "नयाँ परियोजना",
   "corvane.session.account": "Corvane का मोडेलका लागि खाता चाहिन्छ।",
   "corvane.session.title": "कहाँबाट सुरु गरौँ?",
-  "session.new.git.none": "Git छैन: आदेशले बदलेको कुरा उल्टाउन सकिँदैन",
+  "session.new.git.none": "Git छैन: आदेशले बदलेका सबै कुरा उल्टाउन सकिँदैन",
   "session.new.project.search": "परियोजनाहरू खोज्नुहोस्",
   "session.new.workspace.existing": "भइरहेको कार्यस्थान",
   "session.new.workspace.local": "परियोजनाको फोल्डर",

@@ -833,7 +833,7 @@ export const dict = {
   "corvane.project.new": "Nieuw project",
   "corvane.session.account": "Voor de Corvane-modellen is een account nodig.",
   "corvane.session.title": "Waar zullen we beginnen?",
-  "session.new.git.none": "Zonder Git: wat opdrachten wijzigen, kan niet ongedaan worden gemaakt",
+  "session.new.git.none": "Zonder Git: niet alles wat opdrachten wijzigen, kan ongedaan worden gemaakt",
   "session.new.project.search": "Projecten zoeken",
   "session.new.workspace.existing": "Bestaande werkruimte",
   "session.new.workspace.local": "Projectmap",

@@ -942,7 +942,7 @@ export const dict = {
   "corvane.project.new": "Nytt prosjekt",
   "corvane.session.account": "Corvane-modellene krever en konto.",
   "corvane.session.title": "Hvor skal vi begynne?",
-  "session.new.git.none": "Uten Git: Det kommandoer endrer, kan ikke angres",
+  "session.new.git.none": "Uten Git: Ikke alt som kommandoer endrer, kan angres",
   "session.new.project.search": "Søk etter prosjekter",
   "session.new.workspace.existing": "Eksisterende arbeidsområde",
   "session.new.workspace.local": "Prosjektmappe",

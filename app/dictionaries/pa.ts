@@ -779,7 +779,7 @@ export const dict = {
   "corvane.project.new": "نواں پروجیکٹ",
   "corvane.session.account": "Corvane دے ماڈلاں لئی کھاتہ چاہیدا اے۔",
   "corvane.session.title": "کتھوں شروع کریے؟",
-  "session.new.git.none": "Git توں بغیر: حکماں دیاں تبدیلیاں واپس نئیں ہو سکدیاں",
+  "session.new.git.none": "Git توں بغیر: حکماں دیاں ساریاں تبدیلیاں واپس نئیں ہو سکدیاں",
   "session.new.project.search": "پروجیکٹ تلاش کرو",
   "session.new.workspace.existing": "موجودہ ورک سپیس",
   "session.new.workspace.local": "پروجیکٹ دا فولڈر",

@@ -1408,7 +1408,7 @@ export const dict = {
   "corvane.project.new": "Nowy projekt",
   "corvane.session.account": "Modele Corvane wymagają konta.",
   "corvane.session.title": "Od czego zaczniemy?",
-  "session.new.git.none": "Bez Git: zmian wprowadzonych przez polecenia nie można cofnąć",
+  "session.new.git.none": "Bez Git: nie wszystkie zmiany wprowadzone przez polecenia można cofnąć",
   "session.new.project.search": "Szukaj projektów",
   "session.new.workspace.existing": "Istniejąca przestrzeń robocza",
   "session.new.workspace.local": "Folder projektu",
@@ -2090,4 +2090,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Podgląd",
   "toast.session.export.content":
     "Zawiera też pliki, które czytał agent, i ich ścieżki. Przejrzyj go, zanim go komuś przekażesz.",
+  "corvane.error.webPage":
+    "Zamiast odpowiedzi przyszła strona internetowa. Być może sieć wymaga zalogowania albo adres dostawcy jest błędny.",
+  "session.preview.outdated": "Strona się zmieniła. Odśwież ją, gdy skończysz.",
 }

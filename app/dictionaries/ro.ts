@@ -835,7 +835,7 @@ export const dict = {
   "corvane.project.new": "Proiect nou",
   "corvane.session.account": "Modelele Corvane necesită un cont.",
   "corvane.session.title": "De unde începem?",
-  "session.new.git.none": "Fără Git: ce modifică comenzile nu poate fi anulat",
+  "session.new.git.none": "Fără Git: nu tot ce modifică comenzile poate fi anulat",
   "session.new.project.search": "Caută proiecte",
   "session.new.workspace.existing": "Spațiu de lucru existent",
   "session.new.workspace.local": "Folderul proiectului",

@@ -702,7 +702,7 @@ export const dict = {
   "corvane.project.new": "නව ව්‍යාපෘතිය",
   "corvane.session.account": "Corvane ආකෘති සඳහා ගිණුමක් අවශ්‍යයි.",
   "corvane.session.title": "අපි කොතැනින් පටන් ගනිමුද?",
-  "session.new.git.none": "Git නැත: විධාන වෙනස් කරන දේ ආපසු හැරවිය නොහැක",
+  "session.new.git.none": "Git නැත: විධාන වෙනස් කරන සියල්ල ආපසු හැරවිය නොහැක",
   "session.new.project.search": "ව්‍යාපෘති සොයන්න",
   "session.new.workspace.existing": "පවතින වැඩබිම",
   "session.new.workspace.local": "ව්‍යාපෘති ෆෝල්ඩරය",

@@ -831,7 +831,7 @@ export const dict = {
   "corvane.project.new": "Nový projekt",
   "corvane.session.account": "Na modely Corvane potrebujete účet.",
   "corvane.session.title": "Čím začneme?",
-  "session.new.git.none": "Bez Gitu: čo zmenia príkazy, sa nedá vrátiť späť",
+  "session.new.git.none": "Bez Gitu: nie všetko, čo zmenia príkazy, sa dá vrátiť späť",
   "session.new.project.search": "Hľadať projekty",
   "session.new.workspace.existing": "Existujúci pracovný priestor",
   "session.new.workspace.local": "Priečinok projektu",

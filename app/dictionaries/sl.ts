@@ -846,7 +846,7 @@ export const dict = {
   "corvane.project.new": "Nov projekt",
   "corvane.session.account": "Za modele Corvane potrebujete račun.",
   "corvane.session.title": "Kje začnemo?",
-  "session.new.git.none": "Brez sistema Git: sprememb, ki jih naredijo ukazi, ni mogoče razveljaviti",
+  "session.new.git.none": "Brez sistema Git: vseh sprememb, ki jih naredijo ukazi, ni mogoče razveljaviti",
   "session.new.project.search": "Iskanje projektov",
   "session.new.workspace.existing": "Obstoječi delovni prostor",
   "session.new.workspace.local": "Mapa projekta",

@@ -827,7 +827,7 @@ export const dict = {
   "corvane.project.new": "Projekt i ri",
   "corvane.session.account": "Për modelet Corvane nevojitet një llogari.",
   "corvane.session.title": "Nga t'ia nisim?",
-  "session.new.git.none": "Pa Git: ato që ndryshojnë komandat nuk mund të zhbëhen",
+  "session.new.git.none": "Pa Git: jo gjithçka që ndryshojnë komandat mund të zhbëhet",
   "session.new.project.search": "Kërko projekte",
   "session.new.workspace.existing": "Hapësirë pune ekzistuese",
   "session.new.workspace.local": "Dosja e projektit",

@@ -761,7 +761,7 @@ export const dict = {
   "corvane.project.new": "Нови пројекат",
   "corvane.session.account": "За Corvane моделе потребан је налог.",
   "corvane.session.title": "Одакле да почнемо?",
-  "session.new.git.none": "Без система Git: оно што команде промене не може да се поништи",
+  "session.new.git.none": "Без система Git: не може да се поништи све што команде промене",
   "session.new.project.search": "Претражите пројекте",
   "session.new.workspace.existing": "Постојећи радни простор",
   "session.new.workspace.local": "Фасцикла пројекта",

@@ -836,7 +836,7 @@ export const dict = {
   "corvane.project.new": "Nytt projekt",
   "corvane.session.account": "Corvane-modellerna kräver ett konto.",
   "corvane.session.title": "Var ska vi börja?",
-  "session.new.git.none": "Utan Git: det som kommandon ändrar går inte att ångra",
+  "session.new.git.none": "Utan Git: en del av det som kommandon ändrar går inte att ångra",
   "session.new.project.search": "Sök projekt",
   "session.new.workspace.existing": "Befintlig arbetsyta",
   "session.new.workspace.local": "Projektmapp",

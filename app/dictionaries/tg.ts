@@ -754,7 +754,7 @@ export const dict = {
   "corvane.project.new": "Лоиҳаи нав",
   "corvane.session.account": "Барои моделҳои Corvane ҳисоб лозим аст.",
   "corvane.session.title": "Аз чӣ оғоз кунем?",
-  "session.new.git.none": "Бе Git: тағйироти фармонҳоро бозгардондан мумкин нест",
+  "session.new.git.none": "Бе Git: на ҳамаи тағйироти фармонҳоро бозгардондан мумкин аст",
   "session.new.project.search": "Ҷустуҷӯи лоиҳаҳо",
   "session.new.workspace.existing": "Фазои кории мавҷуда",
   "session.new.workspace.local": "Папкаи лоиҳа",

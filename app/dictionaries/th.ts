@@ -703,7 +703,7 @@ export const dict = {
   "corvane.project.new": "โปรเจกต์ใหม่",
   "corvane.session.account": "โมเดลของ Corvane ต้องใช้บัญชี",
   "corvane.session.title": "จะเริ่มจากอะไรดี",
-  "session.new.git.none": "ไม่มี Git: สิ่งที่คำสั่งเปลี่ยนจะเลิกทำไม่ได้",
+  "session.new.git.none": "ไม่มี Git: สิ่งที่คำสั่งเปลี่ยนเลิกทำได้ไม่ทั้งหมด",
   "session.new.project.search": "ค้นหาโปรเจกต์",
   "session.new.workspace.existing": "พื้นที่ทำงานที่มีอยู่",
   "session.new.workspace.local": "โฟลเดอร์ของโปรเจกต์",

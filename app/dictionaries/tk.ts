@@ -832,7 +832,7 @@ export const dict = {
   "corvane.project.new": "Täze taslama",
   "corvane.session.account": "Corvane modelleri üçin hasap gerek.",
   "corvane.session.title": "Nämeden başlalyň?",
-  "session.new.git.none": "Git ýok: buýruklaryň üýtgedenini yzyna gaýtaryp bolmaýar",
+  "session.new.git.none": "Git ýok: buýruklaryň üýtgedenleriniň hemmesini yzyna gaýtaryp bolmaýar",
   "session.new.project.search": "Taslamalary gözläň",
   "session.new.workspace.existing": "Bar bolan iş giňişligi",
   "session.new.workspace.local": "Taslamanyň papkasy",

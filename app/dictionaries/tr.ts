@@ -1404,7 +1404,7 @@ export const dict = {
   "corvane.project.new": "Yeni proje",
   "corvane.session.account": "Corvane modelleri için hesap gerekir.",
   "corvane.session.title": "Nereden başlayalım?",
-  "session.new.git.none": "Git yok: komutların değiştirdikleri geri alınamaz",
+  "session.new.git.none": "Git yok: komutların değiştirdiklerinin tümü geri alınamaz",
   "session.new.project.search": "Proje ara",
   "session.new.workspace.existing": "Mevcut çalışma alanı",
   "session.new.workspace.local": "Proje klasörü",
@@ -2067,4 +2067,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Önizleme",
   "toast.session.export.content":
     "Ajanın okuduğu dosyaları ve yollarını da içerir. Başkasına vermeden önce gözden geçirin.",
+  "corvane.error.webPage":
+    "Yanıt yerine bir web sayfası geldi. Ağınız oturum açmanızı istiyor olabilir ya da sağlayıcının adresi yanlıştır.",
+  "session.preview.outdated": "Sayfa değişti. İşiniz bitince yeniden yükleyin.",
 }

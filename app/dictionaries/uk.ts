@@ -1362,7 +1362,7 @@ export const dict = {
   "corvane.project.new": "Новий проєкт",
   "corvane.session.account": "Для моделей Corvane потрібен обліковий запис.",
   "corvane.session.title": "З чого почнемо?",
-  "session.new.git.none": "Без Git: зміни від команд не скасувати",
+  "session.new.git.none": "Без Git: не всі зміни від команд можна скасувати",
   "session.new.project.search": "Пошук проєктів",
   "session.new.workspace.existing": "Наявна робоча область",
   "session.new.workspace.local": "Папка проєкту",
@@ -2044,4 +2044,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.title": "Попередній перегляд",
   "toast.session.export.content":
     "У ньому є й файли, які читав агент, і шляхи до них. Перегляньте його, перш ніж комусь передати.",
+  "corvane.error.webPage":
+    "Замість відповіді надійшла вебсторінка. Можливо, мережа просить увійти або адреса провайдера неправильна.",
+  "session.preview.outdated": "Сторінка змінилася. Перезавантажте її, коли закінчите.",
 }

@@ -763,7 +763,7 @@ export const dict = {
   "corvane.project.new": "نیا پروجیکٹ",
   "corvane.session.account": "Corvane کے ماڈلز کے لیے اکاؤنٹ درکار ہے۔",
   "corvane.session.title": "کہاں سے شروع کریں؟",
-  "session.new.git.none": "Git نہیں ہے: کمانڈز کی تبدیلیاں واپس نہیں ہو سکتیں",
+  "session.new.git.none": "Git نہیں ہے: کمانڈز کی سبھی تبدیلیاں واپس نہیں ہو سکتیں",
   "session.new.project.search": "پروجیکٹس تلاش کریں",
   "session.new.workspace.existing": "پہلے سے موجود کام کی جگہ",
   "session.new.workspace.local": "پروجیکٹ کا فولڈر",

@@ -828,7 +828,7 @@ export const dict = {
   "corvane.project.new": "Yangi loyiha",
   "corvane.session.account": "Corvane modellari uchun hisob kerak.",
   "corvane.session.title": "Nimadan boshlaymiz?",
-  "session.new.git.none": "Git yo'q: buyruqlar o'zgartirganini qaytarib bo'lmaydi",
+  "session.new.git.none": "Git yo'q: buyruqlar o'zgartirganlarining hammasini ham qaytarib bo'lmaydi",
   "session.new.project.search": "Loyihalarni qidirish",
   "session.new.workspace.existing": "Mavjud ish maydoni",
   "session.new.workspace.local": "Loyiha jildi",

@@ -792,7 +792,7 @@ export const dict = {
   "corvane.project.new": "Dự án mới",
   "corvane.session.account": "Các mô hình Corvane cần có tài khoản.",
   "corvane.session.title": "Chúng ta bắt đầu từ đâu?",
-  "session.new.git.none": "Không có Git: không thể hoàn tác những gì lệnh thay đổi",
+  "session.new.git.none": "Không có Git: không phải mọi thay đổi của lệnh đều hoàn tác được",
   "session.new.project.search": "Tìm dự án",
   "session.new.workspace.existing": "Không gian làm việc hiện có",
   "session.new.workspace.local": "Thư mục dự án",

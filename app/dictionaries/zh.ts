@@ -1380,7 +1380,7 @@ export const dict = {
   "corvane.project.new": "新建项目",
   "corvane.session.account": "使用 Corvane 模型需要账户。",
   "corvane.session.title": "我们从哪里开始？",
-  "session.new.git.none": "没有 Git：命令所做的更改无法撤销",
+  "session.new.git.none": "没有 Git：命令所做的更改并非都能撤销",
   "session.new.project.search": "搜索项目",
   "session.new.workspace.existing": "现有工作区",
   "session.new.workspace.local": "项目文件夹",
@@ -2010,4 +2010,6 @@ export const dict = {
   "settings.permissions.tool.preview_open.description": "智能体想向你展示此页面。",
   "settings.permissions.tool.preview_open.title": "预览",
   "toast.session.export.content": "其中还包含智能体读取过的文件及其路径。转交他人之前，请先检查一遍。",
+  "corvane.error.webPage": "收到的是网页而不是回答。您的网络可能要求登录，或者提供商的地址有误。",
+  "session.preview.outdated": "页面已更改。完成后请重新加载。",
 }

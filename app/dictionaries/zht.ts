@@ -1380,7 +1380,7 @@ export const dict = {
   "corvane.project.new": "新增專案",
   "corvane.session.account": "Corvane 模型需要帳戶。",
   "corvane.session.title": "要從哪裡開始？",
-  "session.new.git.none": "沒有 Git：命令所做的變更無法復原",
+  "session.new.git.none": "沒有 Git：命令所做的變更並非都能復原",
   "session.new.project.search": "搜尋專案",
   "session.new.workspace.existing": "現有的工作區",
   "session.new.workspace.local": "專案資料夾",
@@ -2010,4 +2010,6 @@ export const dict = {
   "settings.permissions.tool.preview_open.description": "代理程式想要向你展示此頁面。",
   "settings.permissions.tool.preview_open.title": "預覽",
   "toast.session.export.content": "其中還包含代理程式讀取過的檔案及其路徑。轉交他人之前，請先檢查一遍。",
+  "corvane.error.webPage": "收到的是網頁而不是回覆。您的網路可能要求登入，或提供者的位址有誤。",
+  "session.preview.outdated": "頁面已變更。完成後請重新載入。",
 }

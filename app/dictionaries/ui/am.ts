@@ -251,4 +251,5 @@ export const dict = {
   "ui.toolWords.slow": "በጣም ረጅም ጊዜ ወሰደ",
   "ui.toolWords.status": "ገጹ በስህተት {{status}} መልሷል",
   "ui.toolWords.unread": "ወኪሉ በቅድሚያ ፋይሉን ማንበብ አለበት",
+  "ui.toolWords.noTool": "ወኪሉ እንዲህ ያለ መሣሪያ የለውም",
 }

@@ -291,4 +291,5 @@ export const dict = {
   "ui.toolWords.slow": "استغرق وقتًا أطول من اللازم",
   "ui.toolWords.status": "أجابت الصفحة بالخطأ {{status}}",
   "ui.toolWords.unread": "يجب أن يقرأ الوكيل الملف أولًا",
+  "ui.toolWords.noTool": "ليس لدى الوكيل أداة كهذه",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Çox uzun çəkdi",
   "ui.toolWords.status": "Səhifə {{status}} xətası ilə cavab verdi",
   "ui.toolWords.unread": "Agent əvvəlcə faylı oxumalıdır",
+  "ui.toolWords.noTool": "Agentin belə aləti yoxdur",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Отне твърде много време",
   "ui.toolWords.status": "Страницата отговори с грешка {{status}}",
   "ui.toolWords.unread": "Агентът първо трябва да прочете файла",
+  "ui.toolWords.noTool": "Агентът няма такъв инструмент",
 }

@@ -252,4 +252,5 @@ export const dict = {
   "ui.toolWords.slow": "খুব বেশি সময় লেগেছে",
   "ui.toolWords.status": "পৃষ্ঠাটি ত্রুটি {{status}} দিয়ে উত্তর দিয়েছে",
   "ui.toolWords.unread": "এজেন্টকে আগে ফাইলটি পড়তে হবে",
+  "ui.toolWords.noTool": "এজেন্টের এমন কোনো টুল নেই",
 }

@@ -263,4 +263,5 @@ export const dict = {
   "ui.toolWords.slow": "Demorou demais",
   "ui.toolWords.status": "A página respondeu com o erro {{status}}",
   "ui.toolWords.unread": "O agente precisa ler o arquivo primeiro",
+  "ui.toolWords.noTool": "O agente não tem essa ferramenta",
 }

@@ -263,4 +263,5 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predugo",
   "ui.toolWords.status": "Stranica je odgovorila greškom {{status}}",
   "ui.toolWords.unread": "Agent prvo mora pročitati datoteku",
+  "ui.toolWords.noTool": "Agent nema takav alat",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.slow": "Ha trigat massa",
   "ui.toolWords.status": "La pàgina ha respost amb l'error {{status}}",
   "ui.toolWords.unread": "L'agent ha de llegir primer el fitxer",
+  "ui.toolWords.noTool": "L'agent no té aquesta eina",
 }

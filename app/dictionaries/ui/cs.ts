@@ -273,4 +273,5 @@ export const dict = {
   "ui.toolWords.slow": "Trvalo to příliš dlouho",
   "ui.toolWords.status": "Stránka odpověděla chybou {{status}}",
   "ui.toolWords.unread": "Agent musí soubor nejprve přečíst",
+  "ui.toolWords.noTool": "Agent takový nástroj nemá",
 }

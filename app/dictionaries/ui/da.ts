@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Det tog for lang tid",
   "ui.toolWords.status": "Siden svarede med fejl {{status}}",
   "ui.toolWords.unread": "Agenten skal læse filen først",
+  "ui.toolWords.noTool": "Agenten har ikke et sådant værktøj",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Es hat zu lange gedauert",
   "ui.toolWords.status": "Die Seite hat mit Fehler {{status}} geantwortet",
   "ui.toolWords.unread": "Der Agent muss die Datei zuerst lesen",
+  "ui.toolWords.noTool": "Der Agent hat kein solches Werkzeug",
 }

@@ -251,4 +251,5 @@ export const dict = {
   "ui.toolWords.slow": "މާ ގިނަ ވަގުތު ނެގިއްޖެ",
   "ui.toolWords.status": "ޞަފްޙާއިން ޖަވާބުދިނީ އެރަރ {{status}} އިން",
   "ui.toolWords.unread": "އޭޖެންޓު ފުރަތަމަ ފައިލް ކިޔަންޖެހޭ",
+  "ui.toolWords.noTool": "އޭޖެންޓުގެ އަތުގައި މިފަދަ ޓޫލެއް ނެތް",
 }

@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.slow": "དུས་ཚོད་རིང་དྲགས་ཡི།",
   "ui.toolWords.status": "ཤོག་ལེབ་ཀྱིས་ འཛོལ་བ་ {{status}} གི་ལན་བཏབ་ཡི།",
   "ui.toolWords.unread": "ལས་ཚབ་ཀྱིས་ དང་པ་ཡིག་སྣོད་ལྷག་དགོ།",
+  "ui.toolWords.noTool": "ལས་ཚབ་ལུ་ ལག་ཆས་དེ་བཟུམ་མེད།",
 }

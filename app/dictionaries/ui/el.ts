@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Άργησε πάρα πολύ",
   "ui.toolWords.status": "Η σελίδα απάντησε με σφάλμα {{status}}",
   "ui.toolWords.unread": "Ο πράκτορας πρέπει πρώτα να διαβάσει το αρχείο",
+  "ui.toolWords.noTool": "Ο πράκτορας δεν έχει τέτοιο εργαλείο",
 }

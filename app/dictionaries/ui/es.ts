@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.slow": "Tardó demasiado",
   "ui.toolWords.status": "La página respondió con el error {{status}}",
   "ui.toolWords.unread": "El agente tiene que leer antes el archivo",
+  "ui.toolWords.noTool": "El agente no tiene esa herramienta",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "See võttis liiga kaua aega",
   "ui.toolWords.status": "Leht vastas veaga {{status}}",
   "ui.toolWords.unread": "Agent peab faili enne läbi lugema",
+  "ui.toolWords.noTool": "Agendil ei ole sellist tööriista",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "بیش از حد طول کشید",
   "ui.toolWords.status": "صفحه با خطای {{status}} پاسخ داد",
   "ui.toolWords.unread": "عامل باید اول فایل را بخواند",
+  "ui.toolWords.noTool": "عامل چنین ابزاری ندارد",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Se kesti liian kauan",
   "ui.toolWords.status": "Sivu vastasi virheellä {{status}}",
   "ui.toolWords.unread": "Agentin on ensin luettava tiedosto",
+  "ui.toolWords.noTool": "Agentilla ei ole tällaista työkalua",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Tað tók ov langa tíð",
   "ui.toolWords.status": "Síðan svaraði við feili {{status}}",
   "ui.toolWords.unread": "Agenturin má lesa fíluna fyrst",
+  "ui.toolWords.noTool": "Agenturin hevur einki slíkt amboð",
 }

@@ -266,4 +266,5 @@ export const dict = {
   "ui.toolWords.slow": "Cela a pris trop de temps",
   "ui.toolWords.status": "La page a répondu avec l'erreur {{status}}",
   "ui.toolWords.unread": "L'agent doit d'abord lire le fichier",
+  "ui.toolWords.noTool": "L'agent n'a pas cet outil",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "बहुत ज़्यादा समय लगा",
   "ui.toolWords.status": "पेज ने त्रुटि {{status}} के साथ जवाब दिया",
   "ui.toolWords.unread": "एजेंट को पहले फ़ाइल पढ़नी होगी",
+  "ui.toolWords.noTool": "एजेंट के पास ऐसा कोई टूल नहीं है",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predugo",
   "ui.toolWords.status": "Stranica je odgovorila pogreškom {{status}}",
   "ui.toolWords.unread": "Agent najprije mora pročitati datoteku",
+  "ui.toolWords.noTool": "Agent nema takav alat",
 }

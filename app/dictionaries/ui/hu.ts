@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Túl sokáig tartott",
   "ui.toolWords.status": "Az oldal {{status}} hibával válaszolt",
   "ui.toolWords.unread": "Az ügynöknek előbb el kell olvasnia a fájlt",
+  "ui.toolWords.noTool": "Az ügynöknek nincs ilyen eszköze",
 }

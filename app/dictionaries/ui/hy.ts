@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Չափազանց երկար տևեց",
   "ui.toolWords.status": "Էջը պատասխանեց {{status}} սխալով",
   "ui.toolWords.unread": "Գործակալը նախ պետք է կարդա ֆայլը",
+  "ui.toolWords.noTool": "Գործակալը նման գործիք չունի",
 }

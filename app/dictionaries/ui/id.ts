@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.slow": "Terlalu lama",
   "ui.toolWords.status": "Halaman menjawab dengan kesalahan {{status}}",
   "ui.toolWords.unread": "Agen harus membaca berkas itu dulu",
+  "ui.toolWords.noTool": "Agen tidak punya alat itu",
 }

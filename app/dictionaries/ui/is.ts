@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Það tók of langan tíma",
   "ui.toolWords.status": "Síðan svaraði með villu {{status}}",
   "ui.toolWords.unread": "Fulltrúinn þarf að lesa skrána fyrst",
+  "ui.toolWords.noTool": "Fulltrúinn hefur ekkert slíkt verkfæri",
 }

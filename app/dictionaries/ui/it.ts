@@ -265,4 +265,5 @@ export const dict = {
   "ui.toolWords.slow": "Ha richiesto troppo tempo",
   "ui.toolWords.status": "La pagina ha risposto con l'errore {{status}}",
   "ui.toolWords.unread": "L'agente deve prima leggere il file",
+  "ui.toolWords.noTool": "L'agente non ha questo strumento",
 }

@@ -244,4 +244,5 @@ export const dict = {
   "ui.toolWords.slow": "時間がかかりすぎました",
   "ui.toolWords.status": "ページがエラー{{status}}を返しました",
   "ui.toolWords.unread": "エージェントは先にファイルを読む必要があります",
+  "ui.toolWords.noTool": "エージェントにそのツールはありません",
 }

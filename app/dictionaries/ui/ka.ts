@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "ძალიან დიდხანს გაგრძელდა",
   "ui.toolWords.status": "გვერდმა შეცდომით უპასუხა: {{status}}",
   "ui.toolWords.unread": "აგენტმა ჯერ ფაილი უნდა წაიკითხოს",
+  "ui.toolWords.noTool": "აგენტს ასეთი ხელსაწყო არ აქვს",
 }

@@ -241,4 +241,5 @@ export const dict = {
   "ui.toolWords.slow": "ចំណាយពេលយូរពេក",
   "ui.toolWords.status": "ទំព័របានឆ្លើយដោយកំហុស {{status}}",
   "ui.toolWords.unread": "ភ្នាក់ងារត្រូវអានឯកសារជាមុនសិន",
+  "ui.toolWords.noTool": "ភ្នាក់ងារគ្មានឧបករណ៍បែបនេះទេ",
 }

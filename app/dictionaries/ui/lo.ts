@@ -241,4 +241,5 @@ export const dict = {
   "ui.toolWords.slow": "ໃຊ້ເວລາດົນເກີນໄປ",
   "ui.toolWords.status": "ໜ້ານີ້ຕອບດ້ວຍຂໍ້ຜິດພາດ {{status}}",
   "ui.toolWords.unread": "ຕົວແທນຕ້ອງອ່ານໄຟລ໌ກ່ອນ",
+  "ui.toolWords.noTool": "ຕົວແທນບໍ່ມີເຄື່ອງມືນີ້",
 }

@@ -274,4 +274,5 @@ export const dict = {
   "ui.toolWords.slow": "Truko per ilgai",
   "ui.toolWords.status": "Puslapis atsakė klaida {{status}}",
   "ui.toolWords.unread": "Agentas pirmiausia turi perskaityti failą",
+  "ui.toolWords.noTool": "Agentas neturi tokio įrankio",
 }

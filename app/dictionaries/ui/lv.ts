@@ -263,4 +263,5 @@ export const dict = {
   "ui.toolWords.slow": "Tas aizņēma pārāk daudz laika",
   "ui.toolWords.status": "Lapa atbildēja ar kļūdu {{status}}",
   "ui.toolWords.unread": "Aģentam vispirms jāizlasa fails",
+  "ui.toolWords.noTool": "Aģentam nav šāda rīka",
 }

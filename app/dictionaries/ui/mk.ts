@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Траеше предолго",
   "ui.toolWords.status": "Страницата одговори со грешка {{status}}",
   "ui.toolWords.unread": "Агентот прво мора да ја прочита датотеката",
+  "ui.toolWords.noTool": "Агентот нема таква алатка",
 }

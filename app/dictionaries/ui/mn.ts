@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Хэт удаан боллоо",
   "ui.toolWords.status": "Хуудас {{status}} алдаагаар хариуллаа",
   "ui.toolWords.unread": "Агент эхлээд файлыг унших ёстой",
+  "ui.toolWords.noTool": "Агентад ийм хэрэгсэл байхгүй",
 }

@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.slow": "Terlalu lama",
   "ui.toolWords.status": "Halaman menjawab dengan ralat {{status}}",
   "ui.toolWords.unread": "Ejen perlu membaca fail itu dahulu",
+  "ui.toolWords.noTool": "Ejen tidak mempunyai alat itu",
 }

@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.slow": "အချိန် ကြာလွန်းသည်",
   "ui.toolWords.status": "စာမျက်နှာက အမှား {{status}} ဖြင့် ဖြေခဲ့သည်",
   "ui.toolWords.unread": "အေးဂျင့်သည် ဖိုင်ကို အရင်ဖတ်ရမည်",
+  "ui.toolWords.noTool": "အေးဂျင့်တွင် ထိုကိရိယာ မရှိပါ",
 }

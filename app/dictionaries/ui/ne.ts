@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "धेरै समय लाग्यो",
   "ui.toolWords.status": "पृष्ठले त्रुटि {{status}} सहित जवाफ दियो",
   "ui.toolWords.unread": "एजेन्टले पहिले फाइल पढ्नुपर्छ",
+  "ui.toolWords.noTool": "एजेन्टसँग यस्तो उपकरण छैन",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Het duurde te lang",
   "ui.toolWords.status": "De pagina antwoordde met fout {{status}}",
   "ui.toolWords.unread": "De agent moet het bestand eerst lezen",
+  "ui.toolWords.noTool": "De agent heeft zo'n tool niet",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Det tok for lang tid",
   "ui.toolWords.status": "Siden svarte med feil {{status}}",
   "ui.toolWords.unread": "Agenten må lese filen først",
+  "ui.toolWords.noTool": "Agenten har ikke et slikt verktøy",
 }

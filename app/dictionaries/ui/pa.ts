@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "بہت چر لگ گیا",
   "ui.toolWords.status": "صفحے نے غلطی {{status}} نال جواب دتا",
   "ui.toolWords.unread": "ایجنٹ نوں پہلاں فائل پڑھنی پوے گی",
+  "ui.toolWords.noTool": "ایجنٹ کول ایہو جیہا کوئی ٹول نئیں",
 }

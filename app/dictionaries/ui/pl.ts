@@ -272,4 +272,5 @@ export const dict = {
   "ui.toolWords.slow": "Trwało to zbyt długo",
   "ui.toolWords.status": "Strona odpowiedziała błędem {{status}}",
   "ui.toolWords.unread": "Agent musi najpierw przeczytać plik",
+  "ui.toolWords.noTool": "Agent nie ma takiego narzędzia",
 }

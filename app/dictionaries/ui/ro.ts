@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.slow": "A durat prea mult",
   "ui.toolWords.status": "Pagina a răspuns cu eroarea {{status}}",
   "ui.toolWords.unread": "Agentul trebuie să citească mai întâi fișierul",
+  "ui.toolWords.noTool": "Agentul nu are un astfel de instrument",
 }

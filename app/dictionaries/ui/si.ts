@@ -252,4 +252,5 @@ export const dict = {
   "ui.toolWords.slow": "වැඩි වේලාවක් ගත විය",
   "ui.toolWords.status": "පිටුව දෝෂය {{status}} සමඟ පිළිතුරු දුන්නේය",
   "ui.toolWords.unread": "නියෝජිතයා පළමුව ගොනුව කියවිය යුතුය",
+  "ui.toolWords.noTool": "නියෝජිතයාට එවැනි මෙවලමක් නැත",
 }

@@ -273,4 +273,5 @@ export const dict = {
   "ui.toolWords.slow": "Trvalo to príliš dlho",
   "ui.toolWords.status": "Stránka odpovedala chybou {{status}}",
   "ui.toolWords.unread": "Agent musí súbor najprv prečítať",
+  "ui.toolWords.noTool": "Agent taký nástroj nemá",
 }

@@ -274,4 +274,5 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predolgo",
   "ui.toolWords.status": "Stran je odgovorila z napako {{status}}",
   "ui.toolWords.unread": "Agent mora datoteko najprej prebrati",
+  "ui.toolWords.noTool": "Agent nima takega orodja",
 }

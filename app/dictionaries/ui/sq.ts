@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.slow": "Zgjati tepër",
   "ui.toolWords.status": "Faqja u përgjigj me gabimin {{status}}",
   "ui.toolWords.unread": "Agjenti duhet ta lexojë më parë skedarin",
+  "ui.toolWords.noTool": "Agjenti nuk ka një vegël të tillë",
 }

@@ -263,4 +263,5 @@ export const dict = {
   "ui.toolWords.slow": "Трајало је предуго",
   "ui.toolWords.status": "Страница је одговорила грешком {{status}}",
   "ui.toolWords.unread": "Агент прво мора да прочита датотеку",
+  "ui.toolWords.noTool": "Агент нема такву алатку",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Det tog för lång tid",
   "ui.toolWords.status": "Sidan svarade med fel {{status}}",
   "ui.toolWords.unread": "Agenten måste läsa filen först",
+  "ui.toolWords.noTool": "Agenten har inget sådant verktyg",
 }

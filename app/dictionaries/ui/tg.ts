@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Вақти аз ҳад зиёд гирифт",
   "ui.toolWords.status": "Саҳифа бо хатогии {{status}} ҷавоб дод",
   "ui.toolWords.unread": "Агент бояд аввал файлро хонад",
+  "ui.toolWords.noTool": "Агент чунин абзор надорад",
 }

@@ -241,4 +241,5 @@ export const dict = {
   "ui.toolWords.slow": "ใช้เวลานานเกินไป",
   "ui.toolWords.status": "หน้าเว็บตอบกลับด้วยข้อผิดพลาด {{status}}",
   "ui.toolWords.unread": "เอเจนต์ต้องอ่านไฟล์ก่อน",
+  "ui.toolWords.noTool": "เอเจนต์ไม่มีเครื่องมือนี้",
 }

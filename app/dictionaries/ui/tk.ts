@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.slow": "Aşa uzaga çekdi",
   "ui.toolWords.status": "Sahypa {{status}} ýalňyşlygy bilen jogap berdi",
   "ui.toolWords.unread": "Agent ilki faýly okamaly",
+  "ui.toolWords.noTool": "Agentde beýle gural ýok",
 }

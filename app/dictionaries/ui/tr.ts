@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Çok uzun sürdü",
   "ui.toolWords.status": "Sayfa {{status}} hatasıyla yanıt verdi",
   "ui.toolWords.unread": "Ajanın önce dosyayı okuması gerekiyor",
+  "ui.toolWords.noTool": "Ajanın böyle bir aracı yok",
 }

@@ -272,4 +272,5 @@ export const dict = {
   "ui.toolWords.slow": "Надто довго",
   "ui.toolWords.status": "Сторінка відповіла помилкою {{status}}",
   "ui.toolWords.unread": "Агент має спершу прочитати файл",
+  "ui.toolWords.noTool": "В агента немає такого інструмента",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "بہت زیادہ وقت لگا",
   "ui.toolWords.status": "صفحے نے خرابی {{status}} کے ساتھ جواب دیا",
   "ui.toolWords.unread": "ایجنٹ کو پہلے فائل پڑھنی ہوگی",
+  "ui.toolWords.noTool": "ایجنٹ کے پاس ایسا کوئی ٹول نہیں",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.slow": "Juda uzoq davom etdi",
   "ui.toolWords.status": "Sahifa {{status}} xatosi bilan javob berdi",
   "ui.toolWords.unread": "Agent avval faylni o'qishi kerak",
+  "ui.toolWords.noTool": "Agentda bunday vosita yo'q",
 }

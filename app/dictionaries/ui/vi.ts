@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.slow": "Mất quá nhiều thời gian",
   "ui.toolWords.status": "Trang trả về lỗi {{status}}",
   "ui.toolWords.unread": "Tác nhân phải đọc tệp trước",
+  "ui.toolWords.noTool": "Tác nhân không có công cụ này",
 }

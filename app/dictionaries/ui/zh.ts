@@ -242,4 +242,5 @@ export const dict = {
   "ui.toolWords.slow": "耗时过长",
   "ui.toolWords.status": "页面返回错误 {{status}}",
   "ui.toolWords.unread": "智能体需要先读取该文件",
+  "ui.toolWords.noTool": "智能体没有这个工具",
 }

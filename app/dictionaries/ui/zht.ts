@@ -242,4 +242,5 @@ export const dict = {
   "ui.toolWords.slow": "耗時過長",
   "ui.toolWords.status": "頁面傳回錯誤 {{status}}",
   "ui.toolWords.unread": "代理程式需要先讀取該檔案",
+  "ui.toolWords.noTool": "代理程式沒有這個工具",
 }
