@@ -110,7 +110,10 @@ export const evaluate = (
   rules: PermissionRuleset,
   platform = "",
 ): PermissionRule => {
-  const spelled = (text: string) => (mindsCapitals(permission, platform) ? text : text.toLowerCase())
+  const spelled = (given: string) => {
+    const text = given.normalize("NFC") // names from a Mac may have "й" as two characters
+    return mindsCapitals(permission, platform) ? text : text.toLowerCase()
+  }
   const known = [names].flat().map(spelled)
   const decide = (rules: PermissionRuleset) =>
     rules.findLast(
