@@ -71,6 +71,8 @@ export const storesAtOnce = 100
 export const diffTimeout = 300
 /** Milliseconds that an undo may take to part the agent's lines from others': what is left then stays as it is. */
 export const mergeLimit = 2000
+/** Milliseconds for which a command may wait until the files that the agent knows are kept, in a folder without git. */
+export const keepingLimit = 300
 /** Milliseconds that an undo may look for what commands have changed where no snapshot looks. */
 export const unseenLimit = 1500
 /** So many files of a folder are named by themselves, and more by the folder. */

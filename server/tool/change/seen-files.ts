@@ -45,7 +45,7 @@ export class SeenFiles extends Context.Service<
     /** The conversation no longer speaks of some of its files: of those that aren't there it knows nothing. */
     readonly forgetMissing: (sessionID: SessionID) => Effect.Effect<void>
     readonly recall: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<Recalled>
-    /** What a folder's sessions have read or written in it. */
+    /** What a folder's sessions have read or written in it, the newest first. */
     readonly ofFolder: (directory: string) => Effect.Effect<ReadonlyArray<string>>
     /** The file on the disk, right now. */
     readonly isAsKnown: (sessionID: SessionID, path: string) => Effect.Effect<boolean>
@@ -136,9 +136,10 @@ const layer = Layer.effect(
       recall,
       ofFolder: Effect.fnUntraced(function* (directory) {
         const start = join(realTarget(directory), sep)
-        const rows = yield* db<{ path: string }>`select distinct path from seen_file
+        const rows = yield* db<{ path: string }>`select path from seen_file
           where session_id in (select id from session where directory = ${directory})
-          and hash <> '' and substr(path, 1, length(${start})) = ${start}`.pipe(Effect.orDie)
+          and hash <> '' and substr(path, 1, length(${start})) = ${start}
+          group by path order by max(rowid) desc`.pipe(Effect.orDie)
         return rows.map(({ path }) => path)
       }),
       isAsKnown: Effect.fnUntraced(function* (sessionID, path) {
