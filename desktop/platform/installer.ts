@@ -15,7 +15,7 @@ export interface Installation {
 
 /** Swaps the folders once the application has ended. Goes into a file as text, to run in a process of its own. */
 export const installer = async ({ pid, patience, root, work, command: [program, ...args] }: Installation) => {
-  const { renameSync, rmSync }: typeof Files = process.getBuiltinModule("node:fs")
+  const { existsSync, readdirSync, renameSync, rmSync }: typeof Files = process.getBuiltinModule("node:fs")
   const { spawn }: typeof ChildProcess = process.getBuiltinModule("node:child_process")
   const { setTimeout: sleep }: typeof Timers = process.getBuiltinModule("node:timers/promises")
   const isRunning = () => {
@@ -40,8 +40,15 @@ export const installer = async ({ pid, patience, root, work, command: [program, 
 
   process.stdout.write("waiting\n")
   for (const end = Date.now() + patience; isRunning(); await sleep(50)) if (Date.now() > end) return tidy()
-  if ((await move(root, `${work}/old`)) && !(await move(`${work}/new`, root)) && !(await move(`${work}/old`, root)))
-    return // the only copy of the old version stays where it is
+  const old = `${work}/old`
+  let mayGo = true
+  if (await move(root, old)) {
+    if (await move(`${work}/new`, root)) {
+      // what the user has put beside the program is his
+      for (const name of readdirSync(old))
+        if (!existsSync(`${root}/${name}`) && !(await move(`${old}/${name}`, `${root}/${name}`))) mayGo = false
+    } else if (!(await move(old, root))) return // the only copy of the old version stays where it is
+  }
   spawn(program, args, { cwd: root, detached: true, stdio: "ignore", windowsHide: true }).unref()
-  tidy()
+  if (mayGo) tidy()
 }

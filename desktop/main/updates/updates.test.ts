@@ -136,9 +136,13 @@ test("a newer version downloads, waits for our end, takes our place and starts",
   expect(fake.shown[0]!.message).toContain("1.10.0")
   await expect.poll(() => fake.ended).toBe("quit")
   expect([server.pause.mock.calls.length, installed()]).toEqual([1, "1.9.0"])
+  const own = join(folder, "programs/Мой Corvane/мой проект")
+  mkdirSync(own)
+  writeFileSync(join(own, "глава.txt"), "Жили-были")
   application.kill()
   await expect.poll(() => existsSync(started) && readFileSync(started, "utf8")).toBe("1.10.0")
   await expect.poll(() => readdirSync(join(folder, "programs"))).toEqual(["Мой Corvane"])
+  expect(readFileSync(join(own, "глава.txt"), "utf8")).toBe("Жили-были")
 })
 
 test("a downloaded version outlasts a restart, and needs no network to be installed; a damaged one isn't", async () => {
