@@ -116,6 +116,16 @@ const layer = Layer.effect(
       Effect.orElseSucceed(() => false),
     )
 
+    /** Tasks that are given in one answer are worked on side by side. */
+    const hasSiblings = Effect.fnUntraced(
+      function* ({ parentID }: Info) {
+        const answer = parentID && (yield* sessions.findMessage(parentID, ({ role }) => role === "assistant"))
+        const tasks = answer ? answer.parts.filter((part) => part.type === "tool" && part.tool === "task") : []
+        return tasks.length > 1
+      },
+      Effect.orElseSucceed(() => false),
+    )
+
     return SessionReminders.of({
       apply: Effect.fn("SessionReminders.apply")(function* ({ messages, agent, session }) {
         const index = messages.findLastIndex(({ info }) => info.role === "user")
@@ -148,7 +158,8 @@ const layer = Layer.effect(
         const earlier = begins ? untoldFolder(messages, directory) : undefined
         if (earlier !== undefined) yield* tell(moved_folder(earlier, directory), { movedFolder: true })
         const isToldOfOthers = target.parts.some((part) => marksOf(part).sharedFolder)
-        if (begins && !isToldOfOthers && (yield* isShared(session))) yield* tell(shared_folder, { sharedFolder: true })
+        if (begins && !isToldOfOthers && ((yield* hasSiblings(session)) || (yield* isShared(session))))
+          yield* tell(shared_folder, { sharedFolder: true })
         const steps = yield* openSteps(messages, session)
         const parts = [...target.parts, ...added, ...(steps === undefined ? [] : [reminderOf(steps)])]
         return messages.with(index, { info: target.info, parts })

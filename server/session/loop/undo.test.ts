@@ -156,7 +156,7 @@ test("what sub-agents have changed side by side is told while they still run", a
   }
   const { prompt, events, messages, client, sessionID } = await agent.open({
     directory,
-    answer: ({ messages }) => plans[messages[1].content]?.shift(),
+    answer: ({ messages }) => plans[messages[1].content[0].text]?.shift(),
   })
   const turn = prompt("go", { steps: [share("first"), share("second")] }, say("Done"))
   const own = () => events("session.diff").findLast((event) => event.sessionID === sessionID && event.diff.length)

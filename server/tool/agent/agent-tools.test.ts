@@ -23,7 +23,10 @@ const text = (request: unknown) => JSON.stringify(request)
 const toolsOf = (request: any): string[] => request.tools.map((tool: any) => tool.function.name)
 const task = (prompt: string, more: object = {}) => ({ description: prompt, prompt, subagent_type: "general", ...more })
 /** Answers the sub-agents by the prompts that began their sessions. */
-const byPrompt = (scripts: Record<string, Answer[]>) => (request: any) => scripts[request.messages[1].content]?.shift()
+const byPrompt = (scripts: Record<string, Answer[]>) => (request: any) => {
+  const [{ content }] = request.messages.slice(1)
+  return scripts[typeof content === "string" ? content : content[0].text]?.shift()
+}
 const childOf = async ({ calls }: Opened, index = 0, id?: SessionID) =>
   until(async () => ((await calls(id))[index]!.state as any).metadata.sessionId as SessionID)
 const colour = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] }
@@ -101,6 +104,8 @@ test("two tasks run side by side, and a child's permission request can be answer
   )
   for (const { id } of asked) await client.permission.reply({ requestID: id, reply: "once" })
   await turn
+  // one that throws its own changes away would take the other's along
+  expect(text(requests[1].messages)).toContain("Another agent is at work in this folder")
   const [first, second] = (await calls()).map(({ state }) => state as any)
   expect([taskResult(first.output), taskFailureCause(second.error)]).toEqual(["First result", "No credit"])
   expect((await client.session.get({ sessionID: first.metadata.sessionId })).data.title).toBe("one (@general subagent)")
