@@ -118,9 +118,8 @@ journey(
     await expect(row(page, "local")).toContainText("Подключён") // again, by the prompt before
     await expect(section(page, "LSP")).toContainText("checkerПодключён")
     await add(page, "later", later.url)
-    await expect(page.getByText("Сервер сохранён")).toBeVisible()
+    await expect(row(page, "later")).toContainText("Подключён") // the turn is still at work
     held.resolve()
-    await expect(row(page, "later")).toContainText("Подключён")
     await expect(page.getByText("Додумал")).toBeAttached()
     await page.setViewportSize({ width: 600, height: 1100 })
     await shoot(page, "integrations-narrow")

@@ -84,7 +84,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
   }
   const actHere = (failure: Failure, work: WorkHere) => act((server) => orTell(failure, server, work))
 
-  /** A folder takes a new entry when it is opened anew, and that waits for its running turn. */
+  /** Another computer's server may be an older one, which takes a new entry only when its running turn has ended. */
   const waitForStatus = async (server: ServerContext, name: string) => {
     for (const pause of NEW_SERVER_PAUSES_MS) {
       if (pause) await new Promise((resolve) => setTimeout(resolve, pause))
