@@ -38,7 +38,6 @@ test.for([
   ["edit", "Документы/a.txt", "документы/*", "win32", "deny"],
   ["edit", "SRC/Защита/a", "src/защита/*", "darwin", "deny"],
   ["edit", "Документы/a.txt", "документы/*", "linux", "ask"],
-  ["read", "мой отчёт/a".normalize("NFD"), "мой отчёт/*", "linux", "deny"],
   ["bash", "DEL a.txt", "del *", "win32", "deny"],
   ["bash", "DEL a.txt", "del *", "darwin", "ask"],
   ["skill", "Write", "write", "win32", "ask"],

@@ -110,10 +110,7 @@ export const evaluate = (
   rules: PermissionRuleset,
   platform = "",
 ): PermissionRule => {
-  const spelled = (given: string) => {
-    const text = given.normalize("NFC") // names from a Mac may have "й" as two characters
-    return mindsCapitals(permission, platform) ? text : text.toLowerCase()
-  }
+  const spelled = (text: string) => (mindsCapitals(permission, platform) ? text : text.toLowerCase())
   const known = [names].flat().map(spelled)
   const decide = (rules: PermissionRuleset) =>
     rules.findLast(
