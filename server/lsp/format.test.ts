@@ -106,6 +106,15 @@ test("one that hangs ends with all that it started, and the edit stays", async (
   expect(place.read("a.x")).toBe("text")
 })
 
+test("a stop while a formatter works: the agent knows that its edit was applied", async () => {
+  const place = await open({ slow: shell("touch begun; exec sleep 60") })
+  const turn = place.create("a.x", "text")
+  await until(() => existsSync(join(place.directory, "begun")))
+  await place.client.session.abort({ sessionID: place.sessionID })
+  await turn
+  expect((await place.calls())[0]!.state).toMatchObject({ output: "Edit applied successfully at line 1." })
+})
+
 test("what the user saves while a formatter runs is not written over", async () => {
   const place = await open({
     slow: shell("if [ -e begun ]; then exit; fi; touch begun; while [ ! -e saved ]; do sleep 0.05; done"),

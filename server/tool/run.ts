@@ -11,6 +11,7 @@ import { fastHash } from "../runtime/hash.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
+import { aborted } from "../runtime/system/aborted.ts"
 import { Permission, PermissionRejectedError, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
@@ -186,9 +187,4 @@ export const toolRunNode = makeGlobalNode({
 
 /** A stopped call may still answer with what it has. */
 const stopAfter = (abort: AbortSignal) =>
-  Effect.callback<void>((resume) => {
-    const stop = () => resume(Effect.void)
-    if (abort.aborted) return stop()
-    abort.addEventListener("abort", stop, { once: true })
-    return Effect.sync(() => abort.removeEventListener("abort", stop))
-  }).pipe(Effect.andThen(Effect.sleep(settings.lastWords)), Effect.andThen(Effect.interrupt))
+  aborted(abort).pipe(Effect.andThen(Effect.sleep(settings.lastWords)), Effect.andThen(Effect.interrupt))

@@ -12,6 +12,7 @@ import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { aborted } from "../../runtime/system/aborted.ts"
 import { pathMeant, realTarget } from "../../runtime/system/path.ts"
 import { nameOf } from "../file-access.ts"
 import { settings } from "../settings.ts"
@@ -139,6 +140,8 @@ const attempt = <A>(run: () => A | Promise<A>) =>
 /** Who changes files, and how the changes are shown. */
 export interface Editor<E> {
   readonly sessionID: SessionID
+  /** Fires when the call is stopped: what is written by then is told, and waits for no formatter. */
+  readonly abort?: AbortSignal
   /** The project's. Without it, as when a drive has been unplugged, nothing is written in its place. */
   readonly directory: string
   /** The file's name in questions and answers. */
@@ -160,7 +163,7 @@ export const makeChangeFiles = Effect.gen(function* () {
    * before all is planned and the user has agreed, and nothing that has changed meanwhile is written over.
    */
   return <E>(
-    { sessionID, directory, nameOf, show, ask }: Editor<E>,
+    { sessionID, abort, directory, nameOf, show, ask }: Editor<E>,
     paths: ReadonlyArray<string>,
     plan: (read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
   ) => {
@@ -346,7 +349,7 @@ export const makeChangeFiles = Effect.gen(function* () {
           yield* tell(movePath, before.get(movePath) ? "change" : "add")
         }),
       )
-      yield* Effect.ensuring(formatted, told)
+      yield* Effect.ensuring(abort ? Effect.raceFirst(formatted, aborted(abort)) : formatted, told)
       yield* written
 
       // a formatter may have had a word
@@ -395,6 +398,7 @@ export const editorOf = Effect.fnUntraced(function* (
   const agree = yield* context.files.change(paths)
   const editor: Editor<Effect.Error<ReturnType<typeof agree>>> = {
     sessionID: context.sessionID,
+    abort: context.abort,
     directory: instance.directory,
     nameOf: (path) => nameOf(instance, path),
     show: (path, before, after) => {
