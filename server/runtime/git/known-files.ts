@@ -33,13 +33,15 @@ export const makeKeepKnown = () => {
     const keep = Effect.fnUntraced(function* (file: string) {
       const signature = signatureOf(join(store.worktree, file))
       const last = kept.get(file)
-      const isKnown = last?.signature === signature
+      const isKnown = last?.signature === signature && store.isHeld(last.state)
       if (!isKnown && !before?.has(file) && performance.now() > end) return
       const state = isKnown ? last.state : yield* store.keepFile(file)
       kept.set(file, { signature, state })
       states.set(file, state)
     })
-    yield* Effect.forEach(new Set([...(before?.keys() ?? []), ...inside]), keep, { concurrency: 8, discard: true })
+    const files = new Set([...(before?.keys() ?? []), ...inside])
+    // one that can't be read stays out
+    yield* Effect.forEach(files, (file) => Effect.ignore(keep(file)), { concurrency: 8, discard: true })
     return states
   })
 }

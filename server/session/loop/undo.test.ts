@@ -971,6 +971,15 @@ test("without git, what commands do to files that the agent knows goes back and 
   expect(copyOf(directory)).toEqual({ ...before, "new.txt": after["new.txt"] })
   await client.session.unrevert({ sessionID })
   expect(copyOf(directory)).toEqual(after)
+
+  // with a folder's last session goes what was kept for it
+  await prompt("look", bash("true"), say("Done"))
+  await client.session.delete({ sessionID })
+  const next = await agent.open({ directory })
+  await next.prompt("look", call("read", { filePath: join(directory, "заказы.csv") }), say("Tea"))
+  const { parentID } = await next.prompt("away with it", bash("rm заказы.csv"), say("Done"))
+  await client.session.revert({ sessionID: next.sessionID, messageID: parentID })
+  expect(read(directory, "заказы.csv")).toContain("чай")
 })
 
 test.each([
