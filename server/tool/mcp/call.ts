@@ -104,7 +104,7 @@ const layer = Layer.effect(
       const { request, args } = yield* Effect.promise((signal) => requestFor(tool, given, signal))
       yield* context.ask(request)
       const isOrder = server === studioMcpName && studioGenerationTools.has(def.name)
-      const harmless = def.annotations?.readOnlyHint === true
+      const harmless = !isOrder && def.annotations?.readOnlyHint === true
       /** For whoever ends the call in the meantime: it has left, and nobody knows what it has done. */
       const mark = (isOpen: boolean) =>
         harmless ? Effect.void : context.metadata({ metadata: { [isOrder ? "isOpenOrder" : "isUnanswered"]: isOpen } })
