@@ -15,8 +15,15 @@ export interface FileChange {
   readonly type: typeof FILE_CHANGE_CREATED | typeof FILE_CHANGE_CHANGED | typeof FILE_CHANGE_DELETED
 }
 
+let asleep = 0
 /** Milliseconds since the epoch, with fractions: an answer can come within the same one. */
-export const now = () => performance.timeOrigin + performance.now()
+export const now = (): number => {
+  const time = () => performance.timeOrigin + performance.now() + asleep
+  // while the computer sleeps this clock may stand still, and files are dated by the other one
+  const behind = Date.now() - time()
+  if (behind > 1000) asleep += behind
+  return time()
+}
 
 /** One text for each file: servers spell addresses their own way, and resolve links. */
 export const keyOf = (path: string): string => {
