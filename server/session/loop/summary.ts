@@ -22,8 +22,8 @@ export class SessionSummary extends Context.Service<
       readonly messages: ReadonlyArray<WithParts>
     }) => Effect.Effect<ReadonlyArray<FileDiff>>
     /**
-     * Each answer whose changes aren't stored yet, or never were because its server died, is followed by what its sub-agents
-     * have done.
+     * Each answer whose changes aren't stored yet, or never were because its server died or its folder was renamed, is
+     * followed by what its sub-agents have done.
      */
     readonly withTasks: (
       messages: ReadonlyArray<WithParts>,
@@ -95,7 +95,8 @@ const layer = Layer.effect(
       function* ({ info, parts }, until) {
         if (info.role === "user" || patchesOf(parts).length) return []
         const hasDied = info.error?.name === "MessageAbortedError" && info.error.data.server === "died"
-        if (info.time.completed !== undefined && !hasDied) return []
+        const hasMissed = parts.some((part) => part.type === "step-finish" && part.unseen)
+        if (info.time.completed !== undefined && !hasDied && !hasMissed) return []
         const found = yield* Effect.forEach(parts.flatMap(taskOf), ({ sessionID, parentID, start }) =>
           sessions.get(sessionID).pipe(
             Effect.filterOrFail((session) => session.parentID === parentID), // a fork's answer names those of its source

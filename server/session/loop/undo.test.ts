@@ -216,13 +216,21 @@ test("what a turn had changed when its server died is listed later, and an undo 
   expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
 })
 
-test("what sub-agents had changed when the server died goes back with their turn, and is listed later", async () => {
+test.each([
+  [
+    "the server died",
+    "update message set data = json_remove(data, '$.summary', '$.finish', '$.time.completed') where session_id = ?",
+  ],
+  [
+    "the turn's last snapshot failed",
+    "update part set data = json_set(data, '$.unseen', json('true')) where data ->> '$.type' = 'step-finish' and session_id = ?",
+  ],
+])("what sub-agents had changed when %s goes back with their turn, and is listed", async (_, change) => {
   const { client, directory, sessionID, prompt } = await agent.open(repository())
   const task = call("task", { description: "x", prompt: "x", subagent_type: "general" })
   const { parentID: messageID } = await prompt("go", task, bash("echo 1 > one.txt"), say("Done"), say("Done"))
   const database = new DatabaseSync(globSync(join(agent.home, "**/kestrune*.db"))[0]!)
-  const end = "'$.summary', '$.finish', '$.time.completed'"
-  database.prepare(`update message set data = json_remove(data, ${end}) where session_id = ?`).run(sessionID)
+  database.prepare(change).run(sessionID)
   database.prepare("delete from part where session_id = ? and data ->> '$.type' = 'patch'").run(sessionID)
   database.close()
   const isThere = () => existsSync(join(directory, "one.txt"))
