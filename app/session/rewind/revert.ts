@@ -249,7 +249,8 @@ export const createRevert = ({
     } catch (error) {
       batch(() => {
         roll(before)
-        if (statusOf(error) === undefined) return // who knows: the prompt may stand nowhere else
+        // who knows what has become of it: the prompt may stand nowhere else
+        if (next && statusOf(error) === undefined) return void (replaces && followups.endEdit(sessionID))
         returnNotes(partsOf(before?.messageID), target, notes, sdk().directory)
         if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
         target.set(typed, promptLength(typed))

@@ -156,10 +156,10 @@ const only = (entries: Taken["staged"], isWanted: (name: string) => boolean) =>
 const stored = Effect.fnUntraced(function* (store: SnapshotStore, entries: Taken["staged"]) {
   const idOf = ([entry]: ReadonlyArray<string>) => entry?.split(" ")[1]
   const ids = Object.values(entries).flatMap((sides) => idOf(sides) ?? [])
-  if (!ids.length) return {}
+  if (!ids.length) return entries
   const listed = yield* store.run(["cat-file", "--batch-check"], { place: store.project, stdin: `${ids.join("\n")}\n` })
   const held = new Set(listed.split("\n").flatMap((line) => (line.includes(" blob ") ? [line.split(" ")[0]!] : [])))
-  return only(entries, (name) => held.has(idOf(entries[name]!) ?? ""))
+  return only(entries, (name) => !entries[name]!.length || held.has(idOf(entries[name]!)!))
 })
 
 /** Nothing where the index has nothing to do with it. */
@@ -189,7 +189,7 @@ const plan = Effect.fnUntraced(function* (
   // 1. What goes: the staging of what nobody has changed since, and of what the turns have changed themselves
   const isMoved = new Set(moves.map(({ file }) => file))
   const staged = cached.filter((name) => own.has(name) && !kept.includes(name))
-  const changed = new Set(cached.length ? items(yield* run(["diff", "--no-renames", "--name-only", "-z"])) : [])
+  const changed = new Set(staged.length ? items(yield* run(["diff", "--no-renames", "--name-only", "-z"])) : [])
   const further = yield* stagedByTurns(store, now ? [] : staged.filter((name) => changed.has(name)), input)
   const going = [...staged.filter((name) => !changed.has(name) && isMoved.has(name)), ...further]
   const isOwn = now !== undefined && now.kind !== "rebase" && isWithin(runs, now.time)
@@ -304,10 +304,11 @@ const change = Effect.fnUntraced(function* (store: SnapshotStore, steps: Steps) 
   const run = runIn(store)
   if (reset === "all") yield* run(["reset", "--quiet"])
   else if (reset.length) yield* run(["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul"], reset)
-  const lines = Object.entries({ ...conflicts, ...entries }).flatMap(([name, sides]) => {
-    const id = sides[0]!.split(" ")[1]!
-    return [`0 ${"0".repeat(id.length)}\t${name}`, ...sides.map((side) => `${side}\t${name}`)]
-  })
+  const none = "0".repeat((yield* Effect.promise(store.format)) === "sha256" ? 64 : 40)
+  const lines = Object.entries({ ...conflicts, ...entries }).flatMap(([name, sides]) => [
+    `0 ${none}\t${name}`,
+    ...sides.map((side) => `${side}\t${name}`),
+  ])
   if (lines.length) yield* run(["update-index", "-z", "--index-info"], lines)
   if (stage.length) yield* run(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], stage)
   if (!merge) return

@@ -391,6 +391,7 @@ test(
       "git stash push --quiet --include-untracked",
       "git stash pop --quiet",
       "echo agent >> agent.txt; git add agent.txt",
+      "echo more >> agent.txt",
       "echo agent >> theirs.txt",
     ]
     for (let round = 0; round < rounds; round++) {
@@ -422,8 +423,11 @@ test(
       for (let count = 1 + random(4); count > 0; count--) {
         const target = random(turns.length + 1)
         log.push(target < turns.length ? `undo ${target}` : "redo")
-        await (target < turns.length ? undo(turns[target]!) : redo())
+        const record = target < turns.length ? await undo(turns[target]!) : void (await redo())
         expectSound()
+        // all is undone: the next commit has nothing of the agent's
+        if (target === 0 && !record?.kept?.length && run("show", "HEAD:agent.txt") === undefined)
+          expect(run("ls-files", "agent.txt"), log.join(" | ")).toBe("")
       }
       writeFiles(directory, { "hours.txt": "9 to 5\n" })
       log.push(random(2) ? "add all" : "add one")
