@@ -75,11 +75,11 @@ const layer = Layer.effect(
       })
       const filtered = Effect.gen(function* () {
         const text = yield* Effect.promise(() => readFile(file))
-        const { exitCode, stdout } = yield* processes.run(child, {
+        const { exitCode, stdout, stdoutTruncated } = yield* processes.run(child, {
           stdin: text,
           maxOutputBytes: settings.largestFormatted,
         })
-        if (exitCode === 0 && stdout.length && !sameBytes(stdout, text))
+        if (exitCode === 0 && stdout.length && !stdoutTruncated && !sameBytes(stdout, text))
           yield* Effect.tryPromise(() => writeUserFile(file, stdout, () => stays(file, text))).pipe(
             Effect.catch(({ cause }) => Effect.logWarning("not formatted", { file, cause: errorMessage(cause) })),
           )

@@ -95,7 +95,11 @@ const builtIn: ReadonlyArray<Formatter> = [
   {
     name: "biome",
     extensions: extensionsOf(...scripts, "json", "jsonc", "css", "graphql"),
-    enabled: chosen("biome", "@biomejs/biome", ["biome.json", "biome.jsonc"], "format", "--stdin-file-path=$FILE"),
+    enabled: async (context) => {
+      const files = ["biome.json", "biome.jsonc"]
+      const found = await chosen("biome", "@biomejs/biome", files, "format", "--write", "$FILE")(context)
+      return found && { ...found, writesFile: true } // what version 1 prints has "!" for "⚠", and other signs lost
+    },
   },
   {
     name: "oxfmt",

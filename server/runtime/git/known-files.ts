@@ -25,13 +25,14 @@ export const makeKeepKnown = () => {
         directory: store.directory,
         message: `The folder does not exist: ${store.directory}`,
       })
-    const small = paths.filter((path) => (lookUp(path)?.size ?? 0) <= largestSnapshotFile)
-    const names = small.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
+    const names = paths.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const inside = names.filter((name) => !name.startsWith("../") && !isAbsolute(name))
     const states = new Map<string, FileState>()
     const end = performance.now() + keepingLimit
     const keep = Effect.fnUntraced(function* (file: string) {
-      const signature = signatureOf(join(store.worktree, file))
+      const path = join(store.worktree, file)
+      if ((lookUp(path)?.size ?? 0) > largestSnapshotFile) return // it may have grown since the last look
+      const signature = signatureOf(path)
       const last = kept.get(file)
       const isKnown = last?.signature === signature && store.isHeld(last.state)
       if (!isKnown && !before?.has(file) && performance.now() > end) return

@@ -26,6 +26,7 @@ import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { fastHash } from "../../runtime/hash.ts"
+import { largestSnapshotFile } from "../../runtime/settings.ts"
 
 const agent = await startAgent()
 const made: Array<() => void> = []
@@ -979,6 +980,14 @@ test("without git, what commands do to files that the agent knows goes back and 
   expect(copyOf(directory)).toEqual({ ...before, "new.txt": after["new.txt"] })
   await client.session.unrevert({ sessionID })
   expect(copyOf(directory)).toEqual(after)
+
+  // nobody keeps each state of a log that has grown
+  await prompt("log", call("write", { filePath: join(directory, "a.log"), content: "begin\n" }), say("Done"))
+  const grow = "head -c 9000000 /dev/urandom >> a.log"
+  await prompt("fill it", { steps: ["", " ", "  "].flatMap((end) => bash(grow + end).steps!) }, say("Done"))
+  await prompt("look", bash("true"), say("Done"))
+  const stored = globSync(join(agent.home, "**/snapshot", `${fastHash(directory)}-plain`, "**/*"))
+  expect(Math.max(...stored.map((path) => statSync(path).size))).toBeLessThan(largestSnapshotFile)
 
   // with a folder's last session goes what was kept for it
   await prompt("look", bash("true"), say("Done"))
