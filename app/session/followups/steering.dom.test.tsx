@@ -76,6 +76,30 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toMatchObject([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
+it("doesn't ask again for an undo once a new prompt has been sent: that would be taken back, too", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("First way."))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  let asked = 0
+  server.intercept = (_, operation) => {
+    if (operation !== "session.revert") return undefined
+    if (asked++) return Response.json(info)
+    talk.user(text("Another way."))
+    const { info: message, parts } = talk.messages.at(-1)!
+    server.publish({ type: "message.updated", properties: { info: message } } as never, info.directory)
+    for (const part of parts)
+      server.publish({ type: "message.part.updated", properties: { part } } as never, info.directory)
+    throw new TypeError("Failed to fetch")
+  }
+  const { command } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  command.trigger("session.undo")
+  await see("Another way.")
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(asked).toBe(1)
+})
+
 it("leaves the words that stand behind /undo in the field, with the file that they name", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

@@ -36,16 +36,18 @@ import { returnNotes } from "./returned-notes.ts"
 
 /**
  * Asks again when the answer is lost, as with a server that starts anew: it may have done it all the same. Done twice it is
- * the same.
+ * the same, unless there is a new prompt meanwhile: that would be taken back, too.
  */
-const untilAnswered = async <T>(ask: () => Promise<T>): Promise<T> => {
+const untilAnswered = async <T>(ask: () => Promise<T>, newest: () => string | undefined): Promise<T> => {
+  const last = newest()
   for (const pause of UNDO_AGAIN_MS) {
     try {
       return await ask()
     } catch (error) {
       if (statusOf(error) !== undefined) throw error
+      await new Promise((resolve) => setTimeout(resolve, pause))
+      if (newest() !== last) throw error
     }
-    await new Promise((resolve) => setTimeout(resolve, pause))
   }
   return ask()
 }
@@ -187,12 +189,14 @@ export const createRevert = ({
   /** Without a message everything is back. */
   const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
     const { api } = sdk()
+    const { data } = sync()
+    const newest = () => data.message[sessionID]?.findLast(({ role }) => role === "user")?.id
     if (messageID) {
       const input = { sessionID, messageID, ...(keep.length > 0 && { keep }) }
-      return void (await untilAnswered(() => api.session.revert.stage(input)))
+      return void (await untilAnswered(() => api.session.revert.stage(input), newest))
     }
     const hadPackages = sync().session.get(sessionID)?.revert?.packages
-    const files = await untilAnswered(() => api.session.redo({ sessionID }))
+    const files = await untilAnswered(() => api.session.redo({ sessionID }), newest)
     if (files.length) tellKept(files)
     // who has installed since has those of the undo
     if (hadPackages) showToast({ title: t("session.revertDock.packages"), persistent: true })
