@@ -146,7 +146,8 @@ export class BrowserView implements View {
     this.#place()
   }
   isVisible = () => this.#visible
-  hasEntries = async () => (await this.page.run("globalThis.corvaneEntered", "isolated")) === true
+  hasEntries = async () =>
+    this.#question !== undefined || (await this.page.run("globalThis.corvaneEntered", "isolated")) === true
   async capture(as: PictureType) {
     await this.#placing
     const size = this.#sizes

@@ -150,6 +150,19 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await button("Обновить").click()
   await expect(button("Новая")).toBeVisible()
   await liesOverViewport()
+  const asks = `<meta charset=utf-8><script>document.title = prompt("Кто ты?")</script>`
+  writeFileSync(join(app.project, "index.html"), asks)
+  const answer = page.getByRole("alertdialog").locator("input")
+  await answer.pressSequentially("Ма")
+  writeFileSync(join(app.project, "index.html"), `${asks}.`)
+  await page.waitForTimeout(4000) // by then it would have loaded anew
+  await answer.pressSequentially("ша")
+  await answer.press("Enter")
+  await expect(button("Маша")).toBeVisible()
+  await expect(preview).toContainText("Страница изменилась.")
+  await button("Обновить").click()
+  await page.getByRole("alertdialog").getByRole("button", { name: "OK" }).click()
+  await liesOverViewport()
   await openFile(page, "README")
   await expect(panelTab(page, "README.md")).toBeVisible() // a file that comes later would take the preview's place
   await expect(view).toHaveCount(0)

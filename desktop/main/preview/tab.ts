@@ -396,7 +396,7 @@ export class PreviewTab {
     ).unref()
   }
 
-  #hasEntries = async () => this.#shown.status === "ready" && (await inTime(this.#view?.hasEntries())) === true
+  #hasEntries = async () => (await inTime(this.#view?.hasEntries())) === true
 
   /** Its files have changed. What the user has entered in it would be lost: then he reloads it himself. */
   async #renew() {
