@@ -98,7 +98,7 @@ const builtIn: ReadonlyArray<Formatter> = [
     enabled: async (context) => {
       const files = ["biome.json", "biome.jsonc"]
       const found = await chosen("biome", "@biomejs/biome", files, "format", "--write", "$FILE")(context)
-      return found && { ...found, writesFile: true } // what version 1 prints has "!" for "⚠", and other signs lost
+      return found && { ...found, writesFile: true } // what versions up to 2.0 print has "!" for "⚠", and other signs lost
     },
   },
   {

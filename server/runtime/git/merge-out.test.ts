@@ -24,3 +24,12 @@ test("a program that saves a whole file with its own line ends and a mark meets 
   expect(merged("a\nb\n", "a\nb\nc\n", "a\r\nb\r\n")).toBe("a\r\nb\r\nc\r\n")
   expect(merged("a\nb\n", "a\r\nb!\r\n", "a\nB\n")).toBe(undefined)
 })
+
+test("in a text with line ends of both kinds each line keeps its own, whichever gets the more", () => {
+  const rest = "b\r\nc\r\nd\ne\n"
+  expect(merged(`A\r\n${rest}`, `a\r\n${rest}`, `A\r\n${rest}f\ng\nh\n`)).toBe(`a\r\n${rest}f\ng\nh\n`)
+  // lines with other ends that somebody adds make no other file of it
+  expect(merged("A\r\nb\r\nc\r\n", "a\r\nb\r\nc\r\n", "A\r\nb\r\nc\r\nd\ne\nf\ng\n")).toBe(
+    "a\r\nb\r\nc\r\nd\ne\nf\ng\n",
+  )
+})
