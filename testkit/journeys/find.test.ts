@@ -213,6 +213,6 @@ journey("a folder of another server is found by typing and in the tree", async (
   const listed = async () => (await far.client().project.list()).data!.map(({ worktree }) => worktree)
   await expect
     .poll(async () => (await listed()).filter((path) => path.startsWith(projects)).sort())
-    .toEqual([poster, join(projects, "эскиз 7"), last, join(projects, "пекарня")].sort())
+    .toEqual([poster!, join(projects, "эскиз 7"), last, join(projects, "пекарня")].sort())
   expect(existsSync(ran)).toBe(false)
 })
