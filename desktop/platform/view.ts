@@ -30,8 +30,6 @@ const pressing = ["mousePressed", "mouseReleased", "keyDown", "rawKeyDown"]
 const command = 2 | 4 // Ctrl or Cmd
 const isReloadKey = ({ type, code, modifiers = 0 }: Protocol.Input.DispatchKeyEventRequest) =>
   type === "rawKeyDown" && (code === "F5" || (code === "KeyR" && (modifiers & command) !== 0))
-const isPrintKey = ({ type, code, modifiers = 0 }: Protocol.Input.DispatchKeyEventRequest) =>
-  type === "rawKeyDown" && code === "KeyP" && (modifiers & command) !== 0
 
 /** In inches. The page's own style may want another one. */
 const a4 = { paperWidth: 8.27, paperHeight: 11.69 }
@@ -211,7 +209,6 @@ export class BrowserView implements View {
   async #input(input: Input) {
     if ("params" in input && "type" in input.params && pressing.includes(input.params.type))
       this.#pressed = performance.now()
-    if (input.method === "Input.dispatchKeyEvent" && isPrintKey(input.params)) return this.#print()
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if (input.method === "drag") return this.#dropFiles(input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)

@@ -142,6 +142,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       code: event.code,
       windowsVirtualKeyCode: event.keyCode,
       modifiers: held(event),
+      autoRepeat: event.repeat,
       ...(text !== undefined && event.type === "keydown" && { text }),
       // on macOS these come from a menu, which the view's browser doesn't show
       ...(event.type === "keydown" && command && letter in edits && { commands: [edits[letter]!] }),
