@@ -239,6 +239,23 @@ test("an entry that is corrected while a turn is at work counts at once, but the
   await until(async () => !(await place.status()).used)
 })
 
+test("a server that the user removes is gone at once, also for a turn at work", async () => {
+  const { entry } = await remoteStub({ tools: [{ name: "pay" }] })
+  const place = await open({})
+  await place.client.global.config.update({ config: { mcp: { till: entry } } })
+  await until(async () => (await place.status()).till?.status === "connected")
+  const work = Promise.withResolvers<void>()
+  const turn = place.prompt("go", { steps: [{ pause: work.promise }, { call: "till_pay", input: {} }] }, say("done"))
+  await until(() => place.requests[0])
+  expect(offered(place)).toContain("till_pay")
+  await place.client.mcp.remove({ name: "till" })
+  expect(await place.status()).toEqual({})
+  work.resolve()
+  await turn
+  expect(offered(place)).not.toContain("till_pay")
+  expect((await states(place)).map(({ status }) => status)).toEqual(["error"])
+})
+
 test("a server that was restarted is connected anew, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })

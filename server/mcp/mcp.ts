@@ -101,6 +101,8 @@ export class MCP extends Context.Service<
     readonly removeAuth: (name: string) => SigningIn<void>
     /** The same in every directory, for a server that may not be configured any more. */
     readonly forget: (name: string) => Effect.Effect<void>
+    /** For one that the user takes out of the configuration: in no directory a turn at work goes on with it. */
+    readonly keepNoLonger: (name: string) => Effect.Effect<void>
   }
 >()("@kestrune/MCP") {}
 
@@ -112,6 +114,8 @@ const layer = Layer.effect(
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
     const switches = makeSwitches()
+    /** By the user: what goes with a file that changes stays for the turn. */
+    const removed = new Set<string>()
 
     interface State {
       readonly servers: McpServers
@@ -124,7 +128,7 @@ const layer = Layer.effect(
       const { mcp = {} } = yield* Effect.orDie(config.get())
       const isInUse = (name: string) => servers.connections.some((connection) => connection.name === name)
       for (const name of taken.keys())
-        if (!Object.hasOwn(mcp, name) && !isInUse(name)) {
+        if (!Object.hasOwn(mcp, name) && (removed.has(name) || !isInUse(name))) {
           taken.delete(name)
           void servers.remove(name)
         }
@@ -275,6 +279,7 @@ const layer = Layer.effect(
       ),
       // a server that doesn't answer must not hold up who signs out
       forget: Effect.fn("MCP.forget")((name) => Effect.asVoid(Effect.promise(() => signIns.remove(name)))),
+      keepNoLonger: (name) => Effect.sync(() => void removed.add(name)),
     })
   }),
 )

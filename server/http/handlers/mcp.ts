@@ -25,8 +25,10 @@ export const mcpHandlers = {
   }),
   "mcp.remove": Effect.fn("McpHttpApi.remove")(function* ({ name }) {
     const mcp = yield* MCP
-    if (yield* (yield* Config).removeMcp(name)) yield* disposeAll
-    else yield* mcp.remove(name)
+    if (yield* (yield* Config).removeMcp(name)) {
+      yield* mcp.keepNoLonger(name)
+      yield* disposeAll
+    } else yield* mcp.remove(name)
     yield* mcp.forget(name)
     return true as const
   }),
