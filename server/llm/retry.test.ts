@@ -10,6 +10,7 @@ const api = (message: string, data: Partial<ApiError["data"]> = {}): ApiError =>
 })
 const offline = api("Cannot connect to API: getaddrinfo ENOTFOUND api.example.com", { isRetryable: true })
 const portal = api("Cannot connect to API: Hostname/IP does not match certificate's altnames: …", { isRetryable: true })
+const refused = api("connect ECONNREFUSED 127.0.0.1:8080", { isRetryable: true })
 const limit = JSON.stringify({ error: "BriskUsageLimitError", metadata: { workspace: "wrk_1", limitName: "Weekly" } })
 
 test.for([
@@ -29,6 +30,8 @@ test.for([
     "The model's service can't be reached: check your connection and the provider's address",
     "corvane-custom-mine",
   ],
+  [refused, refused.data.message],
+  [refused, "The model's service can't be reached: check your connection", "pelk"],
 ] as const)("%j is repeated with %j", ([error, message, provider = "p"]) => {
   expect(retryable(error, provider)?.message).toBe(message)
 })
