@@ -274,6 +274,23 @@ test("a server that was restarted is connected anew, and the call isn't repeated
   await expect.poll(place.status).toMatchObject({ bank: { status: "failed", attempts: 1 } })
 })
 
+test("a call goes over a new connection where the old one has ended before it left", async () => {
+  const { revivalInterval } = settings
+  onTestFinished(() => void Object.assign(settings, { revivalInterval }))
+  const stub = await remoteStub({ tools: [{ name: "pay" }] })
+  const place = await open({ bank: stub.entry }, { permission: { bank_pay: "ask" } })
+  await place.prompt("first", say("done"))
+  stub.forgetSessions()
+  Object.assign(settings, { revivalInterval: 0 })
+  const turn = place.prompt("go", call("bank_pay", {}), say("done"))
+  const asked = await until(() => place.events("permission.asked")[0])
+  Object.assign(settings, { revivalInterval })
+  await expect.poll(place.status).toEqual({ bank: closed })
+  await place.client.permission.reply({ requestID: asked.id, reply: "once" })
+  await turn
+  expect([await states(place), stub.calls()]).toMatchObject([[{ status: "completed" }], [{ name: "pay" }]])
+})
+
 test("a server that comes up later than its project is found by a later round, which doesn't wait for it", async () => {
   const { revivalInterval } = settings
   onTestFinished(() => void Object.assign(settings, { revivalInterval }))

@@ -91,13 +91,20 @@ const layer = Layer.effect(
       })
     })
 
+    /** A server may have ended the connection since its tools were offered: overnight, or while the user was asked. */
+    const connected = Effect.fnUntraced(function* (tool: McpToolEntry) {
+      if (tool.client.transport) return tool
+      const isSame = ({ server, def }: McpToolEntry) => server === tool.server && def.name === tool.def.name
+      return Object.values(yield* mcp.tools()).find(isSame) ?? tool
+    })
+
     const request = Effect.fnUntraced(function* (
       tool: McpToolEntry,
       said: McpArguments,
       context: ToolContext,
       onChange?: OnChange,
     ) {
-      const { server, def, client, timeout } = tool
+      const { server, def } = tool
       const given = server === studioMcpName ? yield* withChosenModel(def.name, said, context) : said
       // the user agrees to what he pays for, and reads it afterwards
       if (given !== said && onChange) yield* onChange(given)
@@ -109,10 +116,13 @@ const layer = Layer.effect(
       const mark = (isOpen: boolean) =>
         harmless ? Effect.void : context.metadata({ metadata: { [isOrder ? "isOpenOrder" : "isUnanswered"]: isOpen } })
       yield* mark(true)
-      return yield* Effect.tryPromise({
-        try: (signal) => convertTool(def, client, timeout).execute(args, signal),
-        catch: (error) => (error instanceof UnansweredError ? error : toolError(error)),
-      }).pipe(
+      return yield* connected(tool).pipe(
+        Effect.flatMap(({ client, timeout }) =>
+          Effect.tryPromise({
+            try: (signal) => convertTool(def, client, timeout).execute(args, signal),
+            catch: (error) => (error instanceof UnansweredError ? error : toolError(error)),
+          }),
+        ),
         Effect.tap(() => mark(false)),
         Effect.tapError((error) => mark(error instanceof UnansweredError)),
         Effect.catchTag("UnansweredError", ({ message }) =>
