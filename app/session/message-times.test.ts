@@ -11,10 +11,10 @@ test("a message of an earlier day says which", () => {
 test("a window that stays open overnight knows that its messages are yesterday's", () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const evening = Date.now()
+  const evening = new Date().setHours(21, 30)
   const tell = () => messageTimes("de", today())(evening)
-  const then = tell()
+  expect(tell()).toBe("21:30")
   vi.setSystemTime(evening + 24 * 60 * 60 * 1000) // in the morning a timer that is due fires once
   vi.runOnlyPendingTimers()
-  expect(tell()).toMatch(new RegExp(`, ${then}$`))
+  expect(tell()).toMatch(/ .*, 21:30$/)
 })

@@ -107,7 +107,7 @@ const list = (entries: Iterable<readonly [string, string]>) =>
 
 export const configurationReference = `## Where it lies, and what holds over what
 
-Later ones win. Records are merged key by key, lists of plug-ins and instructions add up, and of rules the last that fits counts.
+Later ones win. Records are merged key by key (but an MCP server at another address takes the place of one of the same name), lists of plug-ins and instructions add up, and of rules the last that fits counts.
 
 1. For all projects: \`kestrune.json\` or \`kestrune.jsonc\` in \`~/.config/corvane\` (\`$XDG_CONFIG_HOME/corvane\`), also on macOS and Windows.
 2. \`kestrune.json\` or \`kestrune.jsonc\` in each folder from the repository's root down to the project's.
