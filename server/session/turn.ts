@@ -56,6 +56,8 @@ export interface Turn {
   /** The message that holds the calls. */
   readonly assistantMessageID: MessageID
   readonly agent: Agent
+  /** Takes in what the user has saved since: a rule also holds for the next call of a turn at work. */
+  readonly renew?: Effect.Effect<void>
   /** The agent's rules as they are by now: the user may change them while a call waits. */
   readonly rules?: Effect.Effect<PermissionRuleset>
   readonly model: ProviderModel

@@ -91,6 +91,7 @@ const layer = Layer.effect(
         ...rules,
         ...(session.permission ?? []),
       ])
+      yield* turn.renew ?? Effect.void
       const rules = yield* ruleset
       const ask: AskForFiles = (request) =>
         permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset })

@@ -325,7 +325,7 @@ test("structured output is checked, asked for again, and ends the turn", async (
   expect(requests).toHaveLength(5)
 })
 
-test("what the user saves acts from the next prompt on, also while another session works", async () => {
+test("what the user saves acts from the next prompt or call on, also while another session works", async () => {
   const held = Promise.withResolvers<void>()
   const waits = (request: unknown) => text(request).includes("wait here") && { steps: [{ pause: held.promise }] }
   const session = await open({ answer: (request) => waits(request) || undefined })
@@ -354,6 +354,15 @@ test("what the user saves acts from the next prompt on, also while another sessi
   held.resolve()
   await work
   await until(() => events("server.instance.disposed").length === 2)
+
+  const thinking = Promise.withResolvers<void>()
+  const turn = prompt("go", { steps: [{ pause: thinking.promise }, ...bash("echo fifth").steps!] }, say("Done"))
+  const asked = requests.length
+  await until(() => requests.length > asked)
+  save({ bash: { "*": "allow", "echo fifth": "deny" } })
+  thinking.resolve()
+  await turn
+  expect(await lastState()).toMatchObject({ status: "error" })
 
   const { provider, ...document } = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
   writeFiles(directory, { "kestrune.json": text({ ...document, provider: { ...provider, mine: provider.local } }) })
