@@ -223,7 +223,7 @@ export const dict = {
   "provider.custom.description.prefix": "OpenAI gabat gelýän üpjün edijini sazlaň. Serediň ",
   "provider.custom.description.link": "üpjün ediji konfigurasiýa resminamalary",
   "provider.custom.description.suffix": ".",
-  "provider.custom.error.baseURL.format": "Http: // ýa-da https: // bilen başlamaly",
+  "provider.custom.error.baseURL.format": "http:// ýa-da https:// bilen başlamaly",
   "model.tag.free": "Mugt",
   "model.tag.latest": "Iň täze",
   "model.provider.anthropic": "Anthropic",
