@@ -7,6 +7,7 @@ import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
+import { Project, projectNode } from "../runtime/project/project.ts"
 import { contains } from "../runtime/system/path.ts"
 import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 import { makeRunner } from "./runner.ts"
@@ -40,7 +41,8 @@ interface Entry {
 
 interface Others {
   readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
-  readonly workingIn: (directory: string) => ReadonlyArray<SessionID>
+  /** Where each of them works. */
+  readonly places: ReadonlyMap<SessionID, InstanceContext>
 }
 
 /** At most one run of the agent loop, or one command of the user's own, in each session. */
@@ -53,8 +55,6 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
-    /** The same for all that goes on in a folder, or in one inside. */
-    readonly cancelIn: (folder: string) => Effect.Effect<void>
     /** Whether work that is interrupted now ends with Corvane, and not because somebody has stopped it. */
     readonly isClosing: () => boolean
     /** The sessions at work in the current instance. */
@@ -89,10 +89,13 @@ const layer = Layer.effect(
     const statuses = yield* SessionStatus
     const jobs = yield* BackgroundJobs
     const { isEnding } = yield* InstanceStore
+    const projects = yield* Project
     // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
     // must not start a second run.
     const entries = new Map<SessionID, Entry>()
     const others: Others[] = []
+    const othersIn = (folder: string) =>
+      others.flatMap(({ places }) => [...places].flatMap(([id, { directory }]) => (directory === folder ? id : [])))
     const left = new Map<Promise<unknown>, string>()
     const leave = (sessionID: string, end: Promise<unknown>) => {
       const forget = () => left.delete(end)
@@ -167,25 +170,33 @@ const layer = Layer.effect(
       yield* ended(sessionID)
     })
 
+    // a turn would go on where the folder was, and an undo know nothing of that
+    projects.beforeMove((folder) =>
+      Effect.suspend(() => {
+        const own = [...entries].flatMap(([id, { runner, place }]) =>
+          runner.state === "Idle" ? [] : ([[id, place.instance]] as const),
+        )
+        const inside = [...own, ...others.flatMap(({ places }) => [...places])].flatMap(([id, instance]) =>
+          instance && contains(folder, instance.directory)
+            ? Effect.provideService(cancel(id), CurrentInstance, instance)
+            : [],
+        )
+        // a command that tidies up for long must not keep the folder closed
+        return Effect.timeoutOption(Effect.all(inside, { concurrency: "unbounded" }), settings.longestEnd)
+      }),
+    )
+
     return SessionRunState.of({
       assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
         const state = entries.get(sessionID)?.runner.state ?? "Idle"
         if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
       }),
       cancel,
-      cancelIn: (folder) =>
-        Effect.suspend(() => {
-          const inside = [...entries].flatMap(([sessionID, { runner, place }]) =>
-            runner.state !== "Idle" && place.instance && contains(folder, place.instance.directory) ? sessionID : [],
-          )
-          const all = [...inside, ...others.flatMap(({ workingIn }) => workingIn(folder))]
-          return Effect.forEach(all, cancel, { concurrency: "unbounded", discard: true })
-        }),
       isClosing: isEnding,
       working: Effect.gen(function* () {
         const { directory } = yield* requireInstance
         const own = Object.keys(yield* statuses.list()) as SessionID[]
-        return [...own, ...others.flatMap(({ workingIn }) => workingIn(directory))]
+        return [...own, ...othersIn(directory)]
       }),
       workingInCheckout: Effect.gen(function* () {
         const { directory, worktree } = yield* requireInstance
@@ -194,7 +205,7 @@ const layer = Layer.effect(
         const own = [...entries].flatMap(([sessionID, { runner, place }]) =>
           runner.state !== "Idle" && isHere(place.instance) ? sessionID : [],
         )
-        return [...own, ...others.flatMap(({ workingIn }) => workingIn(directory))]
+        return [...own, ...othersIn(directory)]
       }),
       include: (more) => void others.push(more),
       leave,
@@ -217,5 +228,5 @@ const layer = Layer.effect(
 export const sessionRunStateNode = makeGlobalNode({
   service: SessionRunState,
   implementation: layer,
-  dependencies: [sessionStatusNode, backgroundJobsNode, instanceStoreNode],
+  dependencies: [sessionStatusNode, backgroundJobsNode, instanceStoreNode, projectNode],
 })

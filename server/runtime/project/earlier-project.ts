@@ -105,30 +105,41 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
     yield* db`delete from permission where project_id = ${directory}`
   })
 
+  const knownAs = (id: string, worktree: string, { directory, previous }: ResolvedProject) =>
+    db<ProjectRow>`select * from project where id <> ${globalProjectID} and (
+      ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
+      or id in (select project_id from project_directory where directory = ${directory}))`
+
+  /** Whether this is the folder that the project had. A fresh clone, or one that was known beside it, isn't. */
+  const isMoved = (old: ProjectRow, worktree: string, { directory, previous }: ResolvedProject) =>
+    old.worktree !== worktree && old.id === previous && !fromRow(old).sandboxes.includes(directory)
+      ? Effect.map(files.isDir(old.worktree), (isThere) => !isThere)
+      : Effect.succeed(false)
+
+  /** Where the checkout lay until now, when it has been moved or renamed since. */
+  const formerPlace = Effect.fnUntraced(function* (id: string, worktree: string, found: ResolvedProject) {
+    for (const old of yield* knownAs(id, worktree, found)) if (yield* isMoved(old, worktree, found)) return old.worktree
+  })
+
   /**
    * Brings all of it together under the checkout's identifier. At every opening: the file that names the identifier is
    * one for all checkouts, and the first of them writes it.
    */
   const gather = Effect.fnUntraced(function* (id: string, worktree: string, found: ResolvedProject) {
     const { directory, previous } = found
-    const known = yield* db<ProjectRow>`select * from project where id <> ${globalProjectID} and (
-      ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
-      or id in (select project_id from project_directory where directory = ${directory}))`
+    const known = yield* knownAs(id, worktree, found)
     const others = known.map((old) => old.id).filter((old) => old !== id)
     // a clone is named after its place alone: there may have been another one
     if (id.startsWith(clonePrefix) && previous !== id) yield* db`delete from permission where project_id = ${id}`
 
     for (const old of known) {
-      const isElsewhere = old.worktree !== worktree
-      const isGone = isElsewhere && !(yield* files.isDir(old.worktree))
-      // a fresh clone, or one that was known beside it, isn't the folder that has gone
-      const isMoved = isGone && old.id === previous && !fromRow(old).sandboxes.includes(directory)
-      if (isMoved) yield* followFolder(old.id, old.worktree, worktree)
-      if (old.id === id && isElsewhere && !(yield* storeAt(old.worktree))) {
+      const hasMoved = yield* isMoved(old, worktree, found)
+      if (hasMoved) yield* followFolder(old.id, old.worktree, worktree)
+      if (old.id === id && old.worktree !== worktree && !(yield* storeAt(old.worktree))) {
         yield* db`update project set worktree = ${worktree} where id = ${id}`
         yield* removeSandbox(id, worktree)
       }
-      if (old.id !== id && (isMoved || old.worktree === worktree)) yield* changeIdentifier(old, id, previous)
+      if (old.id !== id && (hasMoved || old.worktree === worktree)) yield* changeIdentifier(old, id, previous)
     }
 
     // what other projects still have of these folders
@@ -140,5 +151,5 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
     yield* takeAnswers(id, found)
     for (const other of others) yield* removeSandbox(other, directory)
   })
-  return { gather, moveFolder }
+  return { formerPlace, gather, moveFolder }
 })

@@ -39,6 +39,11 @@ export class Project extends Context.Service<
     readonly get: (projectID: string) => Effect.Effect<Info | undefined>
     /** Hands on what was kept for a folder that is gone. False where it is still there, or the new one isn't. */
     readonly move: (input: { from: string; to: string }) => Effect.Effect<boolean>
+    /**
+     * Has this done with the old place before what was kept for a folder goes to its new one, however that was found:
+     * who still works there would write down more for it.
+     */
+    readonly beforeMove: (leave: (from: string) => Effect.Effect<void>) => void
     readonly initGit: (input: { directory: string; project: Info }) => Effect.Effect<Info, ProjectError>
     /** What isn't given stays, within the icon too. */
     readonly update: (input: {
@@ -118,6 +123,8 @@ export const projectNode = makeGlobalNode({
       }
 
       const earlier = yield* earlierProjects({ addSandbox, removeSandbox })
+      const leavers: Array<(from: string) => Effect.Effect<void>> = []
+      const leave = (from: string) => Effect.forEach(leavers, (leave) => leave(from), { discard: true })
 
       /** Two clones are two projects, though their remote is one: only what shares the object store is a worktree. */
       const identify = Effect.fnUntraced(function* (id: string, store: string) {
@@ -131,6 +138,8 @@ export const projectNode = makeGlobalNode({
         const id = yield* identify(found.id, store)
         const worktree = basename(store) === ".git" ? dirname(store) : sandbox
         const before = yield* get(id)
+        const from = yield* earlier.formerPlace(id, worktree, found)
+        if (from !== undefined) yield* leave(from)
         yield* transaction(Effect.andThen(insert({ id, worktree, vcs: "git" }), earlier.gather(id, worktree, found)))
         if (previous !== id) yield* resolver.commit({ store, id })
         yield* directories.create({ projectID: id, directory: sandbox })
@@ -181,6 +190,7 @@ export const projectNode = makeGlobalNode({
         ),
         move: Effect.fn("Project.move")(function* ({ from, to }) {
           if (from === to || (yield* files.isDir(from)) || !(yield* files.isDir(to))) return false
+          yield* leave(from)
           // a repository says itself what it was
           yield* fromDirectory(to)
           yield* Effect.orDie(transaction(earlier.moveFolder(from, to)))
@@ -188,6 +198,7 @@ export const projectNode = makeGlobalNode({
           GlobalBus.emit("event", { directory: "global", payload })
           return true
         }),
+        beforeMove: (leave) => void leavers.push(leave),
         initGit: Effect.fn("Project.initGit")(
           function* ({ directory, project }) {
             if (project.vcs && project.id !== globalProjectID) return project

@@ -5,6 +5,7 @@ import { makeKeyedDrainRunner } from "../../runtime/keyed-drain.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { AfterAnswer, requireInstance } from "../../runtime/project/instance.ts"
+import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { gone } from "../projectors.ts"
 import { SessionBusyError, SessionRunState, sessionRunStateNode } from "../run-state.ts"
@@ -55,12 +56,8 @@ const make = Effect.gen(function* () {
         : firstGeneration.assertNotBusy(sessionID),
     )
 
-  /** Where each of them works. */
-  const places = new Map<SessionID, string>()
-  firstGeneration.include({
-    cancel: interrupt,
-    workingIn: (directory) => [...places].flatMap(([id, place]) => (place === directory ? [id] : [])),
-  })
+  const places = new Map<SessionID, InstanceContext>()
+  firstGeneration.include({ cancel: interrupt, places })
 
   return {
     /** Has the work done after what the session is doing, and doesn't wait for it. */
@@ -76,7 +73,7 @@ const make = Effect.gen(function* () {
     /** When the server ends, its instances go without waiting: the work is stopped then, and can still store how far it came. */
     withinInstance: Effect.fnUntraced(function* <A, E, R>(sessionID: SessionID, work: Effect.Effect<A, E, R>) {
       const scope = yield* scopes.get
-      places.set(sessionID, (yield* requireInstance).directory)
+      places.set(sessionID, yield* requireInstance)
       return yield* Effect.acquireUseRelease(Effect.forkIn(work, scope), Fiber.join, (fiber) =>
         Effect.ensuring(
           Fiber.interrupt(fiber),
