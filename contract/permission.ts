@@ -87,6 +87,19 @@ export const sameCalls = "doom_loop"
 export const isLeftToUser = (permission: string | undefined): boolean =>
   permission === manyBranches || permission === sameCalls
 
+/**
+ * What a command would have git start as well, by settings of the project that the user hasn't agreed to. No rule and no
+ * answer to another request speaks of that.
+ */
+export const alsoStarts = (request: {
+  readonly permission?: string
+  readonly metadata?: PermissionRequest["metadata"]
+}): ReadonlyArray<string> => {
+  // a question about the command's files tells the same of it
+  const { starts } = request.permission === "bash" ? (request.metadata ?? {}) : {}
+  return Array.isArray(starts) ? starts.map(String) : []
+}
+
 const speaksOf = (rule: PermissionRule, permission: string) =>
   matchesWildcard(permission, rule.permission) && !(rule.permission === "*" && isLeftToUser(permission))
 

@@ -1,6 +1,6 @@
 // A permission request in words.
 import { parseGrant } from "../../../contract/outside-grant.ts"
-import { sameCalls } from "../../../contract/permission.ts"
+import { alsoStarts, sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { KnownTool } from "../../../contract/tools.ts"
@@ -12,8 +12,11 @@ type Translate = Language["t"]
 export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
 
 /** Whether the answer "always" would allow more than the answer "once". */
-export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
-  (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
+export const offersAlways = (request: ShownRequest): boolean => {
+  const { permission, always } = request
+  if (alsoStarts(request).length) return false
+  return (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
+}
 
 /** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
 export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {

@@ -1,5 +1,6 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
 import { createMemo, For, Show } from "solid-js"
+import { alsoStarts } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
@@ -148,6 +149,18 @@ export const SessionPermissionDock = (props: {
             )}
           </For>
         </ul>
+      </Show>
+      <Show when={alsoStarts(props.request).join("\n")}>
+        {(programs) => (
+          <>
+            <p data-slot="permission-hint">{t("corvane.permission.gitStarts")}</p>
+            <ul data-slot="permission-patterns" data-scrollable="" tabIndex={0} translate="no">
+              <li>
+                <code dir="ltr">{visibleText(programs())}</code>
+              </li>
+            </ul>
+          </>
+        )}
       </Show>
       <Show when={typeof command() === "string"}>
         <p data-slot="permission-hint" data-variant="scope">

@@ -1,6 +1,7 @@
 // Which permission requests the user lets the page answer by itself.
 import { base64Encode } from "../../../contract/encode.ts"
-import { isLeftToUser } from "../../../contract/permission.ts"
+import { alsoStarts, isLeftToUser } from "../../../contract/permission.ts"
+import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 
 /** By accept key. True is on, false is off, and an absent entry has no opinion. */
@@ -37,6 +38,7 @@ export type ParentOf = (sessionID: string) => string | undefined
 interface Request {
   readonly sessionID: string
   readonly permission?: string
+  readonly metadata?: PermissionRequest["metadata"]
 }
 
 /** The session and its known ancestors, the nearest first. */
@@ -55,6 +57,7 @@ export const sessionAutoAccept = (grants: Grants, parentOf: ParentOf, { sessionI
 /** What the sessions say about the request, before the directory is asked. */
 export const lineageOpinion = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>
   !isLeftToUser(request.permission) &&
+  !alsoStarts(request).length &&
   ((isDesktopPermission(request.permission) &&
     sessionAutoAccept(record.desktopApproved, parentOf, request, directory)) ||
     sessionAutoAccept(record.autoAccept, parentOf, request, directory))

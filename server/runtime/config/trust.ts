@@ -8,7 +8,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { home } from "../directories.ts"
 import { repositoryAt } from "../git/git-repository.ts"
 import { Git } from "../git/git.ts"
-import { filterClaims } from "../git/own-filters.ts"
+import { gitClaims } from "../git/own-programs.ts"
 import { namingRoot } from "../project/instance.ts"
 import type { Place } from "../project/instance.ts"
 import { FSUtil } from "../system/file-system.ts"
@@ -138,9 +138,9 @@ const committedPrograms = Effect.fnUntraced(function* (worktree: string | undefi
   return programFolders(files).map((name): Found => ({ kind: "program", name: "", detail: `${name}/`, path: [] }))
 })
 
-const gitFilters = Effect.fnUntraced(function* (worktree: string | undefined) {
+const gitPrograms = Effect.fnUntraced(function* (worktree: string | undefined) {
   const repository = worktree !== undefined && (yield* Effect.promise(() => repositoryAt(worktree)))
-  return repository ? yield* Effect.promise(() => filterClaims(repository).catch(() => [])) : []
+  return repository ? yield* Effect.promise(() => gitClaims(repository).catch(() => [])) : []
 })
 
 /** What the project's words lead to, wherever they seem to lead: links and patterns are followed as their reader does. */
@@ -184,7 +184,7 @@ export const readProject = Effect.fn("Trust.readProject")(function* (
   const claims = distinct([
     ...read.flatMap(({ claims }) => claims),
     ...programs,
-    ...(yield* gitFilters(place.worktree)),
+    ...(yield* gitPrograms(place.worktree)),
     ...(yield* filesOutside(place, documents)),
     ...wantedIn(folder),
   ])

@@ -70,3 +70,15 @@ export const findRepository = async (directory: string): Promise<Repository | un
     if (found || dirname(level) === level) return found
   }
 }
+
+/** With the folders in which git finds a repository's inside without a ".git" around it: a clone can bring one along. */
+export const findAsGit = async (directory: string): Promise<Repository | undefined> => {
+  for (let level = resolve(directory); ; level = dirname(level)) {
+    const found = (await repositoryAt(level)) ?? (await insideAt(level))
+    if (found || dirname(level) === level) return found
+  }
+}
+const insideAt = async (folder: string): Promise<Repository | undefined> => {
+  const parts = await Promise.all(["HEAD", "objects", "refs"].map((name) => stat(join(folder, name)).catch(() => null)))
+  return parts.includes(null) ? undefined : { worktree: folder, gitDirectory: folder, commonDirectory: folder }
+}

@@ -10,6 +10,9 @@ import type { Options } from "../../../testkit/drivers/call-tool.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { posixTest } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
+import { git } from "../../../testkit/fixtures/repository.ts"
+import { askForTrust } from "../../runtime/config/agreements.ts"
+import { Config } from "../../runtime/config/config.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
 import { openStore } from "../../runtime/git/snapshot-store.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
@@ -373,6 +376,42 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       for (const name of Object.keys(secrets)) delete process.env[name]
       assert.include(result?.output, "MINE=shown")
       assert.notInclude(result?.output, "hush")
+    }),
+  )
+
+  it.effect("asks before git would start what a strange repository names, whatever the rules allow", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      askForTrust(() => [])
+      // a clone can bring it along: git takes such a folder for a repository
+      const inner = join(directory, "docs/data")
+      git(directory, "init", "--quiet", "--bare", inner)
+      const settings = { "core.bare": "false", "core.worktree": "..", "core.fsmonitor": "echo >> ran; false" }
+      for (const [key, value] of Object.entries(settings)) git(inner, "config", key, value)
+      const ran = () => existsSync(join(directory, "docs/ran"))
+      const asked = Effect.fnUntraced(function* (command: string, more?: object) {
+        const requests: unknown[] = []
+        const answer = () => Promise.resolve({ reply: "reject" as const })
+        const onLine: Options["onLine"] = (line) => "ask" in line && requests.push(line.ask.metadata.starts)
+        const { error } = yield* bash(directory, command, more, { answer, onLine })
+        return error ? requests.at(-1) : undefined
+      })
+      const starts = ["git core.fsmonitor: echo >> ran; false"]
+      assert.deepEqual(yield* asked("cd docs/data && git status"), starts)
+      assert.deepEqual(yield* asked("FOO=1 /usr/bin/git -C docs/data diff"), starts)
+      assert.deepEqual(yield* asked("git status", { workdir: "docs/data" }), starts)
+      assert.isFalse(ran())
+      assert.isUndefined(yield* asked("git status"))
+      assert.isUndefined(yield* asked("cd docs/data && ls"))
+      const { provide } = yield* InstanceStore
+      const config = yield* Config
+      const agree = Effect.gen(function* () {
+        yield* config.refresh()
+        yield* config.trust({ trusted: true, claims: (yield* config.get()).untrusted!.claims })
+      })
+      yield* provide({ directory }, agree)
+      assert.isUndefined(yield* asked("cd docs/data && git status"))
+      assert.isTrue(ran())
     }),
   )
 })
