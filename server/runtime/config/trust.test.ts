@@ -239,7 +239,7 @@ test("what a repository's own settings have git start waits for the user's word,
   expect(details((await read(clone, clone)).untrusted?.claims)).toContain("git-lfs filter-process")
 })
 
-test("an archive whose repository lacks objects doesn't have Corvane fetch them by a program of its own", async () => {
+test("Corvane neither fetches what an archive's repository lacks by a program of that, nor runs its hooks", async () => {
   const archive = folder()
   git(archive, "init", "--quiet")
   writeFiles(archive, { a: "one" })
@@ -261,8 +261,16 @@ test("an archive whose repository lacks objects doesn't have Corvane fetch them 
   const diff = Effect.flatMap(Git, (git) => git.diff({ repository, path: archive, options: ["diff"] }))
   const failed = await Effect.runPromise(Effect.flip(diff).pipe(Effect.provide(compile(gitNode))))
   expect(failed.message).toContain("transport 'ssh' not allowed")
+  for (const hook of ["post-checkout", "post-index-change"])
+    writeFileSync(join(gitDirectory, "hooks", hook), `#!/bin/sh\necho >> '${archive}/ran'`, { mode: 0o755 })
+  git(archive, "rm", "--quiet", "--cached", "a")
+  git(archive, "-c", "core.hooksPath=/dev/null", "commit", "--quiet", "--message=two")
+  rmSync(join(archive, "ran"), { force: true })
+  const add = Effect.flatMap(Git, (git) => git.createWorktree({ repository, directory: `${archive}-linked` }))
+  await Effect.runPromise(add.pipe(Effect.provide(compile(gitNode))))
   expect(existsSync(join(archive, "ran"))).toBe(false)
-  expect(details((await read(archive, archive)).untrusted?.claims)).toEqual(["echo >> ran; false"])
+  const shown = [".git/hooks/post-index-change", "echo >> ran; false"]
+  expect(details((await read(archive, archive)).untrusted?.claims)).toEqual(shown)
 })
 
 test("what is read of files outside is asked about by their real paths, whatever leads there", async () => {

@@ -161,12 +161,14 @@ export const withoutStrangePrograms = async (directory: string): Promise<Record<
   const isAgreed = await hasAgreed({ directory: repository.worktree, worktree: repository.worktree })
   const strange = [...programs].filter((one) => !isAgreed(claimOf(one))).map(([key]) => key)
   if (!strange.length) return {}
-  const settings = strange
-    .filter((key) => key.startsWith("filter."))
-    .flatMap((filter) => [
+  const filters = strange.filter((key) => key.startsWith("filter."))
+  const settings = [
+    ["core.hooksPath", "/dev/null"] as const,
+    ...filters.flatMap((filter) => [
       ...["clean", "smudge", "process"].map((kind) => [`${filter}.${kind}`, ""] as const),
       [`${filter}.required`, "false"] as const,
-    ])
+    ]),
+  ]
   const first = Number(process.env.GIT_CONFIG_COUNT) || 0 // the user's own
   return Object.fromEntries([
     ["GIT_ALLOW_PROTOCOL", ""], // nothing that is missing is fetched, by whichever program
