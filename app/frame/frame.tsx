@@ -21,6 +21,7 @@ import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { setSecondToast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
 import { useDeletedSessions } from "./deleted-sessions.ts"
@@ -53,6 +54,7 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
   const navigation = createCorvaneNavigation(DialogHomeCommandPalette)
   untrack(() => props.place).navigation = navigation
   useDeletedSessions()
+  const dialogs = useDialog()
   const sidebar = createSidebarModel()
   const location = useLocation()
   const inStudio = () => navigation.studio.mode() === "studio"
@@ -122,7 +124,7 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
             </Suspense>
           </Show>
           <CorvaneOnboardingTour />
-          <ToastRegion v2 />
+          <ToastRegion v2 overDialog={dialogs.active !== undefined} />
         </div>
       </SidebarContext.Provider>
     </CorvaneProjectPeers.Provider>

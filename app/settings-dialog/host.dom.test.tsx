@@ -76,7 +76,7 @@ test("the dialog stays on its tab when the server changes under it, and works wi
   app().servers.add({ type: "http", http: { url: other } })
   app().servers.setActive("sidecar")
   app().navigate(sessionHref(other, "ses_1"))
-  fireEvent.click((await row("other.invalid")).getByRole("button", { name: "Disconnect" }))
+  fireEvent.click((await row("other.invalid")).getByRole("button", { name: /^Disconnect: / }))
   await vi.waitFor(
     () => expect(changes).toEqual(["DELETE other.invalid/auth/other.invalid", "POST other.invalid/global/dispose"]),
     wait,

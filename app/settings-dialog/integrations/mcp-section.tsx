@@ -129,6 +129,7 @@ const ServerRow = (props: {
             <Button
               size="small"
               disabled={props.actions.busy() || !props.status}
+              aria-label={`${t(actionLabel(status()))}: ${props.name}`}
               onClick={() => void props.actions.toggle(props.name)}
             >
               {t(actionLabel(status()))}

@@ -86,7 +86,7 @@ test("where nothing may be configured, servers are still listed and switched", a
 
 test("a server that hangs while it starts can be switched off", async () => {
   const { server } = show({}, () => Response.json({ hangs: { status: "pending" } }))
-  fireEvent.click(await screen.findByRole("button", { name: "Disconnect" }))
+  fireEvent.click(await screen.findByRole("button", { name: "Disconnect: hangs" }))
   await vi.waitFor(() => expect(server.requests.join()).toContain("/mcp/hangs/disconnect"))
 })
 
@@ -100,7 +100,7 @@ test("a sign-in that waits for the user holds up nothing else", async () => {
       return operation === "mcp.auth.authenticate" ? new Promise(() => {}) : undefined
     },
   )
-  fireEvent.click(await screen.findByRole("button", { name: "Sign in" }))
+  fireEvent.click(await screen.findByRole("button", { name: "Sign in: shop" }))
   await screen.findByRole("button", { name: "Cancel" })
   fireEvent.pointerDown(screen.getByRole("button", { name: /shop$/ }), { button: 0, pointerType: "mouse" })
   expect((await screen.findByRole("menuitem", { name: "Delete" })).getAttribute("aria-disabled")).toBe("false")

@@ -168,7 +168,12 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
             {(item) => (
               <Row icon={<ProviderIcon id={item.id} />} name={item.name} tag={t(type(item))} description={hint(item)}>
                 <Show when={canChange(item.id)}>
-                  <Button size="small" variant="ghost-muted" onClick={() => showForm(item.id)}>
+                  <Button
+                    size="small"
+                    variant="ghost-muted"
+                    aria-label={`${t("common.edit")}: ${item.name}`}
+                    onClick={() => showForm(item.id)}
+                  >
                     {t("common.edit")}
                   </Button>
                 </Show>
@@ -180,6 +185,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
                     size="small"
                     variant="ghost-muted"
                     disabled={busy()}
+                    aria-label={`${t("common.disconnect")}: ${item.name}`}
                     onClick={() => void run(() => disconnect(item))}
                   >
                     {t("common.disconnect")}

@@ -215,9 +215,9 @@ const keepHiddenOut = (region: HTMLElement) => {
   return () => observer.disconnect()
 }
 
-export const SecondToastRegion = (props: ToasterProps) => {
+export const SecondToastRegion = (props: ToasterProps & { overDialog?: boolean | undefined }) => {
   const text = useI18n()
-  const [own, rest] = splitProps(props, ["class", "style", "toastOptions"])
+  const [own, rest] = splitProps(props, ["class", "style", "toastOptions", "overDialog"])
   const rightToLeft = () => getReadingDirection(text.locale()) === "rtl"
   const others = mergeProps(
     {
@@ -245,7 +245,7 @@ export const SecondToastRegion = (props: ToasterProps) => {
   return (
     <Portal>
       {/* the mark lets toasts be used while a dialog holds the page */}
-      <div ref={region} data-kb-top-layer="">
+      <div ref={region} data-kb-top-layer="" data-over-dialog={own.overDialog ? "" : undefined}>
         <Toaster
           {...others}
           class={own.class ? `toast-v2-region ${own.class}` : "toast-v2-region"}

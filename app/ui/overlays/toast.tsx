@@ -84,9 +84,9 @@ const Toast = Object.assign(
 )
 
 /** Where toasts appear. The page's layout mounts the second generation's. */
-export const ToastRegion = (props: { v2?: boolean | undefined }) => (
+export const ToastRegion = (props: { v2?: boolean | undefined; overDialog?: boolean | undefined }) => (
   <Show when={props.v2} fallback={<Region />}>
-    <SecondToastRegion />
+    <SecondToastRegion overDialog={props.overDialog} />
   </Show>
 )
 
