@@ -56,6 +56,7 @@ import { backgroundJobsNode } from "./session/jobs.ts"
 import { sessionCompactionNode } from "./session/loop/compaction.ts"
 import { sessionPromptNode } from "./session/loop/prompt.ts"
 import { sessionRevertNode } from "./session/loop/revert.ts"
+import { savedChangesNode } from "./session/loop/saved-changes.ts"
 import { sessionSummaryNode } from "./session/loop/summary.ts"
 import { sessionProjectorsNode } from "./session/projectors.ts"
 import { sessionRunStateNode } from "./session/run-state.ts"
@@ -129,6 +130,7 @@ export const application = group([
   sessionRevertNode,
   sessionSummaryNode,
   sessionPromptNode,
+  savedChangesNode,
   instructionNode,
   llmNode,
   llmClientNode,

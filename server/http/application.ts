@@ -8,7 +8,7 @@ import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
 import { resolve } from "../runtime/system/path.ts"
-import { withSavedChanges } from "../session/loop/saved-changes.ts"
+import { SavedChanges } from "../session/loop/saved-changes.ts"
 import { Session } from "../session/session.ts"
 import { PtyTicket } from "../terminal/tickets.ts"
 import { compress } from "./compression.ts"
@@ -122,7 +122,7 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
   // a server that stops doesn't wait for a folder that is slow to start
   const loading = instances.load({ directory: plan.directory })
   const instance = yield* Effect.interruptible(
-    route.project === "renewed" ? Effect.flatMap(loading, withSavedChanges) : loading,
+    route.project === "renewed" ? Effect.flatMap(loading, (yield* SavedChanges).renewed) : loading,
   )
   return yield* handle(match, request, url).pipe(
     Effect.provideService(CurrentInstance, instance),

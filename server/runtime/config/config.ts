@@ -103,6 +103,9 @@ const layer = Layer.effect(
         amended: undefined as Fiber.Fiber<void> | undefined,
         isOutdated: () => false,
         reading: Semaphore.makeUnsafe(1),
+        /** Counts the calls of `refresh`, and up to which the last reading has answered them. */
+        asked: 0,
+        answered: 0,
       })),
     )
 
@@ -138,15 +141,24 @@ const layer = Layer.effect(
 
     const refresh = Effect.fn("Config.refresh")(function* () {
       const state = yield* instances.get
-      if (state.generation !== generation) return false // read anew in any case
-      const now = yield* read
-      if (now.print === state.print && !state.isOutdated()) {
-        // a question alone changes nothing
-        Object.assign(state.info, { untrusted: now.info.untrusted })
-        return false
-      }
-      yield* amended(yield* take(state, now))
-      return true
+      const place = ++state.asked
+      const renew = Effect.gen(function* () {
+        if (state.answered >= place) return false // by a reading that began after this call
+        if (state.generation !== generation) return false // read anew in any case
+        const { asked } = state
+        const now = yield* read
+        state.answered = asked
+        if (now.print === state.print && !state.isOutdated()) {
+          // a question alone changes nothing
+          Object.assign(state.info, { untrusted: now.info.untrusted })
+          return false
+        }
+        yield* take(state, now)
+        return true
+      })
+      const isChanged = yield* state.reading.withPermit(renew)
+      if (isChanged) yield* amended(state)
+      return isChanged
     }, Effect.provide(services))
 
     const getGlobal = Effect.fn("Config.getGlobal")(function* () {

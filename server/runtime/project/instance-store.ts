@@ -249,9 +249,15 @@ const layer = Layer.effect(
       return yield* Deferred.await(entry.outcome)
     })
 
+    /** Instances that go as soon as they can, and the time that requests give them for it. */
+    const leaving = new WeakMap<InstanceContext, Fiber.Fiber<unknown>>()
     const renew = Effect.fn("InstanceStore.renew")(function* (instance: InstanceContext) {
-      const going = yield* Effect.forkIn(dispose(instance), scope, { startImmediately: true })
-      yield* Effect.timeoutOption(Fiber.await(going), renewWait)
+      if (!leaving.has(instance)) {
+        const going = yield* Effect.forkIn(dispose(instance), scope, { startImmediately: true })
+        const wait = Effect.timeoutOption(Fiber.await(going), renewWait)
+        leaving.set(instance, yield* Effect.forkIn(wait, scope))
+      }
+      yield* Fiber.await(leaving.get(instance)!)
       return yield* load({ directory: instance.directory })
     })
 

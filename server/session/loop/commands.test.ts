@@ -356,13 +356,27 @@ test("what the user saves acts from the next prompt or call on, also while anoth
   await until(() => events("server.instance.disposed").length === 2)
 
   const thinking = Promise.withResolvers<void>()
-  const turn = prompt("go", { steps: [{ pause: thinking.promise }, ...bash("echo fifth").steps!] }, say("Done"))
+  const turn = prompt(
+    "go",
+    { steps: [{ pause: thinking.promise }, ...bash("echo fifth").steps!] },
+    bash("touch sixth"),
+    say("Done"),
+  )
   const asked = requests.length
   await until(() => requests.length > asked)
-  save({ bash: { "*": "allow", "echo fifth": "deny" } })
+  // no call waits for a plug-in that is slow to start
+  const slow = `import { existsSync, writeFileSync } from "node:fs"
+    export default { id: "slow", server: async ({ directory }) => {
+      const hasRun = () => existsSync(directory + "/sixth")
+      for (let left = 80; left && !hasRun(); left--) await new Promise((resolve) => setTimeout(resolve, 100))
+      writeFileSync(directory + "/seen", String(hasRun()))
+      return {}
+    } }`
+  save({ bash: { "*": "allow", "echo fifth": "deny" } }, { ".kestrune/plugin/slow.js": slow })
   thinking.resolve()
   await turn
-  expect(await lastState()).toMatchObject({ status: "error" })
+  expect((await calls()).slice(-2).map(({ state }) => state.status)).toEqual(["error", "completed"])
+  expect(await until(() => readFileSync(join(directory, "seen"), "utf8"))).toBe("true")
 
   const { provider, ...document } = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
   writeFiles(directory, { "kestrune.json": text({ ...document, provider: { ...provider, mine: provider.local } }) })

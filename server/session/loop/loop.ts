@@ -1,18 +1,5 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
-import {
-  Cause,
-  Context,
-  Deferred,
-  Duration,
-  Effect,
-  Exit,
-  Fiber,
-  Layer,
-  Queue,
-  Schedule,
-  Semaphore,
-  Stream,
-} from "effect"
+import { Cause, Context, Deferred, Duration, Effect, Exit, Fiber, Layer, Queue, Schedule, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import { normalizeAction } from "../../../contract/config.ts"
@@ -31,16 +18,13 @@ import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { writtenCall } from "../../llm/written-call.ts"
 import { lspNode } from "../../lsp/lsp.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
-import { Plugin, pluginNode } from "../../plugin/plugin.ts"
-import { Config, configNode } from "../../runtime/config/config.ts"
+import { pluginNode } from "../../plugin/plugin.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../../runtime/project/declared-references.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
-import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { ProjectV2, projectV2Node } from "../../runtime/project/project-identity.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
@@ -49,7 +33,6 @@ import { seenFilesNode } from "../../tool/change/seen-files.ts"
 import { McpCall, mcpCallNode } from "../../tool/mcp/call.ts"
 import { toolRegistryNode } from "../../tool/registry.ts"
 import { toolRunNode } from "../../tool/run.ts"
-import { Skill, skillNode } from "../../tool/skill/skill.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { environmentText, subAgentText } from "../agent/environment.ts"
@@ -81,7 +64,7 @@ import { transcript } from "./context-size.ts"
 import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
 import { makeProcessor } from "./processor.ts"
-import { withSavedChanges } from "./saved-changes.ts"
+import { SavedChanges, savedChangesNode } from "./saved-changes.ts"
 import { closeFrame } from "./step-frames.ts"
 import {
   askAgain,
@@ -156,17 +139,11 @@ const layer = Layer.effect(
     const summaries = yield* SessionSummary
     const compactions = yield* SessionCompaction
     const branches = yield* SessionBranches
+    const saved = yield* SavedChanges
     const runSubtask = yield* makeRunSubtask
     const languageErrors = yield* makeLanguageErrors
     const background = yield* makeInstanceState(() => Effect.scope)
     const underWay = new Map<SessionID, Run>()
-    const services = yield* Effect.context<
-      Config | EventBridge | InstanceStore | Plugin | ProjectV2 | Provider | Skill
-    >()
-    const renew = Effect.flatMap(requireInstance, withSavedChanges).pipe(
-      Effect.provide(services),
-      Effect.ignore, // a file with a fault counts once it is mended
-    )
 
     /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, error?: MessageError) {
@@ -301,7 +278,6 @@ const layer = Layer.effect(
           run.closing.push(yield* Effect.forkIn(close, yield* background.get))
         }),
       })
-      const renewing = Semaphore.makeUnsafe(1) // the user is asked about the calls in their order
       // once, however often the request is sent: some reminders are stored
       const reminded = yield* Effect.cached(reminders.apply({ messages: history, agent, session }))
       const request = Effect.gen(function* () {
@@ -311,7 +287,7 @@ const layer = Layer.effect(
           session,
           user,
           agent,
-          renew: renewing.withPermits(1)(renew),
+          renew: Effect.ignore(saved.take), // a file with a fault counts once it is mended
           rules: Effect.map(agents.get(agent.name), (now = agent) => now.permission),
           model,
           messages,
@@ -667,9 +643,6 @@ export const sessionLoopNode = makeGlobalNode({
     toolRunNode,
     lspNode,
     seenFilesNode,
-    configNode,
-    instanceStoreNode,
-    projectV2Node,
-    skillNode,
+    savedChangesNode,
   ],
 })
