@@ -256,6 +256,22 @@ test("a server that the user removes is gone at once, also for a turn at work", 
   expect((await states(place)).map(({ status }) => status)).toEqual(["error"])
 })
 
+test("a server that takes a removed one's name gets the calls of a turn at work", async () => {
+  const [old, other] = [await remoteStub({ tools: [{ name: "pay" }] }), await remoteStub({ tools: [{ name: "pay" }] })]
+  const place = await open({})
+  await place.client.global.config.update({ config: { mcp: { till: old.entry } } })
+  await until(async () => (await place.status()).till?.status === "connected")
+  const work = Promise.withResolvers<void>()
+  const turn = place.prompt("go", { steps: [{ pause: work.promise }, { call: "till_pay", input: {} }] }, say("done"))
+  await until(() => place.requests[0])
+  await place.client.mcp.remove({ name: "till" })
+  await place.client.global.config.update({ config: { mcp: { till: other.entry } } })
+  work.resolve()
+  await turn
+  await place.client.mcp.remove({ name: "till" })
+  expect([old.calls(), other.calls()]).toMatchObject([[], [{ name: "pay" }]])
+})
+
 test("a server that was restarted is connected anew, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })

@@ -15,7 +15,8 @@ import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
-import { requireInstance } from "../runtime/project/instance.ts"
+import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { entry as browserEntry } from "./browser/entry.ts"
 import type { Connection } from "./connect.ts"
@@ -101,8 +102,8 @@ export class MCP extends Context.Service<
     readonly removeAuth: (name: string) => SigningIn<void>
     /** The same in every directory, for a server that may not be configured any more. */
     readonly forget: (name: string) => Effect.Effect<void>
-    /** For one that the user takes out of the configuration: in no directory a turn at work goes on with it. */
-    readonly keepNoLonger: (name: string) => Effect.Effect<void>
+    /** Of one that the user has taken out of the configuration: at once, also where a turn is at work. */
+    readonly removeEverywhere: (name: string) => Effect.Effect<void>
   }
 >()("@kestrune/MCP") {}
 
@@ -114,21 +115,21 @@ const layer = Layer.effect(
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
     const switches = makeSwitches()
-    /** By the user: what goes with a file that changes stays for the turn. */
-    const removed = new Set<string>()
 
     interface State {
+      readonly instance: InstanceContext
       readonly servers: McpServers
       /** The entries of the configuration as they were taken in. */
       readonly taken: Map<string, unknown>
     }
+    const open = new Set<State>()
     /** What the configuration says by now, but for servers that are connected: a turn may be using them. */
     const renew = Effect.fnUntraced(function* ({ servers, taken }: State) {
       const { directory } = yield* requireInstance
       const { mcp = {} } = yield* Effect.orDie(config.get())
       const isInUse = (name: string) => servers.connections.some((connection) => connection.name === name)
       for (const name of taken.keys())
-        if (!Object.hasOwn(mcp, name) && (removed.has(name) || !isInUse(name))) {
+        if (!Object.hasOwn(mcp, name) && !isInUse(name)) {
           taken.delete(name)
           void servers.remove(name)
         }
@@ -140,7 +141,8 @@ const layer = Layer.effect(
       }
       return servers
     })
-    const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
+    const buildState = Effect.fnUntraced(function* (instance: InstanceContext) {
+      const { directory } = instance
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
       const listener = yield* makeListener(events)
       const servers = new McpServers({ directory, timeout: experimental?.mcp_timeout, store, listener })
@@ -152,7 +154,11 @@ const layer = Layer.effect(
         }),
       )
       yield* switches.forget(directory, [...Object.keys(mcp), browserMcpName])
-      const state: State = { servers, taken: new Map() }
+      const state: State = { instance, servers, taken: new Map() }
+      yield* Effect.acquireRelease(
+        Effect.sync(() => open.add(state)),
+        () => Effect.sync(() => open.delete(state)),
+      )
       yield* renew(state)
       const isOn = (entry: McpEntry) => switches.isOn(directory, browserMcpName, entry)
       if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp), isOn)
@@ -161,6 +167,21 @@ const layer = Layer.effect(
     const states = yield* makeInstanceState(buildState)
     const current = Effect.map(states.get, ({ servers }) => servers)
     const renewed = Effect.flatMap(states.get, renew)
+
+    const removeFrom = Effect.fnUntraced(function* ({ instance, servers, taken }: State, name: string) {
+      // a file with a fault doesn't say that the project has its own
+      const own = Effect.map(config.get(), ({ mcp = {} }) => Object.hasOwn(mcp, name))
+      if (
+        yield* Effect.provideService(
+          Effect.orElseSucceed(own, () => false),
+          CurrentInstance,
+          instance,
+        )
+      )
+        return
+      taken.delete(name)
+      void servers.remove(name)
+    })
 
     const settled = (name?: string) => Effect.tap(current, (servers) => Effect.promise(() => servers.settled(name)))
     const mostlySettled = Effect.tap(current, (servers) => Effect.promise(() => servers.mostlySettled()))
@@ -279,7 +300,9 @@ const layer = Layer.effect(
       ),
       // a server that doesn't answer must not hold up who signs out
       forget: Effect.fn("MCP.forget")((name) => Effect.asVoid(Effect.promise(() => signIns.remove(name)))),
-      keepNoLonger: (name) => Effect.sync(() => void removed.add(name)),
+      removeEverywhere: Effect.fn("MCP.removeEverywhere")((name) =>
+        Effect.forEach([...open], (state) => removeFrom(state, name), { discard: true }),
+      ),
     })
   }),
 )

@@ -26,7 +26,7 @@ export const mcpHandlers = {
   "mcp.remove": Effect.fn("McpHttpApi.remove")(function* ({ name }) {
     const mcp = yield* MCP
     if (yield* (yield* Config).removeMcp(name)) {
-      yield* mcp.keepNoLonger(name)
+      yield* mcp.removeEverywhere(name)
       yield* disposeAll
     } else yield* mcp.remove(name)
     yield* mcp.forget(name)

@@ -115,14 +115,12 @@ const layer = Layer.effect(
       /** For whoever ends the call in the meantime: it has left, and nobody knows what it has done. */
       const mark = (isOpen: boolean) =>
         harmless ? Effect.void : context.metadata({ metadata: { [isOrder ? "isOpenOrder" : "isUnanswered"]: isOpen } })
+      const { client, timeout } = yield* connected(tool)
       yield* mark(true)
-      return yield* connected(tool).pipe(
-        Effect.flatMap(({ client, timeout }) =>
-          Effect.tryPromise({
-            try: (signal) => convertTool(def, client, timeout).execute(args, signal),
-            catch: (error) => (error instanceof UnansweredError ? error : toolError(error)),
-          }),
-        ),
+      return yield* Effect.tryPromise({
+        try: (signal) => convertTool(def, client, timeout).execute(args, signal),
+        catch: (error) => (error instanceof UnansweredError ? error : toolError(error)),
+      }).pipe(
         Effect.tap(() => mark(false)),
         Effect.tapError((error) => mark(error instanceof UnansweredError)),
         Effect.catchTag("UnansweredError", ({ message }) =>
