@@ -59,6 +59,16 @@ export const SessionModel = Schema.Struct({
 })
 export type SessionModel = typeof SessionModel.Type
 
+export const SessionProgram = Schema.Struct({
+  /** The number of its process group; on Windows that of the command that has started it. */
+  group: Schema.Int,
+  command: Schema.String,
+  time: Time,
+  /** It has ended with its server, and the agent doesn't know yet. */
+  ended: Schema.optional(Schema.Boolean),
+})
+export type SessionProgram = typeof SessionProgram.Type
+
 /** One conversation between the user and an agent in one project directory. */
 export const Session = Schema.Struct({
   id: SessionID,
@@ -86,6 +96,8 @@ export const Session = Schema.Struct({
   }),
   permission: Schema.optional(PermissionRuleset),
   revert: Schema.optional(SessionRevert),
+  /** What its commands, and those of its sub-agents, have left running in the background. */
+  programs: Schema.optional(Schema.Array(SessionProgram)),
 }).annotate({ identifier: "Session" })
 export type Session = typeof Session.Type
 

@@ -79,6 +79,7 @@ import { searchNode } from "./tool/look/search.ts"
 import { toolOutputStoreNode } from "./tool/output/output-store.ts"
 import { truncateNode } from "./tool/output/truncate.ts"
 import { toolRegistryNode } from "./tool/registry.ts"
+import { leftRunningNode } from "./tool/shell/left-running.ts"
 import { startedCommandsNode } from "./tool/shell/started-commands.ts"
 import { commandNode } from "./tool/skill/commands.ts"
 import { skillDiscoveryNode } from "./tool/skill/discovery.ts"
@@ -144,6 +145,7 @@ export const application = group([
   truncateNode,
   toolRegistryNode,
   startedCommandsNode,
+  leftRunningNode,
   formatNode,
   instanceStoreNode,
   projectNode,

@@ -56,6 +56,7 @@ const sessionColumns = {
   },
   permission: json("permission"),
   revert: json("revert"),
+  programs: json("programs"),
 } satisfies Columns<Omit<Session, "tokens"> & { readonly tokens: Omit<Tokens, "total"> }>
 
 type Names<Place> = Place extends string ? Place : Names<Place[keyof Place]>

@@ -19,6 +19,7 @@ import type {
   GlobalSession,
   Session as Info,
   SessionModel,
+  SessionProgram,
   SessionRevert,
   SessionSummary,
 } from "../../contract/session.ts"
@@ -95,6 +96,10 @@ export class Session extends Context.Service<
     readonly touch: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
     readonly setRevert: Change<{ readonly revert?: SessionRevert; readonly summary?: SessionSummary }>
     readonly clearRevert: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
+    /** `time.updated` stays. */
+    readonly changePrograms: Change<{
+      readonly change: (programs: ReadonlyArray<SessionProgram>) => ReadonlyArray<SessionProgram>
+    }>
     /** Adds a step's cost and tokens. `time.updated` stays. */
     readonly addUsage: Change<Pick<Required<Info>, "cost" | "tokens">>
 
@@ -393,10 +398,6 @@ const layer = Layer.effect(
         // the prompt that has given the title is none of the fork's: it would be named anew
         const metadata = source.metadata && { ...source.metadata, corvaneTitle: undefined }
         const title = isDefaultTitle(source.title) ? undefined : source.title
-        const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
-        const session = yield* store(
-          parentID ? { ...own, parentID, metadata: { ...metadata, corvaneCopyOf: sessionID } } : own,
-        )
         // what has been taken back stays behind
         const { messageID: revertedID, partID } = source.revert ?? {}
         const reverted = all.findIndex(({ info }) => info.id === revertedID)
@@ -407,6 +408,11 @@ const layer = Layer.effect(
           half.parts.findIndex(({ id }) => id === partID),
         )
         const copied = half && first?.length ? [...kept, { info: half.info, parts: first }] : kept
+        const programs = source.programs?.filter(({ time }) => time < (all[kept.length]?.info.time.created ?? Infinity))
+        const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title, programs }
+        const session = yield* store(
+          parentID ? { ...own, parentID, metadata: { ...metadata, corvaneCopyOf: sessionID } } : own,
+        )
         yield* copy(session.id, copied)
         yield* todos.update({ sessionID: session.id, ...todosIn(copied) })
         // what came after the copied messages, the fork hasn't seen: it would write the work of that time over
@@ -458,6 +464,12 @@ const layer = Layer.effect(
         change(sessionID, (session) => ({ revert, summary: summary ?? session.summary })),
       ),
       clearRevert: Effect.fn("Session.clearRevert")((sessionID) => change(sessionID, () => ({ revert: undefined }))),
+      changePrograms: Effect.fn("Session.changePrograms")(({ sessionID, change: apply }) =>
+        change(sessionID, ({ programs = [], time }) => {
+          const left = apply(programs)
+          return { programs: left.length ? left : undefined, time }
+        }),
+      ),
       addUsage: Effect.fn("Session.addUsage")(({ sessionID, cost, tokens }) =>
         change(sessionID, (session) => {
           const before = session.tokens ?? noTokens

@@ -44,6 +44,7 @@ import { searchNode } from "./look/search.ts"
 import { mcpCallNode } from "./mcp/call.ts"
 import { CodeModeTool } from "./mcp/code-mode.ts"
 import { truncateNode } from "./output/truncate.ts"
+import { leftRunningNode } from "./shell/left-running.ts"
 import { bashTool } from "./shell/shell.ts"
 import { startedCommandsNode } from "./shell/started-commands.ts"
 import { skillTool } from "./skill/skill-tool.ts"
@@ -93,6 +94,7 @@ export const neededByTools = group([
   snapshotNode,
   sessionRunStateNode,
   startedCommandsNode,
+  leftRunningNode,
   formatNode,
   lspNode,
   providerNode,

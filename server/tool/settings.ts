@@ -148,6 +148,8 @@ export const settings = {
   outputPause: 30,
   /** Milliseconds between two looks at what commands have left in the background. */
   backgroundCheck: 5000,
+  /** Characters of its command when the agent hears that it has ended with the server. */
+  programTold: 300,
 
   /** Characters of a difference that is shown. */
   longestPatch: 1_000_000,

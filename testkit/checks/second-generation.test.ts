@@ -125,6 +125,39 @@ test("after a kill the open call has failed, and every input is answered once", 
   expect(words(await messages())).toEqual(["1", "a", "2", "b", "3", "c"])
 })
 
+test("after a kill the agent hears once which of its programs have ended with the server, a fork's and a caller's too", async () => {
+  const killed = await startServerProcess()
+  const { directory, script, requests, prompt } = await openSecond(killed)
+  const leave = (name: string) => bash(`sleep 600 > /dev/null 2>&1 & : ${name}`)
+  await prompt("Start", leave("second"), say("It runs"))
+
+  const first = killed.client({ directory }).session
+  const ask = async (session: typeof first, id: SessionID, text: string, ...answers: Answer[]) => {
+    script.push(...answers)
+    await session.prompt({ sessionID: id, parts: [{ type: "text", text }] })
+    return sent(requests.at(-1)).split("Corvane has been started anew").slice(1)
+  }
+  const { id } = (await first.create()).data
+  const task = call("task", { description: "Start it", prompt: "Start it", subagent_type: "general" })
+  await ask(first, id, "Start", task, leave("inner"), say("It runs"), bash("sleep 0.1 & : over"), say("Started"))
+  await until(async () => (await first.get({ sessionID: id })).data.programs?.length === 1)
+  const fork = (await first.fork({ sessionID: id })).data
+
+  await killed.kill()
+  const again = await startServerProcess({}, killed)
+  onTestFinished(again.stop)
+  const { session } = again.client({ directory })
+  for (const sessionID of [id, fork.id]) {
+    expect(await ask(session, sessionID, "Test it", say("Yes"))).toEqual([expect.stringContaining(": inner")])
+    expect(await ask(session, sessionID, "Again", say("Yes"))).toHaveLength(1)
+    expect((await session.get({ sessionID })).data.programs).toBeUndefined()
+  }
+  await prompt("Test it", say("Yes"))
+  expect(sent(requests.at(-1))).toContain(": second")
+  await prompt("Again", say("Yes"))
+  expect(sent(requests.at(-1)).match(/started anew/g)).toHaveLength(1)
+})
+
 test("an interrupt leaves no process, open file, request or question, and keeps what was said", async () => {
   const opened = await openSecond(server, { config: { permission: { webfetch: "ask" } } })
   const { api, sessionID, directory, script, calls, messages, events } = opened

@@ -11,6 +11,7 @@ export const dict = {
   "corvane.session.activityPhase.inspect": "Изучение",
   "corvane.session.activityPhase.verify": "Проверка",
   "corvane.session.unanswered": "Ответа не было: отправь ещё раз",
+  "corvane.session.programsEnded": "Corvane перезапускали: программы, которые агент оставил работать, остановлены",
   "corvane.session.awaitsWord": "Агент остановился и ждёт твоего слова",
   "corvane.session.compacting": "Сжимаем разговор…",
   "corvane.task.checkCount": "пройдено {{passed}} из {{total}}",

@@ -81,6 +81,7 @@ const dividerTexts = {
   closed: "ui.message.closed",
   unanswered: "corvane.session.unanswered",
   abandoned: "ui.message.abandoned",
+  programsEnded: "corvane.session.programsEnded",
 } as const
 
 const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {

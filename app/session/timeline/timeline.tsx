@@ -210,11 +210,12 @@ const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["
   const serverSDK = useServerSDK()
   const settings = useSettings()
   const { partsOf } = useParts()
-  const { timeline, sessionID } = untrack(() => props.page)
+  const { timeline, sessionID, info } = untrack(() => props.page)
   const id = untrack(sessionID) ?? ""
   const status = () => data.store.session_status[id] ?? idle
   const statusType = createMemo(() => status().type)
   const isOver = createMemo(() => cards.isOver(id))
+  const lostPrograms = createMemo(() => info()?.programs?.some(({ ended }) => ended) ?? false)
   const previewEnabled = createMemo(() => props.openPreview !== undefined)
   const projection = createTimelineProjection({
     messages: timeline.messages,
@@ -223,6 +224,7 @@ const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["
     parts: partsOf,
     status: statusType,
     isOver,
+    lostPrograms,
     showReasoningSummaries: settings.general.showReasoningSummaries,
     directory: () => data.directory,
     previewEnabled,

@@ -121,6 +121,16 @@ export const moved_folder = (from: string, to: string): string =>
     `The folder of this conversation was renamed or moved: what lay in ${from} is now in ${to}. Use the new paths, and write nothing to the old folder.`,
   )
 
+/** The conversation still says that they run. */
+export const programs_ended = (commands: ReadonlyArray<string>): string =>
+  reminder(
+    [
+      "Corvane has been started anew since. What these commands had left running in the background ended with it:",
+      ...commands.map((command) => `- ${command}`),
+      "Start again what you still need.",
+    ].join("\n"),
+  )
+
 /** What Corvane itself has added to the user's words. */
 export const isReminder = (part: Part): boolean =>
   part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)

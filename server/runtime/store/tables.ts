@@ -60,6 +60,7 @@ create table if not exists session (
   tokens_cache_read integer not null default 0,
   tokens_cache_write integer not null default 0,
   revert text, -- json
+  programs text, -- json
   permission text, -- json
   agent text,
   model text, -- json

@@ -13,6 +13,7 @@ import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
+import { leftRunningNode } from "../../tool/shell/left-running.ts"
 import { makeRunShell } from "../../tool/shell/shell-run.ts"
 import type { ShellCaller } from "../../tool/shell/shell-run.ts"
 import { startedCommandsNode } from "../../tool/shell/started-commands.ts"
@@ -85,5 +86,6 @@ export const userShellNode = makeGlobalNode({
     seenFilesNode,
     sessionRunStateNode,
     startedCommandsNode,
+    leftRunningNode,
   ],
 })

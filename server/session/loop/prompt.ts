@@ -21,6 +21,7 @@ import { withLock } from "../../runtime/system/lock.ts"
 import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
+import { LeftRunning, leftRunningNode } from "../../tool/shell/left-running.ts"
 import { commandNode } from "../../tool/skill/commands.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
@@ -162,6 +163,7 @@ const layer = Layer.effect(
     const instances = yield* InstanceStore
     const loop = yield* SessionLoop
     const branches = yield* SessionBranches
+    const leftRunning = yield* LeftRunning
     const commandPrompt = yield* makeCommandPrompt
     const shellTurn = yield* makeShellTurn
 
@@ -237,7 +239,13 @@ const layer = Layer.effect(
         Effect.gen(function* () {
           // reading the parts takes time: an answer that has begun meanwhile stands before the message
           const time = { created: yield* sessions.nextTime(info.sessionID) }
-          const known: Part[] = left ? [{ ...partOf(info), type: "text", text: left, synthetic: true }] : []
+          // a summary is no word to the agent
+          const ended = parts.some(({ type }) => type === "compaction")
+            ? undefined
+            : yield* leftRunning.tellEnded(info.sessionID)
+          const known = [left, ended].flatMap((text): Part[] =>
+            text ? [{ ...partOf(info), type: "text", text, synthetic: true }] : [],
+          )
           return yield* storeMessage(sessions, { info: { ...info, time }, parts: [...parts, ...known] })
         }),
       )
@@ -481,5 +489,6 @@ export const sessionPromptNode = makeGlobalNode({
     instanceStoreNode,
     sessionLoopNode,
     sessionBranchesNode,
+    leftRunningNode,
   ],
 })

@@ -11,6 +11,7 @@ import type { HttpOptions } from "../../llm/request.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { LeftRunning } from "../../tool/shell/left-running.ts"
 import { ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { AgentV2 } from "../agent/agent-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
@@ -30,7 +31,7 @@ import { settings } from "./settings.ts"
 import { runStep } from "./step.ts"
 import type { Retry } from "./step.ts"
 import { SessionStore } from "./store.ts"
-import { tell } from "./tell.ts"
+import { tell, tellAgent } from "./tell.ts"
 import { toLLMMessage } from "./to-llm.ts"
 
 export class TurnError extends Schema.TaggedError<TurnError>()("SessionRunner.TurnError", { message: Schema.String }) {}
@@ -190,6 +191,8 @@ export const takeUp = Effect.fnUntraced(function* (sessionID: SessionID) {
   const session = yield* sessions.get(sessionID)
   const wasCutOff = yield* closeLeftOpen(sessionID)
   yield* SessionRevert.commit(session)
+  const ended = yield* (yield* LeftRunning).tellEnded(sessionID)
+  if (ended) yield* tellAgent(sessionID, ended)
   yield* sessions.touch(sessionID)
   return wasCutOff && !session.revert
 })

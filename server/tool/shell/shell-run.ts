@@ -2,6 +2,7 @@
 import { resolve } from "node:path"
 import { Effect, Fiber, Schema } from "effect"
 import { truncationNotice, withNotice } from "../../../contract/cut-output.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
@@ -25,6 +26,7 @@ import type { ToolContext } from "../tool.ts"
 import { readCommandLine } from "./command-line.ts"
 import type { Command } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
+import { LeftRunning } from "./left-running.ts"
 import { backgroundText, describe } from "./shell-description.ts"
 import { StartedCommands } from "./started-commands.ts"
 
@@ -55,7 +57,7 @@ interface Caller {
   /** Ends the command, which still answers with what it has said. */
   readonly abort?: AbortSignal
   /** For whose session it runs. */
-  readonly sessionID?: string
+  readonly sessionID?: SessionID
   /** Variables for the command, beside those that the user has exported. */
   readonly environment?: (cwd: string) => Effect.Effect<Readonly<Record<string, string | undefined>>>
   readonly report?: (output: string) => Effect.Effect<void>
@@ -90,6 +92,7 @@ export const makeRunShell = Effect.gen(function* () {
   const snapshots = yield* Snapshot
   const seen = yield* SeenFiles
   const started = yield* StartedCommands
+  const left = yield* LeftRunning
   const runs = yield* SessionRunState
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
@@ -207,7 +210,13 @@ export const makeRunShell = Effect.gen(function* () {
       const whole = Effect.suspend(() =>
         caller.abort?.aborted
           ? Effect.sync(stopNote)
-          : Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.group))),
+          : Effect.gen(function* () {
+              const run = yield* start
+              const end = yield* follow(run, log, limit, caller, () => stopping ?? stop(run.group))
+              if (typeof end === "number" && run.group && caller.sessionID)
+                yield* left.keep({ command, group: run.group, sessionID: caller.sessionID })
+              return end
+            }),
       )
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
       const end = yield* caller.sessionID && !caller.user

@@ -15,6 +15,7 @@ import type { FilesIn } from "../file-access.ts"
 import { Search, searchNode } from "../look/search.ts"
 import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
+import { leftRunningNode } from "../shell/left-running.ts"
 import { makeRunShell, ShellParameters } from "../shell/shell-run.ts"
 import { startedCommandsNode } from "../shell/started-commands.ts"
 import { askWith, failWith, filesWith } from "./permission-source.ts"
@@ -45,6 +46,7 @@ export const bashToolV2Node = makeLocationNode({
     seenFilesNode,
     sessionRunStateNode,
     startedCommandsNode,
+    leftRunningNode,
     toolsNode,
     runtimeFlagsNode,
     fsUtilNode,

@@ -16,6 +16,7 @@ interface ProjectionInput {
   readonly parts: (messageID: string) => ReadonlyArray<Part>
   readonly status: Accessor<SessionStatus["type"]>
   readonly isOver: Accessor<boolean>
+  readonly lostPrograms: Accessor<boolean>
   readonly showReasoningSummaries: Accessor<boolean>
   readonly directory: Accessor<string>
   readonly previewEnabled: Accessor<boolean>
@@ -75,6 +76,7 @@ export const createTimelineProjection = (input: ProjectionInput) => {
         status: isActive(user.id) ? input.status() : "idle",
         partsOf: input.parts,
         isOver: input.isOver,
+        lostPrograms: input.lostPrograms,
         isLate,
         compactionStatus,
         showReasoning: input.showReasoningSummaries(),

@@ -12,7 +12,7 @@ import type { TimelineRow } from "./rows.ts"
 
 type Talk = ReturnType<typeof conversation>
 
-const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] = "idle") => {
+const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] = "idle", lostPrograms = false) => {
   const talk = conversation("ses_a" as SessionID)
   write(talk)
   const [store, setStore] = createStore({
@@ -26,7 +26,7 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
       ...{ messages: () => store.messages, userMessages: () => selectUserMessages(store.messages), parts },
       ...{ sessionMessages: () => undefined, status: () => status, isOver: () => status === "idle" },
       ...{ showReasoningSummaries: () => true, directory: () => "/work", previewEnabled: () => true },
-      now: Date.now,
+      ...{ now: Date.now, lostPrograms: () => lostPrograms },
     }),
   )
   const nameOf = ({ messageID, partID }: { messageID: string; partID: string }) => {
@@ -142,6 +142,14 @@ test("a prompt that has only just come may still be answered", () => {
   } finally {
     vi.useRealTimers()
   }
+})
+
+test("that programs in the background have ended with the server is said once, where the conversation ends", () => {
+  const talk = ({ user, answer }: Talk) => {
+    for (const words of ["one", "two"]) answer(user(text("question")), {}, text(words))
+  }
+  expect(project(talk, "idle", true).shown()).toBe("UserMessage one TurnGap UserMessage two programsEnded")
+  expect(project(talk, "busy", true).shown()).toBe("UserMessage one TurnGap UserMessage two")
 })
 
 test("a turn stays the one at work when prompts are sent in the meantime", () => {

@@ -18,7 +18,7 @@ import {
 
 /** How an answer has broken off: by a stop, because Corvane was closed, or because its server died. */
 type Break = "interrupted" | "closed" | "abandoned"
-type DividerLabel = "compacting" | "compaction" | "rejected" | "unanswered" | Break
+type DividerLabel = "compacting" | "compaction" | "rejected" | "unanswered" | "programsEnded" | Break
 type Content =
   | { readonly _tag: "TurnGap" }
   | { readonly _tag: "UserMessage" }
@@ -82,6 +82,8 @@ export interface Turn {
   isOver(): boolean
   /** Whether the newest prompt's turn would have begun by now. */
   isLate(): boolean
+  /** Whether programs that the agent had left in the background have ended with the server. */
+  lostPrograms(): boolean
   /** What a second-generation server says of a compaction part. */
   compactionStatus(partID: string): string | undefined
   readonly showReasoning: boolean
@@ -143,6 +145,7 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     status === "retry" && { _tag: "Retry" },
     result,
     isComplete && turn.isLast && endsRejected(parts) && { _tag: "TurnDivider", label: "rejected" },
+    isComplete && turn.isLast && turn.lostPrograms() && { _tag: "TurnDivider", label: "programsEnded" },
     error && { _tag: "Error", error, providerID: assistants.at(-1)!.providerID },
   ]
   return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))

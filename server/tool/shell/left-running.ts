@@ -1,0 +1,81 @@
+// What commands have left running in the background, as the sessions know it. It ends with the server: then the
+// conversation still says that it runs.
+import { Context, Effect, Layer } from "effect"
+import type { SessionID } from "../../../contract/identifier.ts"
+import type { Session as Info, SessionProgram } from "../../../contract/session.ts"
+import { programs_ended } from "../../llm/prompts/reminders.ts"
+import { Flag } from "../../runtime/flag.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { Database, databaseNode } from "../../runtime/store/database.ts"
+import type { Group } from "../../runtime/system/group.ts"
+import { SessionRunState, sessionRunStateNode } from "../../session/run-state.ts"
+import { Session, sessionNode } from "../../session/session.ts"
+import { settings } from "../settings.ts"
+
+export class LeftRunning extends Context.Service<
+  LeftRunning,
+  {
+    /** For a command that has ended: keeps what goes on in its group, for as long as it does. */
+    readonly keep: (left: {
+      readonly command: string
+      readonly group: Group
+      readonly sessionID: SessionID
+    }) => Effect.Effect<void>
+    /** What the session's agent has to know of those that have ended with an earlier server. It is told once. */
+    readonly tellEnded: (sessionID: SessionID) => Effect.Effect<string | undefined>
+  }
+>()("@kestrune/LeftRunning") {}
+
+type Change = (programs: ReadonlyArray<SessionProgram>) => ReadonlyArray<SessionProgram>
+
+const layer = Layer.effect(
+  LeftRunning,
+  Effect.gen(function* () {
+    const { db } = yield* Database
+    const sessions = yield* Session
+    const runs = yield* SessionRunState
+    const scope = yield* Effect.scope
+
+    const find = (sessionID: SessionID) => Effect.orElseSucceed(sessions.get(sessionID), (): Partial<Info> => ({})) // it may have been deleted
+    const change = (sessionID: SessionID, change: Change) =>
+      Effect.ignore(sessions.changePrograms({ sessionID, change }))
+    /** Forks have it from their source. The sessions of other servers are theirs. */
+    const changeAll = Effect.fnUntraced(function* (apply: Change) {
+      const found = yield* Effect.orDie(
+        db<{ id: SessionID }>`select id from session
+          where programs is not null and workspace_id is ${Flag.KESTRUNE_WORKSPACE_ID ?? null}`,
+      )
+      yield* Effect.forEach(found, ({ id }) => change(id, apply), { discard: true })
+    })
+    yield* changeAll((programs) => programs.map((program) => ({ ...program, ended: true })))
+
+    const forget = Effect.fnUntraced(function* (group: Group, time: number) {
+      while (group.exists()) yield* Effect.sleep(settings.backgroundCheck)
+      if (runs.isClosing()) return // the next server tells it
+      yield* changeAll((programs) => programs.filter((other) => other.group !== group.pid || other.time !== time))
+    })
+
+    return LeftRunning.of({
+      keep: Effect.fn("LeftRunning.keep")(function* ({ command, group, sessionID }) {
+        if (!group.exists()) return
+        const time = Date.now()
+        // who has given the task to a sub-agent reads of it in the answer
+        for (let id: SessionID | undefined = sessionID; id; id = (yield* find(id)).parentID)
+          yield* change(id, (programs) => [...programs, { group: group.pid, command, time }])
+        yield* Effect.forkIn(forget(group, time), scope)
+      }),
+      tellEnded: Effect.fn("LeftRunning.tellEnded")(function* (sessionID) {
+        const ended = ((yield* find(sessionID)).programs ?? []).filter((program) => program.ended)
+        if (!ended.length) return undefined
+        yield* change(sessionID, (programs) => programs.filter((program) => !program.ended))
+        return programs_ended(ended.map(({ command }) => command.slice(0, settings.programTold)))
+      }),
+    })
+  }),
+)
+
+export const leftRunningNode = makeGlobalNode({
+  service: LeftRunning,
+  implementation: layer,
+  dependencies: [databaseNode, sessionNode, sessionRunStateNode],
+})
