@@ -90,6 +90,7 @@ export const createServerData = ({ sdk, cache, queryOptions, onProject, onUpdate
     isFresh: () => freshFor() > 0 || (wasThere && booting !== undefined),
     freshFor,
     refreshProviders,
+    latestConfig: () => ask(cache, queryOptions.globalConfig()),
     isUpdating: () => untrack(updates) > 0,
     async updateConfig(config: Config): Promise<Config> {
       setUpdates((count) => count + 1)

@@ -48,6 +48,8 @@ export interface ServerSync {
   disableMcp(directory: string): void
   /** Asks for every list of providers again. */
   refreshProviders(): Promise<void>
+  /** For a change that is made from what stands there: somebody may have saved it a moment ago. */
+  latestConfig(): Promise<Config>
   /** Changes the server's own configuration. */
   updateConfig(config: Config): Promise<Config>
   readonly project: {
@@ -324,6 +326,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     child: children.child,
     disableMcp: children.disableMcp,
     refreshProviders,
+    latestConfig: server.latestConfig,
     updateConfig: server.updateConfig,
     project: {
       loadSessions: lists.load,

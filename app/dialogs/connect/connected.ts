@@ -33,15 +33,17 @@ export const useAddressToast = (edit: (providerID: string) => void) => {
     const { found } = checked ?? {}
     if (found === undefined)
       return showConnected(provider, checked?.status === "no list" ? t("provider.custom.noList") : undefined)
-    const use = () => {
+    const take = async () => {
       const store = sync()
-      const entry = store.data.config.provider?.[providerID]
+      const entry = (await store.latestConfig()).provider?.[providerID]
       const options = { ...entry?.options, baseURL: found }
-      void store
-        .updateConfig({ provider: { [providerID]: { ...entry, options } } })
-        .then(() => showConnected(provider))
-        .catch(() => edit(providerID))
+      await store.updateConfig({ provider: { [providerID]: { ...entry, options } } })
     }
+    const use = () =>
+      void take().then(
+        () => showConnected(provider),
+        () => edit(providerID),
+      )
     showToast({
       variant: "error",
       persistent: true,

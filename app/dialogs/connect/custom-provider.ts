@@ -3,6 +3,7 @@ import type { ModelConfig, ProviderConfig } from "../../../contract/config.ts"
 import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { loopbackHosts } from "../../../contract/pelk.ts"
 import type { TextKey } from "../../i18n/texts.ts"
+import { isSameHost } from "../same-host.ts"
 
 const PROVIDER_ID = /^[a-z0-9][a-z0-9-_]*$/
 
@@ -19,19 +20,27 @@ export interface CustomProviderInput {
 export const isCompatible = (entry: ProviderConfig | undefined): entry is ProviderConfig =>
   entry?.npm === compatibleProviderPackage && Object.keys(entry.models ?? {}).length > 0
 
+export const addressOf = ({ options, api = "" }: ProviderConfig): string =>
+  typeof options?.baseURL === "string" ? options.baseURL : api
+
 /** What the form begins with. The key lies elsewhere, and stays where none is typed. */
-export const formOf = (providerID: string, { name = providerID, options, models = {} }: ProviderConfig) => ({
+export const formOf = (providerID: string, entry: ProviderConfig) => ({
   providerID: providerID.replace(customProviderPrefix, ""),
-  name,
-  baseURL: typeof options?.baseURL === "string" ? options.baseURL : "",
-  models: Object.entries(models).map(([id, model]) => ({
+  name: entry.name ?? providerID,
+  baseURL: addressOf(entry),
+  models: Object.entries(entry.models ?? {}).map(([id, model]) => ({
     id,
     name: model.name ?? id,
     context: model.limit?.context ? String(model.limit.context) : "",
     seesPictures: model.modalities?.input?.includes("image") ?? false,
   })),
-  headers: Object.entries(options?.headers ?? {}).map(([key, value]) => ({ key, value: String(value) })),
+  headers: Object.entries(entry.options?.headers ?? {}).map(([key, value]) => ({ key, value: String(value) })),
 })
+
+const withoutKey = ({ env: _, options, ...entry }: ProviderConfig): ProviderConfig => {
+  const { apiKey: __, ...rest } = options ?? {}
+  return { ...entry, options: rest }
+}
 
 const withSight = (model: ModelConfig | undefined, seesPictures = false): ModelConfig => {
   const before = model?.modalities?.input ?? ["text"]
@@ -68,14 +77,19 @@ export const validateCustomProvider = (input: {
   entries?: Readonly<Record<string, ProviderConfig>> | undefined
   /** The provider that the form changes. */
   edited?: string | undefined
+  /** The provider has a key, which the form doesn't show: it is asked for again where it would go to another host. */
+  hasKey?: boolean | undefined
 }) => {
   const { form, t, disconnected, existingProviderIDs, edited } = input
   const typed = form.providerID.trim()
   const providerID = edited ?? customProviderPrefix + typed
-  const before = input.entries?.[providerID]
+  const known = input.entries?.[providerID]
   const name = form.name.trim()
   const baseURL = form.baseURL.trim()
-  const isSameAddress = edited !== undefined && before?.options?.baseURL === baseURL
+  const apiKey = form.apiKey.trim()
+  const isSameAddress = edited !== undefined && known !== undefined && addressOf(known) === baseURL
+  const isOtherHost = known !== undefined && !isSameHost(addressOf(known), baseURL)
+  const before = isOtherHost ? withoutKey(known) : known
   const url = customProviderURL(baseURL)
   const modelRows = form.models.map((row) => ({ ...row, id: row.id.trim(), name: row.name.trim() }))
   const headerRows = form.headers.map((row) => ({ key: row.key.trim(), value: row.value.trim() }))
@@ -100,6 +114,7 @@ export const validateCustomProvider = (input: {
       url || isSameAddress
         ? undefined
         : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
+    apiKey: isOtherHost && input.hasKey && !apiKey ? t("provider.connect.apiKey.placeholder") : undefined,
   }
   const ids = modelRows.map(({ id }) => id)
   const contextError = (typed = "") =>
@@ -116,7 +131,6 @@ export const validateCustomProvider = (input: {
   if ([err, ...models, ...headers].some((errors) => Object.values(errors).some(Boolean)))
     return { err, models, headers }
 
-  const apiKey = form.apiKey.trim()
   const variable = /^\{env:([^}]+)\}$/.exec(apiKey)?.[1]?.trim()
   const filled = headerRows.filter(({ key }) => key).map(({ key, value }) => [key, value] as const)
   const { headers: _, apiKey: written, ...options } = before?.options ?? {}

@@ -1,6 +1,8 @@
 // What the page does to MCP servers, one thing at a time.
 import { createEffect, createSignal, on, onCleanup } from "solid-js"
+import type { McpConfig, McpRemoteConfig } from "../../../contract/config.ts"
 import { studioMcpName } from "../../../contract/mcp.ts"
+import { hostOf, isSameHost } from "../../dialogs/same-host.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { NEW_SERVER_PAUSES_MS } from "../../state/settings.ts"
@@ -20,9 +22,17 @@ interface ServerFields {
 export interface OpenForm {
   /** The name of the server that the form changes; nothing for a new one. */
   readonly edited?: string
-  /** What the user has written: the form stays until it is saved or cancelled, also while other pages are shown. */
-  typed?: ServerFields
+  /**
+   * What the user has written: the form stays until it is saved or cancelled, also while other pages are shown. The other
+   * fields are as the configuration has them by now.
+   */
+  typed?: Partial<ServerFields> | undefined
 }
+export const asRemote = (entry: McpConfig | undefined) => (entry?.type === "remote" ? entry : undefined)
+const hasKeys = ({ headers = {}, oauth }: typeof McpRemoteConfig.Type) =>
+  Object.keys(headers).length > 0 || Boolean(oauth && oauth.clientSecret)
+/** Hears from which host to which one. */
+type AskAboutKeys = (move: string) => void
 type Failure = "connectFailed" | "studioConnectFailed" | "saveFailed"
 type WorkHere = (server: ServerContext, path: string) => Promise<unknown>
 const createForm = () => {
@@ -51,10 +61,8 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     }),
   )
 
-  const isTaken = (name: string) =>
-    [store()?.mcp, context()?.sync.data.config.mcp, store()?.config.mcp].some((names) =>
-      Object.hasOwn(names ?? {}, name),
-    )
+  const isTaken = (name: string, own = context()?.sync.data.config.mcp) =>
+    [store()?.mcp, own, store()?.config.mcp].some((names) => Object.hasOwn(names ?? {}, name))
 
   /** The entry in the server's own configuration. A project's belongs to all who work on it. */
   const ownEntry = (name: string) => {
@@ -96,6 +104,22 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     showToast(t("corvane.integrations.statusUnavailable"))
   }
 
+  /** Gives the server's name, unless nothing was saved: then the user reads why, or `askAboutKeys` was called. */
+  const saveForm = async ({ sync }: ServerContext, { edited, typed }: OpenForm, askAboutKeys?: AskAboutKeys) => {
+    const { mcp = {} } = await sync.latestConfig()
+    const before = edited === undefined ? undefined : asRemote(mcp[edited])
+    if (edited !== undefined && !before) return undefined
+    const fields = { name: edited ?? "", url: before?.url ?? "", ...typed }
+    const checked = checkNewServer(fields, (name) => name !== edited && isTaken(name, mcp))
+    if ("problem" in checked) return void setError(t(`corvane.integrations.${checked.problem}`))
+    const { name, url } = checked
+    const losesKeys = before !== undefined && hasKeys(before) && !isSameHost(before.url, url)
+    if (losesKeys && askAboutKeys) return void askAboutKeys(`${hostOf(before.url)} → ${hostOf(url)}`)
+    const entry = { type: "remote" as const, url, enabled: before?.enabled ?? true }
+    await sync.updateConfig({ mcp: { [name]: before && !losesKeys ? { ...before, url } : entry } })
+    return name
+  }
+
   return {
     busy,
     form,
@@ -105,21 +129,16 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
       setError("")
       setForm(next)
     },
-    save: (typed: ServerFields, edited?: string) =>
+    /** The keys of a server are for its host: where the user moves it to another one, `askAboutKeys` is called instead. */
+    save: (askAboutKeys?: AskAboutKeys) =>
       act(async (server) => {
-        if (!canConfigure()) return
         const saved = form()
-        const checked = checkNewServer(typed, (name) => name !== edited && isTaken(name))
-        setError("problem" in checked ? t(`corvane.integrations.${checked.problem}`) : "")
-        if ("problem" in checked) return
-        const { name, url } = checked
-        try {
-          const before = edited === undefined ? undefined : ownEntry(edited)
-          const entry = before?.type === "remote" ? { ...before, url } : { type: "remote" as const, url, enabled: true }
-          await server.sync.updateConfig({ mcp: { [name]: entry } })
-        } catch {
-          return void setError(t("corvane.integrations.saveFailed"))
-        }
+        if (!saved || !canConfigure()) return
+        setError("")
+        const name = await saveForm(server, saved, askAboutKeys).catch(
+          () => void setError(t("corvane.integrations.saveFailed")),
+        )
+        if (name === undefined) return
         if (form() === saved) setForm(undefined)
         await waitForStatus(server, name)
       }),

@@ -16,7 +16,7 @@ import { useTypedText } from "../../ui/overlays/layers.ts"
 import { Menu } from "../../ui/overlays/menu.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
-import { createMcpActions, type McpActions, type OpenForm } from "./mcp-actions.ts"
+import { asRemote, createMcpActions, type McpActions, type OpenForm } from "./mcp-actions.ts"
 import { longestServerName } from "./new-server.ts"
 import type { IntegrationsPlace } from "./place.ts"
 
@@ -149,10 +149,6 @@ const ServerRow = (props: {
 const ServerMenu = (props: { name: string; status: McpStatus | undefined; actions: McpActions }) => {
   const { t } = useLanguage()
   const entry = () => props.actions.ownEntry(props.name)
-  const remote = () => {
-    const own = entry()
-    return own?.type === "remote" ? own : undefined
-  }
   const dialog = useDialog()
   const askRemoval = () =>
     void dialog.push(() => (
@@ -182,7 +178,7 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
         />
         <Menu.Portal>
           <Menu.Content>
-            <Show when={remote()}>
+            <Show when={asRemote(entry())}>
               <Show when={props.name !== studioMcpName}>
                 <Menu.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
                   {t("common.edit")}
@@ -242,19 +238,42 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
   let name!: HTMLInputElement
   let url!: HTMLInputElement
   const form = untrack(() => props.form)
-  const { edited, typed } = form
-  const entry = untrack(() => (edited === undefined ? undefined : props.actions.ownEntry(edited)))
+  const { edited } = form
+  const savedUrl = createMemo(() => (edited === undefined ? undefined : asRemote(props.actions.ownEntry(edited))?.url))
+  // it goes with its server, which another window may have removed
+  createEffect(
+    on(savedUrl, (now, before) => before !== undefined && now === undefined && props.actions.showForm(undefined)),
+  )
   // a half-filled form comes back with its page, and takes the focus from nobody
-  onMount(() => typed || (entry ? url : name).focus())
-  const fields = () => ({ name: name.value, url: url.value })
+  onMount(() => form.typed || (edited === undefined ? name : url).focus())
+  const dialog = useDialog()
+  const askAboutKeys = (move: string) =>
+    void dialog.push(() => (
+      <ConfirmDialog
+        title={<span dir="ltr">{move}</span>}
+        cancelLabel={t("common.cancel")}
+        confirmLabel={t("common.save")}
+        variant="danger"
+        onConfirm={() => {
+          dialog.close()
+          void props.actions.save()
+        }}
+      >
+        <p>{t("corvane.integrations.remove.description")}</p>
+      </ConfirmDialog>
+    ))
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    void props.actions.save(fields(), edited)
+    void props.actions.save(askAboutKeys)
   }
-  const [isTyped, setTyped] = createSignal(typed !== undefined)
+  const [isTyped, setTyped] = createSignal(form.typed !== undefined)
   const keep = () => {
-    form.typed = fields()
-    setTyped(true)
+    const typed = {
+      ...(name.value !== (edited ?? "") && { name: name.value }),
+      ...(url.value !== (savedUrl() ?? "") && { url: url.value }),
+    }
+    form.typed = Object.keys(typed).length ? typed : undefined
+    setTyped(form.typed !== undefined)
   }
   let cancel!: HTMLButtonElement
   useTypedText(isTyped, () => cancel)
@@ -266,7 +285,7 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
         <TextInput
           ref={name}
           name="name"
-          value={typed?.name ?? edited ?? ""}
+          value={form.typed?.name ?? edited ?? ""}
           readOnly={edited !== undefined}
           dir="ltr"
           required
@@ -280,7 +299,7 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
         <TextInput
           ref={url}
           name="url"
-          value={typed?.url ?? (entry?.type === "remote" ? entry.url : "")}
+          value={form.typed?.url ?? savedUrl() ?? ""}
           dir="ltr"
           type="url"
           required

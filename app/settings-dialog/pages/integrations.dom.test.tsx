@@ -132,6 +132,58 @@ test("what is typed for a new server stays until it is cancelled, whatever page 
   await add()
 })
 
+test("the open form of a server follows what others save, and its keys go to no other host", async () => {
+  const entryAt = (url: string) => ({ type: "remote", url, headers: { "X-Key": "secret" }, timeout: 9, enabled: false })
+  let mcp: Record<string, object> = { shop: entryAt("https://shop.test/mcp") }
+  const saved: unknown[] = []
+  const { server } = show(
+    {},
+    () => connected(...Object.keys(mcp)),
+    async (request, operation) => {
+      if (operation === "global.config.update") saved.push((mcp = (await request.clone().json()).mcp))
+      return operation?.startsWith("global.config") ? Response.json({ mcp }) : undefined
+    },
+  )
+  const open = async () => {
+    fireEvent.pointerDown(await screen.findByRole("button", { name: /shop$/ }), { button: 0, pointerType: "mouse" })
+    fireEvent.pointerUp(await screen.findByRole("menuitem", { name: "Edit" }), { button: 0, pointerType: "mouse" })
+  }
+  const address = (url: string) => screen.findByDisplayValue(url)
+  const save = async () => {
+    const buttons = screen.getAllByRole<HTMLButtonElement>("button", { name: "Save", hidden: true })
+    await vi.waitUntil(() => buttons.every(({ disabled }) => !disabled))
+    fireEvent.click(screen.getByRole("button", { name: "Save" }))
+  }
+  const saveElsewhere = (url: string) => {
+    mcp = { shop: entryAt(url) }
+    server.publish({ type: "config.updated", properties: {} })
+  }
+  await vi.waitUntil(() => server.listeners)
+
+  await open()
+  await address("https://shop.test/mcp")
+  saveElsewhere("https://shop.test/v2")
+  fireEvent.input(await address("https://shop.test/v2"), { target: { value: "https://shop.test/v3" } })
+  await save()
+  await vi.waitFor(() => expect(saved).toEqual([{ shop: entryAt("https://shop.test/v3") }]))
+
+  await open()
+  fireEvent.input(await address("https://shop.test/v3"), { target: { value: "https://other.test/" } })
+  await save()
+  await screen.findByText("shop.test → other.test")
+  expect(saved).toHaveLength(1)
+  await save()
+  await vi.waitFor(() =>
+    expect(saved[1]).toEqual({ shop: { type: "remote", url: "https://other.test/", enabled: false } }),
+  )
+
+  await open()
+  await address("https://other.test/")
+  mcp = {}
+  server.publish({ type: "config.updated", properties: {} })
+  await screen.findByRole("button", { name: "Add a server" })
+})
+
 test("the studio is connected where that was asked for, wherever the user has gone meanwhile", async () => {
   const server = new FakeServer()
   const statuses: Record<string, string> = { "/first": "disabled", "/second": "needs_auth" }
