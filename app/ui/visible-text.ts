@@ -1,11 +1,25 @@
-/** Characters that turn a text round or can't be seen. Joiners are a part of many scripts, but of no English word. */
-const hidden =
-  /[\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]|(?<=[\x20-\x7e])[\u200c\u200d]|[\u200c\u200d](?=[\x20-\x7e])/g
+/**
+ * Characters that turn a text round, move the cursor or can't be seen. Joiners and variants are a part of many scripts and
+ * of emoji, but of no English word; the tags of some flags mean nothing elsewhere.
+ */
+const hidden = new RegExp(
+  [
+    String.raw`(?!\r?\n|[\t\u180b-\u180d\u180f\u200c\u200d\ufe00-\ufe0f])[\p{Cc}\p{DI}\p{Zl}\p{Zp}](?<!\u{1f3f4}[\u{e0020}-\u{e007f}]+)`,
+    String.raw`(?<=[\x20-\x7e])[\u200c\u200d\ufe00-\ufe0f](?!\u20e3)`,
+    String.raw`[\u200c\u200d](?=[\x20-\x7e])`,
+  ].join("|"),
+  "gu",
+)
+const inDigits = (character: string) => {
+  const code = character.codePointAt(0)!.toString(16).padStart(4, "0")
+  return code.length > 4 ? `\\u{${code}}` : `\\u${code}`
+}
 
 /** What will be run or changed, as it is: no character in it can make it look like something else. */
-export const visibleText = (text: string): string =>
-  text.replace(hidden, (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`)
+export const visibleText = (text: string): string => text.replace(hidden, inDigits)
 
-/** The same for whole files and changes: many begin with a byte-order mark, which does neither. */
+/** A byte-order mark, old line ends and page breaks hide nothing in a file. */
+const usualInFiles = "\ufeff\r\f"
+/** The same for whole files and changes. */
 export const visibleCode = (text: string): string =>
-  text.replace(hidden, (character) => (character === "\ufeff" ? character : visibleText(character)))
+  text.replace(hidden, (character) => (usualInFiles.includes(character) ? character : inDigits(character)))

@@ -109,10 +109,18 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(
     /rm \\u202e\/crs.*in this project: \u2066rm \*\u2069/,
   )
+  const disguised = "a\rb \u001b[8m\u00ad\u{e0041} ❤️\tc" + "\n \t".repeat(60) + "\nrm x"
+  expect(hints("bash", ["a"], { metadata: { command: disguised } })).toContain(
+    "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\tc\n\n\nrm x",
+  )
+  const starts = { command: "git status", starts: ["git core.fsmonitor: ./x"] }
+  expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
+    /git status.*git core.fsmonitor: .\/x.*Allow onceDeny$/i,
+  )
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
   const outside = (always: string[]) =>
     hints("external_directory", ["/x/*"], { always, metadata: { command: "rm /x/y" } })
-  expect(outside(["/x/*"])).toMatch(/For the command: rm \/x\/y.*in this project: Reading files: \u2066\/x\/\*\u2069/)
+  expect(outside(["/x/*"])).toMatch(/For the command:rm \/x\/y.*in this project: Reading files: \u2066\/x\/\*\u2069/)
   expect(outside(["run /x/y"])).toContain("Shell commands: \u2066/x/y\u2069")
   expect(outside([])).not.toContain("Always")
 })

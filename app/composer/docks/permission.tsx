@@ -17,6 +17,9 @@ import "./permission.css"
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
 
+/** Many empty lines would push what comes after them out of sight. */
+const shownLines = (command: string) => visibleText(command).replace(/(?:\n[^\S\n]*){4,}(?=\n)/g, "\n\n")
+
 export const SessionPermissionDock = (props: {
   request: ShownRequest
   /** How many requests come after this one. */
@@ -72,6 +75,23 @@ export const SessionPermissionDock = (props: {
     >
       {t(labels()[answer.response])}
     </Button>
+  )
+
+  const Lines = (lines: { title: string; text: string }) => (
+    <>
+      <p data-slot="permission-hint">{lines.title}</p>
+      <ul
+        data-slot="permission-patterns"
+        data-scrollable=""
+        tabIndex={0}
+        aria-label={ui.t("ui.scrollView.ariaLabel")}
+        translate="no"
+      >
+        <li>
+          <code dir="ltr">{shownLines(lines.text)}</code>
+        </li>
+      </ul>
+    </>
   )
 
   return (
@@ -143,7 +163,7 @@ export const SessionPermissionDock = (props: {
                   when={tool() === "bash" && pattern !== "*"}
                   fallback={<span dir="auto">{patternText(t, props.request, pattern)}</span>}
                 >
-                  <code dir="ltr">{visibleText(pattern)}</code>
+                  <code dir="ltr">{shownLines(pattern)}</code>
                 </Show>
               </li>
             )}
@@ -151,24 +171,10 @@ export const SessionPermissionDock = (props: {
         </ul>
       </Show>
       <Show when={alsoStarts(props.request).join("\n")}>
-        {(programs) => (
-          <>
-            <p data-slot="permission-hint">{t("corvane.permission.gitStarts")}</p>
-            <ul data-slot="permission-patterns" data-scrollable="" tabIndex={0} translate="no">
-              <li>
-                <code dir="ltr">{visibleText(programs())}</code>
-              </li>
-            </ul>
-          </>
-        )}
+        {(programs) => <Lines title={t("corvane.permission.gitStarts")} text={programs()} />}
       </Show>
       <Show when={typeof command() === "string"}>
-        <p data-slot="permission-hint" data-variant="scope">
-          {t("corvane.permission.forCommand")}{" "}
-          <code dir="ltr" translate="no">
-            {visibleText(String(command()))}
-          </code>
-        </p>
+        <Lines title={t("corvane.permission.forCommand")} text={String(command())} />
       </Show>
       <Show when={changes().length}>
         <div data-slot="permission-changes" data-scrollable="" tabIndex={0}>
