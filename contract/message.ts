@@ -42,10 +42,13 @@ export const ApiError = failure("APIError", {
 export type ApiError = typeof ApiError.Type
 
 export const MessageError = Schema.Union([
-  /** `server`: it has ended the answer, and nobody has stopped it. Only if it was closed in good order all is stored. */
+  /**
+   * `server`: it has ended the answer, and nobody has stopped it. "moved": the folder has another place now. Unless it
+   * died all is stored.
+   */
   failure("MessageAbortedError", {
     message: Schema.String,
-    server: Schema.optional(Schema.Literals(["closed", "died"])),
+    server: Schema.optional(Schema.Literals(["closed", "died", "moved"])),
   }),
   failure("ProviderAuthError", { providerID: Schema.String, message: Schema.String }),
   ApiError,

@@ -1,3 +1,4 @@
+import type { SessionID } from "../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
 import { isRecord } from "../../contract/record.ts"
 import type { SessionRunState } from "./run-state.ts"
@@ -5,11 +6,16 @@ import { settings } from "./settings.ts"
 
 const record = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})
 
+const stopTexts = { closed: settings.closedText, moved: settings.movedText }
+
 /** Why an answer breaks off that is interrupted now. */
-export const stopError = ({ isClosing }: Pick<SessionRunState["Service"], "isClosing">): MessageError => ({
-  name: "MessageAbortedError",
-  data: isClosing() ? { message: settings.closedText, server: "closed" } : { message: settings.abortedText },
-})
+export const stopError = ({ endOf }: Pick<SessionRunState["Service"], "endOf">, sessionID: SessionID): MessageError => {
+  const server = endOf(sessionID)
+  return {
+    name: "MessageAbortedError",
+    data: server ? { message: stopTexts[server], server } : { message: settings.abortedText },
+  }
+}
 
 /**
  * The part as it stands when nobody works on it any more; undefined when it had ended by itself. A call was stopped, unless

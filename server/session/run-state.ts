@@ -55,8 +55,8 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
-    /** Whether work that is interrupted now ends with Corvane, and not because somebody has stopped it. */
-    readonly isClosing: () => boolean
+    /** Why the session's work ends that is interrupted now, when nobody has stopped it. */
+    readonly endOf: (sessionID: string | undefined) => "closed" | "moved" | undefined
     /** The sessions at work in the current instance. */
     readonly working: Effect.Effect<ReadonlyArray<SessionID>>
     /** The same for its whole checkout, of which another instance may have a folder. */
@@ -170,6 +170,13 @@ const layer = Layer.effect(
       yield* ended(sessionID)
     })
 
+    const moving = new Set<string | undefined>()
+    const cancelMoved = (sessionID: SessionID) =>
+      Effect.acquireUseRelease(
+        Effect.sync(() => moving.add(sessionID)),
+        () => cancel(sessionID),
+        () => Effect.sync(() => moving.delete(sessionID)),
+      )
     // a turn would go on where the folder was, and an undo know nothing of that
     projects.beforeMove((folder) =>
       Effect.suspend(() => {
@@ -178,7 +185,7 @@ const layer = Layer.effect(
         )
         const inside = [...own, ...others.flatMap(({ places }) => [...places])].flatMap(([id, instance]) =>
           instance && contains(folder, instance.directory)
-            ? Effect.provideService(cancel(id), CurrentInstance, instance)
+            ? Effect.provideService(cancelMoved(id), CurrentInstance, instance)
             : [],
         )
         // a command that tidies up for long must not keep the folder closed
@@ -192,7 +199,10 @@ const layer = Layer.effect(
         if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
       }),
       cancel,
-      isClosing: isEnding,
+      endOf: (sessionID) => {
+        if (isEnding()) return "closed"
+        return moving.has(sessionID) ? "moved" : undefined
+      },
       working: Effect.gen(function* () {
         const { directory } = yield* requireInstance
         const own = Object.keys(yield* statuses.list()) as SessionID[]

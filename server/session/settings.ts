@@ -34,6 +34,7 @@ export const settings = {
   copiedCallText:
     "This call was still running when the conversation was copied, and may go on there: nothing is known here of its end.",
   closedText: "Corvane was closed before this was finished",
+  movedText: "The folder was renamed or moved before this was finished",
   cutCallText:
     "The answer reached its output limit within this call, so it did not run. Send less in one call, for example a long file in several steps.",
   openOrderText:

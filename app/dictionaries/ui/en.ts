@@ -82,6 +82,7 @@ export const dict = {
   "ui.message.interrupted": "Stopped",
   "ui.message.abandoned": "Interrupted: the server stopped",
   "ui.message.closed": "Interrupted: Corvane was closed",
+  "ui.message.moved": "Interrupted: the folder was renamed or moved",
   "ui.message.commandPrompt": "What the agent was told",
   "ui.message.revertMessage": "Undo this message and all after it",
 

@@ -87,6 +87,7 @@ export const dict = {
   "ui.message.interrupted": "Остановлено",
   "ui.message.abandoned": "Прервано: сервер завершил работу",
   "ui.message.closed": "Прервано: Corvane закрыли",
+  "ui.message.moved": "Прервано: папку переименовали или переместили",
   "ui.message.commandPrompt": "Что получил агент",
   "ui.message.revertMessage": "Отменить это сообщение и всё после него",
 

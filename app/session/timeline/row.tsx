@@ -79,6 +79,7 @@ const dividerTexts = {
   interrupted: "ui.message.interrupted",
   rejected: "corvane.session.awaitsWord",
   closed: "ui.message.closed",
+  moved: "ui.message.moved",
   unanswered: "corvane.session.unanswered",
   abandoned: "ui.message.abandoned",
   programsEnded: "corvane.session.programsEnded",

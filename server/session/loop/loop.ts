@@ -560,7 +560,7 @@ const layer = Layer.effect(
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
       const reason = Cause.squash(cause)
       const error: MessageError = Cause.hasInterruptsOnly(cause)
-        ? stopError(runs)
+        ? stopError(runs, sessionID)
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
       if (!current) return

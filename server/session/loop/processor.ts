@@ -105,7 +105,7 @@ export const makeProcessor = (input: {
   readonly statuses: SessionStatus["Service"]
   readonly model: ProviderModel
   readonly message: AssistantMessage
-  readonly runs: Pick<SessionRunState["Service"], "isClosing">
+  readonly runs: Pick<SessionRunState["Service"], "endOf">
   /** Whether the rules keep the tool from the model, whatever it is called for. */
   readonly isForbidden?: (tool: string) => boolean
   readonly languageErrors?: Effect.Success<typeof makeLanguageErrors>
@@ -367,7 +367,9 @@ export const makeProcessor = (input: {
     calls.clear()
     if (closeStep) yield* closeStep({ message, stepStart, stepFinish })
     if (Exit.isFailure(exit) && !message.error) {
-      const error = Cause.hasInterruptsOnly(exit.cause) ? stopError(input.runs) : toRecord(Cause.squash(exit.cause))
+      const error = Cause.hasInterruptsOnly(exit.cause)
+        ? stopError(input.runs, sessionID)
+        : toRecord(Cause.squash(exit.cause))
       message = { ...message, error }
     }
     message = { ...message, time: { ...message.time, completed: Date.now() } }

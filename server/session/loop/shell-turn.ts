@@ -76,7 +76,7 @@ export const makeShellTurn = Effect.gen(function* () {
         const answer = yield* storeMessage(sessions, {
           info: {
             ...info,
-            ...(abort.signal.aborted && { error: stopError(runs) }),
+            ...(abort.signal.aborted && { error: stopError(runs, sessionID) }),
             time: { ...info.time, completed: time.end },
           },
           parts: [{ ...part, state: ended }],

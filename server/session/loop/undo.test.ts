@@ -513,7 +513,7 @@ test.each(["with git is opened by its new name", "without git is named by the us
     const there = agent.server.client({ directory: moved })
     await (hasGit ? there.session.list() : client.project.move({ from: directory, to: moved }))
     const { parentID: messageID, error } = await turn
-    expect(error?.name).toBe("MessageAbortedError")
+    expect(error).toMatchObject({ name: "MessageAbortedError", data: { server: "moved" } })
     expect((await there.session.status()).data).toEqual({})
     const { data } = await there.session.revert({ sessionID, messageID })
     expect(data).toMatchObject({ directory: moved, revert: { unsure: true } })

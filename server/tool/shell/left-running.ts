@@ -6,9 +6,9 @@ import type { Session as Info, SessionProgram } from "../../../contract/session.
 import { programs_ended } from "../../llm/prompts/reminders.ts"
 import { Flag } from "../../runtime/flag.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
 import type { Group } from "../../runtime/system/group.ts"
-import { SessionRunState, sessionRunStateNode } from "../../session/run-state.ts"
 import { Session, sessionNode } from "../../session/session.ts"
 import { settings } from "../settings.ts"
 
@@ -33,7 +33,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const { db } = yield* Database
     const sessions = yield* Session
-    const runs = yield* SessionRunState
+    const { isEnding } = yield* InstanceStore
     const scope = yield* Effect.scope
 
     const find = (sessionID: SessionID) => Effect.orElseSucceed(sessions.get(sessionID), (): Partial<Info> => ({})) // it may have been deleted
@@ -51,7 +51,7 @@ const layer = Layer.effect(
 
     const forget = Effect.fnUntraced(function* (group: Group, time: number) {
       while (group.exists()) yield* Effect.sleep(settings.backgroundCheck)
-      if (runs.isClosing()) return // the next server tells it
+      if (isEnding()) return // the next server tells it
       yield* changeAll((programs) => programs.filter((other) => other.group !== group.pid || other.time !== time))
     })
 
@@ -77,5 +77,5 @@ const layer = Layer.effect(
 export const leftRunningNode = makeGlobalNode({
   service: LeftRunning,
   implementation: layer,
-  dependencies: [databaseNode, sessionNode, sessionRunStateNode],
+  dependencies: [databaseNode, sessionNode, instanceStoreNode],
 })

@@ -82,9 +82,12 @@ const withoutEditor = { GIT_EDITOR: "true", GIT_SEQUENCE_EDITOR: "false" }
 
 /** Added to an output, for the model and the user. */
 const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
-const stoppedByUser = "User aborted the command"
 const timeoutNote = (limit: number) => `The command was stopped after ${limit} ms, its time-out`
-const stoppedByClosing = "The command was stopped: Corvane was closed"
+const stopNotes = {
+  closed: "The command was stopped: Corvane was closed",
+  moved: "The command was stopped: its folder was renamed or moved",
+  byUser: "User aborted the command",
+}
 
 export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
@@ -94,10 +97,9 @@ export const makeRunShell = Effect.gen(function* () {
   const started = yield* StartedCommands
   const left = yield* LeftRunning
   const runs = yield* SessionRunState
+  const stopNote = ({ sessionID }: ShellCaller) => stopNotes[runs.endOf(sessionID) ?? "byUser"]
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
-
-  const stopNote = () => (runs.isClosing() ? stoppedByClosing : stoppedByUser)
 
   const askPermission = Effect.fnUntraced(function* (
     command: string,
@@ -138,7 +140,7 @@ export const makeRunShell = Effect.gen(function* () {
     })
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
-      Effect.map(aborted(caller.abort), stopNote),
+      Effect.map(aborted(caller.abort), () => stopNote(caller)),
       Effect.as(awakeFor(limit), timeoutNote(limit)),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
@@ -209,7 +211,7 @@ export const makeRunShell = Effect.gen(function* () {
       }
       const whole = Effect.suspend(() =>
         caller.abort?.aborted
-          ? Effect.sync(stopNote)
+          ? Effect.sync(() => stopNote(caller))
           : Effect.gen(function* () {
               const run = yield* start
               const end = yield* follow(run, log, limit, caller, () => stopping ?? stop(run.group))

@@ -16,8 +16,8 @@ import {
   type TaskCheck,
 } from "./turn-result.ts"
 
-/** How an answer has broken off: by a stop, because Corvane was closed, or because its server died. */
-type Break = "interrupted" | "closed" | "abandoned"
+/** How an answer has broken off: by a stop, because Corvane was closed or the folder moved, or because its server died. */
+type Break = "interrupted" | "closed" | "moved" | "abandoned"
 type DividerLabel = "compacting" | "compaction" | "rejected" | "unanswered" | "programsEnded" | Break
 type Content =
   | { readonly _tag: "TurnGap" }
@@ -94,7 +94,7 @@ export interface Turn {
 const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
   const { server } = error.data
-  if (server === "closed") return server
+  if (server === "closed" || server === "moved") return server
   return server ? "abandoned" : "interrupted"
 }
 
