@@ -45,6 +45,14 @@ export const headPlace = ({ project }: SnapshotStore) =>
     ),
   )
 
+/** Whether HEAD has got another commit since that place in its log. */
+export const movesHead = (store: SnapshotStore, place: number) =>
+  Effect.promise(async () => {
+    const log = await readFile(logOf(store.project)).catch(() => Buffer.of())
+    const lines = log.subarray(place).toString().split("\n")
+    return lines.map((line) => line.split(" ")).some(([from, to]) => to !== undefined && from !== to)
+  })
+
 /** Where from, and where to. A commit brings no files, and a reset may take what nobody has a copy of. */
 const movesSince = async (project: Repository, place: number) => {
   const lines = (await readFile(logOf(project))).subarray(place).toString().split("\n")

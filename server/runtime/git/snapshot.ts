@@ -20,6 +20,7 @@ import type { FileState } from "./git-objects.ts"
 import { Git, gitNode, OperationError } from "./git.ts"
 import { broughtByGit, broughtByStash, headBefore, headPlace, joinedByGit, stashed } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
+import { indexChangesOf, noting } from "./index-log.ts"
 import { changesOfKnown, makeKeepKnown } from "./known-files.ts"
 import type { KnownStates } from "./known-files.ts"
 import { openMerging, without } from "./merge-out.ts"
@@ -127,6 +128,8 @@ export class Snapshot extends Context.Service<
       leftOver?: () => Promise<void> | undefined,
       known?: (directory: string) => Effect.Effect<ReadonlyArray<string>>,
     ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+    /** For a command that names git, within `around`: what it does to the index alone goes back, too. */
+    readonly aroundGit: (sessionID: string) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
     /**
      * For who changes these files himself. `wrote` takes what a file holds now; nothing for one that has gone. `isUnsure`
      * when some of it may be somebody else's.
@@ -354,6 +357,14 @@ const layer = Layer.effect(
             )
           })
           return yield* Effect.onExit(work, () => close)
+        }),
+
+      aroundGit: (sessionID) => (work) =>
+        Effect.gen(function* () {
+          const note = yield* looking(undefined, (store) =>
+            hasGit(store) ? noting(store, sessionID) : Effect.succeed(undefined),
+          )
+          return yield* note ? Effect.ensuring(work, Effect.catchCause(note, warn)) : work
         }),
 
       writing: Effect.fnUntraced(function* (sessionID, paths) {
@@ -666,7 +677,11 @@ const plan = Effect.fnUntraced(function* (
     earlier.flatMap(({ file, before }) => (targets.has(file) && isSameFile(targets.get(file), before) ? [file] : [])),
   )
   const index = hasGit(store)
-    ? yield* planIndex(store, { changes, runs, kept, moves, asBefore, earlier: undone?.index })
+    ? yield* planIndex(store, {
+        ...{ changes, runs, kept, moves, asBefore },
+        indexed: yield* indexChangesOf(store, runs),
+        earlier: undone?.index,
+      })
     : undefined
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = { ...(yield* wayOf(store, moves)), ...(index && { index: index.id }) }

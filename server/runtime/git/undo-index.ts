@@ -15,12 +15,23 @@ import type { SnapshotStore } from "./snapshot-store.ts"
 
 /** When something ran that may have used git. */
 export interface Run {
+  readonly sessionID: string
   readonly start: number
   readonly end: number
 }
 /** A file's time may lie a little before the clock's, and a log of git has whole seconds. */
-export const isWithin = (runs: ReadonlyArray<Run>, time: number, precision = 20) =>
+export const isWithin = (runs: ReadonlyArray<Omit<Run, "sessionID">>, time: number, precision = 20) =>
   runs.some(({ start, end }) => time >= start - precision && time <= end + 1000)
+
+/** What has become of a file in the index, and what the last commit held of it. Nothing where it isn't there. */
+const IndexChange = Schema.Struct({
+  file: Schema.String,
+  head: Schema.optional(Schema.String),
+  before: Schema.optional(Schema.String),
+  after: Schema.optional(Schema.String),
+})
+export type IndexChange = typeof IndexChange.Type
+export const IndexChanges = Schema.Array(IndexChange)
 
 const Entries = Schema.Record(Schema.String, Schema.Array(Schema.String))
 const Merge = Schema.Struct({ time: Schema.Finite, notes: Schema.Record(Schema.String, Schema.String) })
@@ -32,6 +43,8 @@ const Taken = Schema.Struct({
   /** The three sides of files in conflict. */
   conflicts: Entries,
   merge: Schema.optionalKey(Merge),
+  /** What the undo has done to further files in the index. */
+  index: Schema.optionalKey(IndexChanges),
 })
 type Taken = typeof Taken.Type
 
@@ -82,6 +95,32 @@ export const unfinished = async ({ gitDirectory }: Repository) => {
 
 const runIn = (store: SnapshotStore) => (args: ReadonlyArray<string>, names?: ReadonlyArray<string>) =>
   store.run(args, { place: store.project, ...(names && { stdin: names.map((name) => `${name}\0`).join("") }) })
+
+const unmerged = "unmerged"
+/** The files in which the index differs from the last commit. */
+export const stagedIn = (store: SnapshotStore) =>
+  Effect.map(runIn(store)(["diff", "--cached", "--raw", "--no-abbrev", "--no-renames", "-z"]), (output) => {
+    const fields = output.split("\0")
+    const found = new Map<string, { readonly head: FileState; readonly index: FileState }>()
+    for (let at = 0; at + 1 < fields.length; at += 2) {
+      const [mode, newMode, id, newID, kind] = fields[at]!.slice(1).split(" ")
+      const stateOf = (mode = "", id = "") => (Number(mode) ? `${mode} ${id}` : undefined)
+      const index = kind === "U" ? unmerged : stateOf(newMode, newID)
+      found.set(fields[at + 1]!, { head: stateOf(mode, id), index })
+    }
+    return found
+  })
+/** What has become of the index between the two, but for files in conflict. */
+export const indexChanges = (...[before, after]: ReadonlyArray<Effect.Success<ReturnType<typeof stagedIn>>>) =>
+  [...new Set([...before!.keys(), ...after!.keys()])].flatMap((file): IndexChange[] => {
+    const [old, now] = [before!.get(file), after!.get(file)]
+    const { head } = (old ?? now)!
+    const change = { file, head, before: old ? old.index : head, after: now ? now.index : head }
+    return change.before === change.after || [change.before, change.after].includes(unmerged) ? [] : [change]
+  })
+/** What the index held of a file before them. One that somebody has staged anew since keeps that. */
+const indexBefore = (state: FileState, changes: ReadonlyArray<IndexChange>) =>
+  changes.reduceRight((state, { before, after }) => (state === after ? before : state), state)
 
 /** By their names, from what `ls-files` prints with the option. */
 const entriesOf = (store: SnapshotStore, option: string) =>
@@ -154,12 +193,16 @@ const only = (entries: Taken["staged"], isWanted: (name: string) => boolean) =>
 
 /** Those whose objects the project still has: an index that names others can't be committed. */
 const stored = Effect.fnUntraced(function* (store: SnapshotStore, entries: Taken["staged"]) {
-  const idOf = ([entry]: ReadonlyArray<string>) => entry?.split(" ")[1]
+  // a submodule's commit lies in its own repository
+  const idOf = ([entry]: ReadonlyArray<string>) => (entry?.startsWith("160000 ") ? undefined : entry?.split(" ")[1])
   const ids = Object.values(entries).flatMap((sides) => idOf(sides) ?? [])
   if (!ids.length) return entries
   const listed = yield* store.run(["cat-file", "--batch-check"], { place: store.project, stdin: `${ids.join("\n")}\n` })
   const held = new Set(listed.split("\n").flatMap((line) => (line.includes(" blob ") ? [line.split(" ")[0]!] : [])))
-  return only(entries, (name) => !entries[name]!.length || held.has(idOf(entries[name]!)!))
+  return only(entries, (name) => {
+    const id = idOf(entries[name]!)
+    return id === undefined || held.has(id)
+  })
 })
 
 /** Nothing where the index has nothing to do with it. */
@@ -169,6 +212,8 @@ const plan = Effect.fnUntraced(function* (
     /** What the turns have done that go back. */
     readonly changes: ReadonlyArray<Change>
     readonly runs: ReadonlyArray<Run>
+    /** What the runs have done to the index, in their order. */
+    readonly indexed: ReadonlyArray<IndexChange>
     /** What the undo changes now. */
     readonly moves: ReadonlyArray<Change>
     readonly kept: ReadonlyArray<string>
@@ -183,8 +228,9 @@ const plan = Effect.fnUntraced(function* (
   const earlier = input.earlier === undefined ? undefined : (yield* readIndexPlan(store, input.earlier))?.taken
   const run = runIn(store)
   const now = yield* Effect.promise(() => unfinished(store.project))
-  const cached = items(yield* run(["diff", "--cached", "--no-renames", "--name-only", "-z"]))
-  if (!earlier && !now && !cached.length) return undefined
+  const differing = yield* stagedIn(store)
+  const cached = [...differing.keys()]
+  if (!earlier && !now && !cached.length && !input.indexed.length) return undefined
 
   // 1. What goes: the staging of what nobody has changed since, and of what the turns have changed themselves
   const isMoved = new Set(moves.map(({ file }) => file))
@@ -193,7 +239,11 @@ const plan = Effect.fnUntraced(function* (
   const further = yield* stagedByTurns(store, now ? [] : staged.filter((name) => changed.has(name)), input)
   const going = [...staged.filter((name) => !changed.has(name) && isMoved.has(name)), ...further]
   const isOwn = now !== undefined && now.kind !== "rebase" && isWithin(runs, now.time)
-  const held = going.length || isOwn ? yield* entriesOf(store, "--stage") : {}
+  // a merge has an index of its own
+  const indexed = now || earlier?.merge ? [] : input.indexed
+  const undone = now ? [] : (earlier?.index ?? [])
+  const isWanted = going.length || isOwn || indexed.length || undone.length
+  const held = isWanted ? yield* entriesOf(store, "--stage") : {}
   const stagedOf = (names: ReadonlyArray<string>) => Object.fromEntries(names.map((name) => [name, held[name] ?? []]))
   const solved = now && (going.length || isOwn) ? yield* entriesOf(store, "--resolve-undo") : {}
 
@@ -227,11 +277,13 @@ const plan = Effect.fnUntraced(function* (
     only(coming, (name) => input.asBefore.has(name)),
   )
   const openAgain = only(solved, (name) => going.includes(name))
+
+  const { restored, index } = planIndexAlone(differing, held, { indexed, undone, going, kept })
   const found: IndexPlan = {
     steps: {
       reset: now ? [] : going,
       conflicts: { ...open, ...openAgain },
-      entries,
+      entries: { ...(yield* stored(store, restored)), ...entries },
       stage: [
         ...Object.keys(coming).filter((name) => !entries[name]),
         ...(now ? going.filter((name) => !openAgain[name]) : []),
@@ -244,14 +296,48 @@ const plan = Effect.fnUntraced(function* (
       staged: { ...stagedOf(going), ...stillTaken },
       conflicts: staysTaken ? earlier.conflicts : {},
       ...(staysTaken && { merge: earlier.merge }),
+      ...(index.length > 0 && { index }),
     },
   }
   const { steps, taken } = found
-  const isIdle = [steps.reset, steps.stage, Object.keys({ ...steps.conflicts, ...entries })].every(
+  const isIdle = [steps.reset, steps.stage, Object.keys({ ...steps.conflicts, ...steps.entries })].every(
     ({ length }) => !length,
   )
-  return isIdle && !steps.merge && !Object.keys(taken.staged).length && !taken.merge ? undefined : found
+  const hasTaken = Object.keys(taken.staged).length || taken.merge || taken.index
+  return isIdle && !steps.merge && !hasTaken ? undefined : found
 })
+
+/** What commands have done to the index alone, and what somebody had staged before the turns staged more of it. */
+const planIndexAlone = (
+  differing: Effect.Success<ReturnType<typeof stagedIn>>,
+  held: Taken["staged"],
+  input: {
+    /** In their order. */
+    readonly indexed: ReadonlyArray<IndexChange>
+    /** By an earlier undo, which ends with this one. */
+    readonly undone: ReadonlyArray<IndexChange>
+    /** Files whose staging goes in any case. */
+    readonly going: ReadonlyArray<string>
+    readonly kept: ReadonlyArray<string>
+  },
+) => {
+  const { indexed, undone, going, kept } = input
+  const restored: Record<string, string[]> = {}
+  const index: IndexChange[] = []
+  const files = new Set([...indexed, ...undone].map(({ file }) => file))
+  for (const file of files.difference(new Set(kept))) {
+    const entry = held[file]?.[0]?.slice(0, -" 0".length)
+    const { head, index: now } = differing.get(file) ?? { head: entry, index: entry }
+    // what has been committed since is history: it stays
+    const of = (changes: ReadonlyArray<IndexChange>) => changes.filter((one) => one.file === file && one.head === head)
+    const before = indexBefore(now, of(undone))
+    const after = indexBefore(before, of(indexed))
+    const isGoing = going.includes(file)
+    if (after !== (isGoing ? head : now)) restored[file] = after ? [`${after} 0`] : []
+    if (after !== before && !isGoing) index.push({ file, head, before, after })
+  }
+  return { restored, index }
+}
 
 /** The plan as it is kept, and the files that are in conflict again afterwards. */
 export const planIndex = Effect.fnUntraced(function* (...input: Parameters<typeof plan>) {

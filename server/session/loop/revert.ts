@@ -189,7 +189,7 @@ const runsOf = (messages: ReadonlyArray<WithParts>, parts: ReadonlyArray<Part>):
     if (part.type !== "tool" || part.state.status === "pending" || !mayRun(part.tool)) return []
     if (answers.includes(part.messageID)) return []
     const { start } = part.state.time
-    return [{ start, end: "end" in part.state.time ? part.state.time.end : start }]
+    return [{ sessionID: part.sessionID, start, end: "end" in part.state.time ? part.state.time.end : start }]
   })
 }
 

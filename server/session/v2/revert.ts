@@ -56,14 +56,14 @@ const hasUnseenWork = (messages: ReadonlyArray<SessionMessageV2>, undo: Undo | u
   })
 
 /** When the agent's commands ran. */
-const runsOf = (messages: ReadonlyArray<SessionMessageV2>): Run[] =>
+const runsOf = (sessionID: SessionID, messages: ReadonlyArray<SessionMessageV2>): Run[] =>
   messages.flatMap((message) =>
     message.type !== "assistant"
       ? []
       : message.content.flatMap((item) => {
           if (item.type !== "tool" || !mayRun(item.name)) return []
           const { created, ran = created, completed = ran } = item.time
-          return [{ start: ran, end: completed }]
+          return [{ sessionID, start: ran, end: completed }]
         }),
   )
 
@@ -103,7 +103,7 @@ export const SessionRevert = {
     const { message } = yield* requireMessage(session.id, messageID)
     const undo = yield* snapshots.planUndo({
       patches: input.files === false ? [] : patchesOf(taken, root),
-      runs: input.files === false ? [] : runsOf(taken),
+      runs: input.files === false ? [] : runsOf(session.id, taken),
       undone: undoneBy(session),
       keep: keptWith(session, input.keep),
     })

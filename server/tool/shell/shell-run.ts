@@ -6,6 +6,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
+import { namesGit } from "../../runtime/git/index-log.ts"
 import { startedIn } from "../../runtime/git/own-programs.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
@@ -224,7 +225,7 @@ export const makeRunShell = Effect.gen(function* () {
       const end = yield* caller.sessionID && !caller.user
         ? tellingWait(
             snapshots.around(caller.sessionID, () => stopping, seen.ofFolder),
-            whole,
+            namesGit(command) ? snapshots.aroundGit(caller.sessionID)(whole) : whole,
             caller.waits,
           )
         : whole
