@@ -51,6 +51,11 @@ export type CallOrder = (
  */
 export const makeCallOrder = (): CallOrder => {
   const entered: Entered[] = []
+  let isRefused = false
+  const leftOut = () => {
+    const { message } = new PermissionRejectedError({ unasked: true })
+    return new CallLeftOutError({ message, refusal: "unasked" })
+  }
   return (tool) => {
     const kind = kindOf(tool)
     if (!kind) return (work) => work
@@ -70,16 +75,20 @@ export const makeCallOrder = (): CallOrder => {
           return yield* new CallLeftOutError({ message, refusal: "unasked" })
         }
         if (how === "done") continue
-        if (how === "refused") {
-          const { message } = new PermissionRejectedError({ unasked: true })
-          return yield* new CallLeftOutError({ message, refusal: "unasked" })
-        }
+        if (how === "refused") return yield* leftOut()
         if (other.kind !== "change" && !isNextTo(other)) continue
         const message = `This call wasn't run: "${other.tool}" before it has failed.`
         return yield* new CallLeftOutError({ message, refusal: "skipped" })
       }
+      // the model may have made it only after the user's answer
+      if (isRefused && kind !== "look") return yield* leftOut()
     })
-    return (work) => Effect.onExit(Effect.andThen(wait, work), (exit) => Deferred.succeed(end, endOf(exit)))
+    return (work) =>
+      Effect.onExit(Effect.andThen(wait, work), (exit) => {
+        const how = endOf(exit)
+        isRefused ||= how === "refused"
+        return Deferred.succeed(end, how)
+      })
   }
 }
 

@@ -126,7 +126,7 @@ export const makeProcessor = (input: {
   let corrected = false
   let stepStart: StepStartPart | undefined
   let stepFinish: StepFinishPart | undefined
-  /** Opens when the user has refused a call: nothing more is waited for. */
+  /** Opens when the user has refused a call. */
   const refused = Deferred.makeUnsafe<void>()
 
   const ids = () => {
@@ -375,13 +375,20 @@ export const makeProcessor = (input: {
     message = { ...message, time: { ...message.time, completed: Date.now() } }
     yield* sessions.updateMessage(message)
   })
+  /** Settles with the last of them. */
+  const runningCalls = Effect.suspend(() => {
+    const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
+    return Effect.forEach(running, ({ done }) => Deferred.await(done), { concurrency: "unbounded", discard: true })
+  })
   const toRecord = (error: unknown) => fromError(error, { providerID: model.providerID })
   const read = (request: Stream.Stream<LLMEvent, unknown>) =>
     request.pipe(
       Stream.runForEach(handle),
       Effect.catchDefect(Effect.fail),
-      // other calls may still end, but the user has said no: don't wait for them
-      Effect.raceFirst(Effect.andThen(Deferred.await(refused), Effect.sleep(settings.lastResults))),
+      // the user has said no: what the model still writes isn't waited for, only what runs beside the refused call
+      Effect.raceFirst(
+        Effect.andThen(Deferred.await(refused), Effect.andThen(runningCalls, Effect.sleep(settings.lastResults))),
+      ),
     )
   const waitAfter = policy({
     parse: toRecord,
