@@ -88,6 +88,8 @@ layer(toolLayer)("files that tools reach", (it) => {
         ["rg --hidden -g '*.ts' KEY", []],
         ["ls | rg --hidden KEY", []],
         ["grep -R KEY src", [`${outside}/*`]],
+        ["rg -nL KEY src", [`${outside}/*`]],
+        ["rg -n. KEY", [".env"]],
       ]
       for (const [command, patterns] of cases) assert.deepEqual(yield* asked(command), patterns, command)
       const { directory: guarded } = yield* project
