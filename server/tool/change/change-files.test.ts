@@ -143,7 +143,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
 
   it.effect("what somebody else has written while the user was asked is never lost", () =>
     Effect.gen(function* () {
-      const { directory } = yield* project
+      const { directory, outside } = yield* project
       writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ permission: { edit: "ask" } }))
       const file = join(directory, "file")
       const meanwhile: Partial<Options> = {
@@ -163,6 +163,19 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         assert.equal(readFileSync(file, "utf8"), "theirs")
         writeFileSync(file, "before")
       }
+      // the same text, and somebody else's file
+      const other = join(outside, "other")
+      writeFileSync(other, "before")
+      const exchange: Options["answer"] = async () => {
+        rmSync(file)
+        symlinkSync(other, file)
+        return { reply: "once" }
+      }
+      const led = yield* tryTool("edit", calls[1][1], { directory, hasRead: [file], answer: exchange })
+      assert.match(led.error?.message ?? "", /^File changed after permission approval/)
+      assert.equal(readFileSync(other, "utf8"), "before")
+      rmSync(file)
+      writeFileSync(file, "before")
       const refused = yield* tryTool("write", calls[0][1], { directory, hasRead: [file], answer: { reply: "reject" } })
       assert.include(refused.error?.message, "rejected")
       assert.equal(readFileSync(file, "utf8"), "before")

@@ -233,16 +233,20 @@ export const makeChangeFiles = Effect.gen(function* () {
         }
       }
       const changes = plans.map(describe)
-      const touched = plans.flatMap(({ path, text, movePath }) => {
-        const own = text === undefined || movePath ? ownPlace(path) : realTarget(path)
-        return [...new Set([own, ...(movePath ? [realTarget(movePath)] : [])])]
-      })
+      const places = () =>
+        plans.flatMap(({ path, text, movePath }) => {
+          const own = text === undefined || movePath ? ownPlace(path) : realTarget(path)
+          return [...new Set([own, ...(movePath ? [realTarget(movePath)] : [])])]
+        })
+      const touched = places()
       const twice = touched.find((path, index) => touched.indexOf(path) < index)
       if (twice) return yield* new ToolError({ message: `Two changes of one file don't go together: ${nameOf(twice)}` })
       yield* ask(touched, changes)
 
       if (!existsSync(directory))
         return yield* new ToolError({ message: `The working directory does not exist: ${directory}` })
+      // a link that has come meanwhile would lead to a file that nobody has agreed to
+      if (places().some((place, index) => place !== touched[index])) return yield* new ToolError({ message: staleText })
       const { wrote } = yield* snapshots.writing(sessionID, touched)
       const isStale = (path: string, now: Found | undefined) => {
         const found = before.get(path)
