@@ -18,6 +18,7 @@ export const dict = {
   "corvane.integrations.signIn": "Sign in",
   "corvane.integrations.remove.description":
     "Its settings, with the keys in them, will be removed from the configuration.",
+  "corvane.integrations.keysRemoved": "The keys saved for the old address will be removed.",
   "corvane.integrations.connectFailed": "The server could not be connected",
   "corvane.integrations.studio": "Corvane Studio",
   "corvane.integrations.studioReady": "Lets the agent make pictures and videos.",

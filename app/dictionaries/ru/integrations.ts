@@ -17,6 +17,7 @@ export const dict = {
   "corvane.integrations.connect": "Подключить",
   "corvane.integrations.signIn": "Войти",
   "corvane.integrations.remove.description": "Его настройки вместе с ключами исчезнут из конфигурации.",
+  "corvane.integrations.keysRemoved": "Ключи, сохранённые для прежнего адреса, будут удалены.",
   "corvane.integrations.connectFailed": "Не удалось подключить сервер",
   "corvane.integrations.studio": "Студия Corvane",
   "corvane.integrations.studioReady": "Агент сможет создавать изображения и видео.",

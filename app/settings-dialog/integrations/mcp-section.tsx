@@ -259,7 +259,7 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           void props.actions.save()
         }}
       >
-        <p>{t("corvane.integrations.remove.description")}</p>
+        <p>{t("corvane.integrations.keysRemoved")}</p>
       </ConfirmDialog>
     ))
   const submit = (event: SubmitEvent) => {
