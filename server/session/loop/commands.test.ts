@@ -325,6 +325,16 @@ test("structured output is checked, asked for again, and ends the turn", async (
   expect(requests).toHaveLength(5)
 })
 
+test("what a project forbids still holds for a turn whose folder is renamed", async () => {
+  const secret = join(agent.home, "secret")
+  writeFiles(agent.home, { secret: "KEY" })
+  const permission = { external_directory: "allow", read: { "*": "allow", "*secret": "deny" } }
+  const { directory, prompt, calls } = await open({ config: { permission } })
+  const read = call("read", { filePath: secret })
+  await prompt("go", bash(`mv '${directory}' '${directory}-2'`), read, say("Done"))
+  expect((await calls()).map(({ state }) => state.status)).toEqual(["completed", "error"])
+})
+
 test("what the user saves acts from the next prompt or call on, also while another session works", async () => {
   const held = Promise.withResolvers<void>()
   const waits = (request: unknown) => text(request).includes("wait here") && { steps: [{ pause: held.promise }] }
