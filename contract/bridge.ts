@@ -107,7 +107,8 @@ export interface BridgeCalls {
   requestNewRelayCode(): void
 
   previewView(tab: string, bounds: PreviewBounds | null): PreviewState
-  previewNavigate(tab: string, typed: string): PreviewState
+  /** `isLink`: from the conversation. A page that is there already isn't loaded anew over what the user has entered. */
+  previewNavigate(tab: string, typed: string, isLink?: boolean): PreviewState
   previewFile(tab: string, directory: string, path: string): PreviewState
   previewClose(tab: string): PreviewState
   previewBack(tab: string): PreviewState

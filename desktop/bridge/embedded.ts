@@ -20,10 +20,11 @@ export const embeddedCalls = (application: Application) => {
   })
   return {
     previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
-    previewNavigate({ window }, id, typed) {
+    previewNavigate({ window }, id, typed, isLink) {
       const url = normalizePreviewUrl(typed)
       const tab = previews.open(window, id)
-      return url ? tab.navigate(url) : tab.refuse("INVALID_URL")
+      if (!url) return tab.refuse("INVALID_URL")
+      return isLink ? tab.open(url) : tab.navigate(url)
     },
     previewFile: ({ window }, id, directory, path) => previews.open(window, id).openFile(directory, path),
     previewClose({ window }, id) {

@@ -178,8 +178,8 @@ export interface View {
   setBounds(rect: Rect): void
   setVisible(on: boolean): void
   isVisible(): boolean
-  /** Whether the user has entered anything in the document that it shows, or is asked by it. One that hangs doesn't say. */
-  hasEntries(): Promise<boolean>
+  /** Whether the user has entered anything in the document that it shows or its frames, or is asked by it. */
+  hasEntries(): boolean
   /** Undefined when the size has changed meanwhile. `page.capture` would undo that change. */
   capture(as: PictureType): Promise<Uint8Array | undefined>
   close(): void

@@ -23,6 +23,7 @@ const watched = {
   corvanePicker: watchPickers,
   corvaneCopy: watchCopies,
   corvanePrint: watchPrints,
+  corvaneEntry: watchEntries,
 }
 
 const pressing = ["mousePressed", "mouseReleased", "keyDown", "rawKeyDown"]
@@ -49,6 +50,8 @@ export class BrowserView implements View {
   #dragged: { data: Protocol.Input.DragData; isNew: boolean } | undefined
   /** The page waits for the answer to it, also while it is hidden. */
   #question: Question | undefined
+  /** The user has entered something in the document or one of its frames. */
+  #isEntered = false
   /** When the user last pressed something in the page. */
   #pressed = 0
   /** Pictures that are being drawn. With several of them the browser leaves out others, perhaps the last one. */
@@ -115,13 +118,17 @@ export class BrowserView implements View {
         if (name === "corvanePicker") this.#pick(JSON.parse(payload))
         if (name === "corvaneCopy") this.#copy(payload)
         if (name === "corvanePrint") void this.#print()
+        if (name === "corvaneEntry") this.#isEntered = true
+      })
+      session.on("Page.frameNavigated", ({ frame }) => {
+        if (frame.parentId === undefined) this.#isEntered = false
       })
       for (const tell of [tellCopies, tellPrints])
         session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `(${String(tell)})(globalThis)` })
-      for (const prepare of [takeFiles, watchEntries]) {
-        const source = `(${String(prepare)})(globalThis)`
-        session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
-      }
+      session.tell("Page.addScriptToEvaluateOnNewDocument", {
+        source: `(${String(takeFiles)})(globalThis)`,
+        worldName,
+      })
       for (const [name, watch] of Object.entries(watched)) {
         session.tell("Runtime.addBinding", { name, executionContextName: worldName })
         const source = `(${String(watch)})(globalThis, ${name})`
@@ -144,8 +151,7 @@ export class BrowserView implements View {
     this.#place()
   }
   isVisible = () => this.#visible
-  hasEntries = async () =>
-    this.#question !== undefined || (await this.page.run("globalThis.corvaneEntered", "isolated")) === true
+  hasEntries = () => this.#question !== undefined || this.#isEntered
   async capture(as: PictureType) {
     await this.#placing
     const size = this.#sizes
@@ -212,7 +218,10 @@ export class BrowserView implements View {
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if (input.method === "drag") return this.#dropFiles(input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
-    if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
+    if (input.method === "choose") {
+      this.#isEntered = true
+      return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
+    }
     if (input.method === "paste") return this.#paste(input.pasted)
     if (input.method === "seen") return this.#place()
     if (input.method === "focus" || input.method === "blur") return this.page.emit(input.method)
@@ -248,7 +257,8 @@ export class BrowserView implements View {
 
   async #paste(pasted: Pasted) {
     const isTaken = await this.page.run(`corvanePaste(${JSON.stringify(pasted)})`, "isolated")
-    if (!isTaken && pasted.text) this.page.tell("Input.insertText", { text: pasted.text })
+    if (isTaken) this.#isEntered = true
+    else if (pasted.text) this.page.tell("Input.insertText", { text: pasted.text })
   }
 
   #pick(picker: Picker) {

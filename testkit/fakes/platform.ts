@@ -144,7 +144,7 @@ class FakeView implements View {
   }
   isVisible = () => this.visible
   entered = false
-  hasEntries = async () => this.entered
+  hasEntries = () => this.entered
   capture = () => this.page.capture()
   close() {
     this.page.alive = false

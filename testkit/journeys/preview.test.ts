@@ -40,7 +40,8 @@ const startSite = async () => {
 
 journey("pages show beside the conversation, give way to menus, and are inspected", async ({ start }) => {
   const site = await startSite()
-  const ownPage = "<meta charset=utf-8><title>Своя</title><textarea style='position: fixed; inset: 0'></textarea>"
+  const ownPage = `<meta charset=utf-8><title>Своя</title>
+    <iframe style="position: fixed; inset: 0" srcdoc="<textarea style='position: fixed; inset: 0'></textarea>"></iframe>`
   const app = await start({ files: { "index.html": ownPage } })
   const { page } = app
   await openSession(page, (await storeSession(app, { title: "Сайт" })).id)

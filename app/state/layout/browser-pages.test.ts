@@ -15,9 +15,9 @@ test("a source takes the blank page, loads anew in its own page, and the last pa
   }
   const [first, second] = state.pages.map(({ id }) => id)
   expect(preview.navigate.mock.calls).toEqual([
-    [first, "http://localhost:1/"],
-    [second, "http://localhost:2/"],
-    [first, "http://localhost:1/"],
+    [first, "http://localhost:1/", true],
+    [second, "http://localhost:2/", true],
+    [first, "http://localhost:1/", true],
   ])
   expect(state.active).toBe(first)
   close(first!, preview)

@@ -75,7 +75,9 @@ export const createBrowser = (owner: string) => {
       const id = found?.id ?? (isBlank() ? state.active : add())
       select(id)
       change(id, { source: { ...source } })
-      quietly("url" in source ? preview.navigate(id, source.url) : preview.file(id, source.directory, source.file))
+      quietly(
+        "url" in source ? preview.navigate(id, source.url, true) : preview.file(id, source.directory, source.file),
+      )
     },
   }
 }

@@ -205,6 +205,23 @@ test("what the user has entered in a page isn't lost when its files change, or i
   expect([page.asked, tab.state.isOutdated]).toEqual([["reload"], undefined])
 })
 
+test("a link from the conversation loads no page anew into which the user has typed", async () => {
+  const { show } = await make()
+  const { tab, view, page } = await show("tab")
+  const [asked, led] = ["http://localhost:3000/", "http://localhost:3000/login"]
+  page.answers.load = async () => void page.loads.push(led) // the site leads on
+  await tab.open(asked)
+  page.emit("loaded")
+  const loads = [...page.loads]
+  view.entered = true
+  await tab.open(asked)
+  tab.refuse("INVALID_URL")
+  expect(await tab.open(asked)).toMatchObject({ url: led, status: "ready" })
+  expect(page.loads).toEqual(loads)
+  await tab.navigate(asked) // typed
+  expect(page.loads).toEqual([...loads, asked, led])
+})
+
 test("a folder's pages keep their port, by which a browser keeps their data, unless somebody else has it", async () => {
   const first = await make()
   const { url } = await first.show("tab")

@@ -1,7 +1,9 @@
-/** Knows whether the user has entered anything. Goes to the page as text, into a world of our own. */
-export const watchEntries = (page: any) => {
+/** Tells that the user has entered something, once a document. Goes to the page as text, into a world of our own. */
+export const watchEntries = (page: any, tell: (nothing: string) => void) => {
   const onInput = (event: any) => {
-    if (event.isTrusted) page.corvaneEntered = true
+    if (!event.isTrusted) return
+    page.removeEventListener("input", onInput, true)
+    tell("")
   }
   page.addEventListener("input", onInput, true)
 }

@@ -53,7 +53,6 @@ export const watchPickers = (page: any, send: (text: string) => void) => {
 
   page.corvaneChoose = (value: string) => {
     field.value = value
-    page.corvaneEntered = true
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }))
   }
 }
