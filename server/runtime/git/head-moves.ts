@@ -26,13 +26,17 @@ export const headBefore = async (project: Repository, runs: ReadonlyArray<Run>):
       /^(\w+) (\w+) .*> (\d+) \S+(\tcheckout: moving from (\S+) to (\S+))?/.exec(line) ?? []
     return to ? [{ from, to, time: Number(seconds) * 1000, left, entered }] : []
   })
-  const first = moves.findIndex(({ time }) => isWithin(runs, time, 1000))
+  const isOwn = ({ time }: (typeof moves)[number]) => isWithin(runs, time, 1000)
+  const first = moves.findIndex(isOwn)
   if (first < 0) return undefined // what others have committed since is not the runs' to tell
-  const later = moves.slice(first)
-  const commit = later[0]!.from
-  const branch = later.find(({ left }) => left)?.left
-  const isBack = commit === later.at(-1)!.to && branch === later.findLast(({ entered }) => entered)?.entered
-  if (isBack || /^0+$/.test(commit)) return undefined
+  const commit = moves[first]!.from
+  const branch = moves.slice(first).find(({ left }) => left)?.left
+  const isBackAt = (end: number) => {
+    const way = moves.slice(first, end + 1)
+    return commit === way.at(-1)!.to && branch === way.findLast(({ entered }) => entered)?.entered
+  }
+  // after "git bisect reset", for example: a later commit is somebody else's
+  if ([moves.findLastIndex(isOwn), moves.length - 1].some(isBackAt) || /^0+$/.test(commit)) return undefined
   return { commit, ...(branch && !/^[\da-f]{40,}$/.test(branch) && { branch }) }
 }
 

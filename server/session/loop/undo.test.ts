@@ -715,6 +715,13 @@ test("an undo tells where Git stood only of a turn that has moved it", async () 
   git(directory, "reset", "--quiet", "--soft", mine)
   await client.session.unrevert({ sessionID })
   expect(await headOf(first)).toBeUndefined()
+  // one that has only looked at older commits is back by itself
+  await client.session.unrevert({ sessionID })
+  await wait()
+  const third = await prompt("Look", bash("git switch --quiet --detach HEAD~1; git switch --quiet -"), say("Done"))
+  await wait()
+  git(directory, "commit", "--quiet", "--allow-empty", "--message=Mine, too")
+  expect(await headOf(third)).toBeUndefined()
 })
 
 test("a folder that became a link comes back with its files, and what lies behind another link stays", async () => {
