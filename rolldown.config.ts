@@ -113,6 +113,7 @@ export default defineConfig([
       cli: "server/cli.ts",
       sidecar: "desktop/host/sidecar.ts",
       main: "desktop/main/main.ts",
+      installer: "desktop/platform/installer.ts",
       "script-process": "server/codemode/script-process.ts",
     },
   },

@@ -7,11 +7,25 @@ export const layoutOf = (platform: string) => {
   return { contents: "", launcher: platform === "win32" ? "Corvane.cmd" : "corvane" }
 }
 
-export const installationRoot = (resources: string, platform: string = process.platform): string =>
-  platform === "darwin" ? dirname(dirname(resources)) : dirname(resources)
+/**
+ * A newer version that is whole, in the folder of the installation that it will replace. As long as it is there the
+ * launchers start it, whatever its files have become outside.
+ */
+export const nextVersion = ".update/next"
+
+/** Also when the running version is still that newer one. */
+export const installationRoot = (resources: string, platform: string = process.platform): string => {
+  const root = platform === "darwin" ? dirname(dirname(resources)) : dirname(resources)
+  const outer = dirname(dirname(root))
+  return root === join(outer, nextVersion) ? outer : root
+}
 
 export const launcherOf = (root: string, platform: string = process.platform): string =>
   join(root, layoutOf(platform).launcher)
+
+/** It names all other files of the version in whose folder it lies, so that nobody takes the user's for ours. */
+export const fileListOf = (root: string, platform: string = process.platform): string =>
+  join(root, layoutOf(platform).contents, "app/files.json")
 
 /** The command-line program, in "resources". On Windows the one for Linux lies beside it, for WSL. */
 export const executableName = (platform: string = process.platform): string =>

@@ -7,7 +7,7 @@ import { pageOrigin } from "../../contract/origins.ts"
 import { withoutWindow } from "../installation.ts"
 import { findEngine } from "./engine.ts"
 import { Events } from "./events.ts"
-import { isOnlyInstance } from "./instance.ts"
+import { isOnlyInstance, type Answer } from "./instance.ts"
 import { registerLinks } from "./links.ts"
 import type { App, Directory, PlatformOptions, ProcessGone } from "./types.ts"
 
@@ -33,6 +33,7 @@ export class BrowserApp implements App {
   readonly #closed = new Set<Step<[]>>()
   readonly #environment = { ...process.env } // before anybody changes it: for the next start
   #ending: Promise<void> | undefined
+  #answer: Answer = "taken"
 
   constructor(options: PlatformOptions, parts: AppParts) {
     this.#options = options
@@ -59,7 +60,8 @@ export class BrowserApp implements App {
       throw new Error(`${this.name} can't write to the folder of its settings: ${(error as Error).message}`)
     }
     const receive = (more: string[]) => this.#events.emit("arguments", more)
-    if (!(await isOnlyInstance(userData, list, receive, () => !this.#ending))) return false
+    if (!(await isOnlyInstance(userData, list, receive, () => this.#answer))) return false
+    if (packaged && this.#isReplaced()) await this.relaunch(list.filter(this.#isLink))
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit())
     if (packaged) registerLinks(this.#options).catch(() => {}) // the next start tries it again
     queueMicrotask(() => receive(list))
@@ -80,8 +82,17 @@ export class BrowserApp implements App {
   quit = () => this.end("user")
   relaunch = (list: string[] = []) => this.end("user", list)
 
+  readonly #isLink = (argument: string) => argument.startsWith(`${this.#options.linkScheme}:`)
+
+  /** While we were loaded, or waited for another instance's end, a newer version may have taken our files' places. */
+  #isReplaced() {
+    const { version } = JSON.parse(readFileSync(join(this.#options.resources, "../app/package.json"), "utf8"))
+    return version !== this.version
+  }
+
   /** With `again`, the application starts anew with these arguments beside its own. */
   end(why: Why, again?: string[]): Promise<void> {
+    if (!this.#ending) this.#answer = why === "update" ? "updating" : "ending"
     this.#ending ??= this.#end(why, again)
     return this.#ending
   }
@@ -92,7 +103,7 @@ export class BrowserApp implements App {
     await each(this.#closed)
     await this.#parts.closeRest()
     if (again) {
-      const list = process.argv.slice(1).filter((argument) => !argument.startsWith(`${this.#options.linkScheme}:`))
+      const list = process.argv.slice(1).filter((argument) => !this.#isLink(argument))
       const [program = "", ...args] = withoutWindow([process.execPath, ...process.execArgv, ...list, ...again])
       spawn(program, args, {
         env: carryNodeOptions(this.#environment),

@@ -14,7 +14,7 @@ test("the first instance gets the arguments of later ones, also after one that w
       folder,
       list,
       (more) => received.push(more),
-      () => true,
+      () => "taken",
     )
   expect(await start("first")).toBe(true)
   const killed = connect(meetingPlace(folder)).end('["hal')
@@ -36,7 +36,7 @@ test("a later instance waits for its answer with an open connection: a pipe on W
     folder,
     ["corvane://link"],
     () => {},
-    () => true,
+    () => "taken",
   )
   expect(await start).toBe(false)
   running.close()

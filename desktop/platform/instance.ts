@@ -28,16 +28,22 @@ const withAddress = async <T>(userData: string, use: (address: string) => Promis
   }
 }
 
-/** "taken": the running instance has our arguments. "ending": it is on its way out. "free": nobody is there. */
+/**
+ * What an instance says to a later one. "taken": it has the other's arguments. "ending": it is on its way out.
+ * "updating": a newer version will take its place, and start by itself.
+ */
+export type Answer = "taken" | "ending" | "updating"
+
+/** "free": nobody is there. */
 const handOver = (address: string, list: string[]) =>
-  new Promise<"taken" | "ending" | "free">((resolve, reject) => {
+  new Promise<Answer | "free">((resolve, reject) => {
     const socket = connect(address)
     let answer = ""
     socket.setTimeout(settings.handOver, () => socket.destroy(new Error("Corvane already runs, but doesn't answer.")))
     // a line, not all until the end: a pipe on Windows has no half that could end first
     socket.once("connect", () => socket.write(`${JSON.stringify(list)}\n`))
     socket.on("data", (data) => (answer += String(data)))
-    socket.once("end", () => resolve(answer === "taken" ? "taken" : "ending"))
+    socket.once("end", () => resolve(answer === "taken" || answer === "updating" ? answer : "ending"))
     socket.once("error", (error: NodeJS.ErrnoException) =>
       error.code === "ENOENT" || error.code === "ECONNREFUSED"
         ? resolve("free")
@@ -48,16 +54,17 @@ const handOver = (address: string, list: string[]) =>
   })
 
 /**
- * True in the only instance, which then gets the arguments of later ones. While `accepts` says no, because the
- * application is ending, a later instance waits for its end.
+ * True in the only instance, which then gets the arguments of later ones while its answer is "taken". Otherwise a later
+ * instance waits for its end; after an update it gives its arguments to the new version, for its own files have gone.
  */
 export const isOnlyInstance = async (
   userData: string,
   list: string[],
   receive: (list: string[]) => void,
-  accepts: () => boolean,
+  answer: () => Answer,
 ): Promise<boolean> => {
-  const deadline = Date.now() + settings.profileWait
+  let deadline = Date.now() + settings.profileWait
+  let isReplaced = false
   for (;;) {
     // two starts at the same moment must not both find the place free
     const release = await lock(userData, {
@@ -68,8 +75,12 @@ export const isOnlyInstance = async (
     try {
       const found = await withAddress(userData, (address) => handOver(address, list))
       if (found === "taken") return false
-      if (found === "free") {
-        await listen(userData, receive, accepts)
+      if (found === "updating") {
+        isReplaced = true
+        deadline = Date.now() + settings.profileWait
+      }
+      if (found === "free" && !isReplaced) {
+        await listen(userData, receive, answer)
         return true
       }
     } finally {
@@ -80,7 +91,7 @@ export const isOnlyInstance = async (
   }
 }
 
-const listen = (userData: string, receive: (list: string[]) => void, accepts: () => boolean) =>
+const listen = (userData: string, receive: (list: string[]) => void, answer: () => Answer) =>
   withAddress(userData, async (address) => {
     if (process.platform !== "win32") await rm(address, { force: true })
     const server = createServer((socket) => {
@@ -89,9 +100,10 @@ const listen = (userData: string, receive: (list: string[]) => void, accepts: ()
       socket.setEncoding("utf8").on("data", (data) => {
         text += String(data)
         if (!text.endsWith("\n")) return
-        const list = accepts() && parse(text)
-        socket.end(list ? "taken" : "ending")
-        if (list) receive(list)
+        const list = parse(text)
+        const said = list ? answer() : "ending"
+        socket.end(said)
+        if (list && said === "taken") receive(list)
       })
     })
     server.unref() // held until the process has ended

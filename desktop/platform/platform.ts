@@ -62,7 +62,7 @@ export const createPlatform = (options: PlatformOptions): Platform => {
       publicKey: build.updateKey,
       version: options.version,
       root: installationRoot(options.resources),
-      folder: join(options.userData, "updates"),
+      userData: options.userData,
       pid: process.pid,
       env: { ...process.env },
       end: () => app.end("update"),
