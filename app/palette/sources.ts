@@ -28,8 +28,6 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
   const { t } = useLanguage()
   const { organization } = useCorvaneNavigation()
   const server = ServerConnection.key(connection)
-  const nameOf = (project: Parameters<typeof corvaneProjectName>[0] | undefined) =>
-    project ? corvaneProjectName(project, t("corvane.project.default")) : t("corvane.project.none")
   return async (search: string, signal: AbortSignal, limit: number): Promise<SessionEntry[]> => {
     if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
     signal.throwIfAborted()
@@ -37,18 +35,20 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
     const sessions = data.filter(({ time }) => !time.archived)
     const recordOf = createRecordMaker({
       projects: projects.list(),
+      known: sync.data.project,
       assignment: (id) => organization.assignment(server, id),
-      nameOf,
+      nameOf: (project) =>
+        project ? corvaneProjectName(project, t("corvane.project.default")) : t("corvane.project.none"),
     })
     const knownProject = createProjectFinder(sync.data.project)
     return sessions.map((session) => {
-      const { assignedProject, listedProject } = recordOf(session)
+      const { assignedProject, listedProject, projectName } = recordOf(session)
       const project = assignedProject === null ? undefined : (listedProject ?? knownProject(session))
       return {
         type: "session",
         id: `session:${server}:${session.id}`,
         title: sessionTitle(session.title, t) || t("command.session.new"),
-        description: nameOf(project ?? (assignedProject === null ? undefined : { worktree: session.directory })),
+        description: projectName,
         category: t("home.sessions.search.sessions"),
         server,
         session,

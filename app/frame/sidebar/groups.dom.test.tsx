@@ -38,6 +38,7 @@ const arrange = (
   )
   const recordOf = createRecordMaker({
     projects: worktrees.map((worktree) => ({ worktree, expanded: true })),
+    known: [],
     assignment: (id) => organization.assignment("s", id),
     nameOf: () => "",
   })

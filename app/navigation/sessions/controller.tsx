@@ -67,6 +67,7 @@ export const createHomeSessionsController = (
     const unnamed = t("corvane.project.default")
     return createRecordMaker({
       projects: home.project.list(),
+      known: home.server.focusedSync().data.project,
       assignment: (id) => organization.assignment(key, id),
       nameOf: (project) => (project ? corvaneProjectName(project, unnamed) : none),
     })

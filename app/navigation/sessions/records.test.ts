@@ -9,16 +9,23 @@ const projects = [
   { id: "p", worktree: "/fix", expanded: true, isLinked: true },
   { id: "global", worktree: "/q", expanded: true },
 ]
+const known = [{ id: "c", worktree: "/c", name: "Closed", sandboxes: [], time: { created: 0, updated: 0 } }]
 const recordOf = (session: object, assignment?: string | null) =>
-  createRecordMaker({ projects, assignment: () => assignment, nameOf: (project) => project?.worktree ?? "none" })(
-    session as Session,
-  )
+  createRecordMaker({
+    projects,
+    known,
+    assignment: () => assignment,
+    nameOf: (project) => project?.name ?? project?.worktree ?? "none",
+  })(session as Session)
 
 it.each([
   ["/copies/p", "x", undefined, "/p"],
   ["/p/src", "p", undefined, "/p"],
   ["/fix", "p", undefined, "/fix"],
-  ["/elsewhere", "global", undefined, "none"],
+  ["/elsewhere", "global", undefined, "/elsewhere"],
+  ["/elsewhere", "global", null, "none"],
+  ["/c/src", "c", undefined, "Closed"],
+  ["/elsewhere", "global", "/c", "Closed"],
   ["/p", "p", null, "none"],
   ["/p", "p", "/q/", "/q"],
   ["/p", "p", "/closed", "/p"],

@@ -1,7 +1,9 @@
 // Sessions with their projects, as every list of them shows them.
 import { pathKey } from "../../../contract/path-key.ts"
+import type { Project } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import { compareSessionTime, createProjectFinder, projectForDirectory } from "../../state/projects/projects.ts"
+import type { corvaneProjectName } from "../../state/projects/projects.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { assignedOr, type Assignment } from "../organization/organization.ts"
 
@@ -24,13 +26,21 @@ export interface HomeSessionGroup {
 
 interface RecordInput {
   readonly projects: ReadonlyArray<ListedProject>
+  /** All that the server knows, also those that are closed. */
+  readonly known: ReadonlyArray<Project>
   readonly assignment: (sessionID: string) => Assignment
-  readonly nameOf: (project: ListedProject | undefined) => string
+  readonly nameOf: (project: Parameters<typeof corvaneProjectName>[0] | undefined) => string
 }
 
 /** Holds while the projects do. A session keeps its record until it or its assignment changes: that touches one row. */
-export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput) => {
+export const createRecordMaker = ({ projects, known, assignment, nameOf }: RecordInput) => {
   const find = createProjectFinder(projects)
+  const findKnown = createProjectFinder(known)
+  /** A session of a closed project still works in its folder. */
+  const closedProject = (session: Session, assigned: string | undefined) =>
+    assigned
+      ? (projectForDirectory(assigned, known) ?? { worktree: assigned })
+      : (findKnown(session) ?? { worktree: session.directory })
   const made = new WeakMap<Session, { assigned: Assignment; record: HomeSessionRecord }>()
   const make = (session: Session, assigned: Assignment): HomeSessionRecord => {
     const target = assigned ? projectForDirectory(assigned, projects) : undefined
@@ -41,13 +51,13 @@ export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput)
       project: matched ?? { worktree: session.directory, expanded: false },
       assignedProject: target?.worktree ?? assigned,
       listedProject,
-      projectName: nameOf(listedProject),
+      projectName: nameOf(assigned === null ? undefined : (listedProject ?? closedProject(session, assigned))),
     }
   }
   return (session: Session): HomeSessionRecord => {
     const assigned = assignment(session.id)
-    const known = made.get(session)
-    if (known && known.assigned === assigned) return known.record
+    const before = made.get(session)
+    if (before && before.assigned === assigned) return before.record
     const record = make(session, assigned)
     made.set(session, { assigned, record })
     return record
