@@ -8,6 +8,7 @@ import { mcpStatuses } from "../../testkit/drivers/mcp-statuses.ts"
 import { isRunning, stubbornPair } from "../../testkit/drivers/running.ts"
 import { until } from "../../testkit/drivers/until.ts"
 import { localStub, readStubLog, startMcpStub } from "../../testkit/fakes/mcp-stub.ts"
+import { longestTimer } from "../runtime/settings.ts"
 import { convertTool } from "./convert.ts"
 import { settings } from "./settings.ts"
 
@@ -119,6 +120,13 @@ const leavesHelper = `
   require("node:fs").writeFileSync("helper", String(pid))
   console.error("bad key " + process.env.KEY)
   process.exit(1)`
+
+test("a call whose answer breaks off ends at once, and may have been done", async () => {
+  const stub = await remoteStub({ tools: [{ name: "pay" }], breaksOff: ["tools/call"] })
+  const place = await open({ bank: { ...stub.entry, timeout: longestTimer } })
+  await place.prompt("go", call("bank_pay", {}), say("done"))
+  expect(place.requests.at(-1).messages.at(-1).content).toMatch(/Connection closed\n.*check before you repeat it/)
+})
 
 test("a server that hangs, is missing or talks nonsense costs only its own tools", async () => {
   const tools = [{ name: "a" }, { name: "b", outputSchema: { type: "string" } }, { name: "c" }]

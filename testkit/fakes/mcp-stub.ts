@@ -47,6 +47,8 @@ interface StubOrders {
   repeatsCursor?: "tools" | "resources"
   /** Methods that get no answer. */
   silent?: ReadonlyArray<string>
+  /** Methods whose answer over HTTP ends before it says anything. */
+  breaksOff?: ReadonlyArray<string>
 }
 
 export interface Message {
@@ -161,6 +163,8 @@ export const createMcpStub = (orders: StubOrders) => {
       if (body.method === "initialize") sessions.add(session)
       if (!sessions.has(session)) return void response.writeHead(404).end()
       const reply = answer(body)
+      if (orders.breaksOff?.includes(body.method))
+        return void response.writeHead(200, { "content-type": "text/event-stream" }).end()
       if (body.id === undefined) return void response.writeHead(202).end()
       const head = { "content-type": "application/json", "mcp-session-id": session }
       if (reply) response.writeHead(200, head).end(JSON.stringify(reply))
