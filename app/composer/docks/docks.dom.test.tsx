@@ -113,6 +113,9 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["a"], { metadata: { command: disguised } })).toContain(
     "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\tc\n\n\nrm x",
   )
+  expect(hints("bash", ["rm -r *"], { metadata: { command: "rm -r *", directory: "/p/docs" } })).toContain(
+    "Working directory: \u2066/p/docs\u2069rm -r *",
+  )
   const starts = { command: "git status", starts: ["git core.fsmonitor: ./x"] }
   expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
     /git status.*git core.fsmonitor: .\/x.*Allow onceDeny$/i,

@@ -94,10 +94,10 @@ export const toolLabel = (t: Translate, tool: string, field: Field): string | un
 
 const targetText = (t: Translate, { metadata }: ShownRequest, target: string): string => {
   // a window may well be called "desktop"
-  if (["title", "target", "name", "keys"].some((name) => metadata[name] === target)) return target
+  if (["title", "target", "name", "keys"].some((name) => metadata[name] === target)) return visibleText(target)
   if (desktopTargets.includes(target)) return t(`corvane.permission.target.${target}` as TextKey)
   const [, kind, id] = /^(pid|handle):(\d+)$/.exec(target) ?? []
-  return id ? t(`corvane.permission.target.${kind === "pid" ? "processId" : "windowId"}`, { id }) : target
+  return id ? t(`corvane.permission.target.${kind === "pid" ? "processId" : "windowId"}`, { id }) : visibleText(target)
 }
 
 /** The text before the first separator, and the text after it. */
@@ -114,7 +114,7 @@ export const patternText = (t: Translate, request: ShownRequest, pattern: string
     case "desktop_windows":
     case "desktop_act": {
       const [operation, target] = halves(pattern, " ")
-      if (!desktopOperations.includes(operation)) return pattern
+      if (!desktopOperations.includes(operation)) return visibleText(pattern)
       return joined(t(`corvane.permission.action.${operation}` as TextKey), targetText(t, request, target.trim()))
     }
     case "desktop_screenshot":
@@ -127,7 +127,7 @@ export const patternText = (t: Translate, request: ShownRequest, pattern: string
     case "workflow_tool_approval": {
       const [tool, target] = halves(pattern, ": ")
       const title = toolLabel(t, tool, "title")
-      return title ? joined(title, target) : pattern
+      return title ? joined(title, visibleText(target)) : visibleText(pattern)
     }
     default:
       return visibleText(pattern)

@@ -37,6 +37,17 @@ export const SessionPermissionDock = (props: {
   /** Writing what programs run is asked for like a command, and still a change of a file. */
   const kind = () => (tool() === "bash" && changes().length ? "edit" : tool())
   const title = () => toolLabel(t, kind(), "title")
+  const hint = () => {
+    const { directory } = props.request.metadata
+    if (tool() === "read" && command()) return t("corvane.permission.readByCommand")
+    // the same words do something else in another folder
+    if (kind() === "bash" && isText(directory))
+      return t("corvane.permission.detailAndTarget", {
+        action: t("corvane.strategy.workspace"),
+        target: `\u2066${visibleText(directory)}\u2069`,
+      })
+    return toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint")
+  }
   const isDesktopControl = () => tool() === "desktop_control"
   /** The one that a file or folder is for. A request for commands shows them itself. */
   const command = () => (tool() === "bash" ? undefined : props.request.metadata.command)
@@ -119,11 +130,7 @@ export const SessionPermissionDock = (props: {
         </div>
       }
     >
-      <p data-slot="permission-hint">
-        {tool() === "read" && command()
-          ? t("corvane.permission.readByCommand")
-          : (toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint"))}
-      </p>
+      <p data-slot="permission-hint">{hint()}</p>
       <Show when={meaning()}>{(text) => <p data-slot="permission-meaning">{text()}</p>}</Show>
       <Show when={!title()}>
         <p data-slot="permission-hint" data-variant="scope" dir="auto">

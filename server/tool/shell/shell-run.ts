@@ -120,7 +120,7 @@ export const makeRunShell = Effect.gen(function* () {
       permission: "bash",
       patterns: unique(line.commands.map(({ text }) => text)),
       always: starts.length ? [] : unique(line.commands.map(({ always }) => always)),
-      metadata: { command, ...(starts.length && { starts }) },
+      metadata: { command, ...(elsewhere.length && { directory: cwd }), ...(starts.length && { starts }) },
       names: new Map(line.commands.map(({ text, names = [] }) => [text, names])),
     })
   })
