@@ -1,6 +1,7 @@
 import { createMemo } from "solid-js"
 import { getFilename } from "../../contract/file-name.ts"
 import { titleIfCut } from "../ui/cut-title.ts"
+import { visibleText } from "../ui/visible-text.ts"
 import { ChangeMark, RowIcon } from "./row-parts.tsx"
 import { normalizeFileTreePath, type ChangeKinds } from "./tree-model.ts"
 import { VirtualRows } from "./virtual-rows.tsx"
@@ -42,7 +43,7 @@ export const SessionFileList = (props: {
             <RowIcon path={path} />
             <span data-slot="file-list-path">
               <span>{normal.slice(0, -name.length)}</span>
-              <span data-slot="file-tree-name">{name}</span>
+              <span data-slot="file-tree-name">{visibleText(name)}</span>
             </span>
             <ChangeMark kind={props.kinds?.get(normal)} />
           </button>

@@ -3,6 +3,7 @@ import { createEffect, createMemo, Index, Show } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { useFile } from "../state/files/file.ts"
 import { titleIfCut } from "../ui/cut-title.ts"
+import { visibleText } from "../ui/visible-text.ts"
 import { startRowDrag } from "./drag.ts"
 import { createFolding } from "./folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
@@ -90,7 +91,7 @@ export const FileTree = (props: FileTreeProps) => {
               </Show>
               <RowIcon path={path} />
             </Show>
-            <bdi data-slot="file-tree-name">{node().name}</bdi>
+            <bdi data-slot="file-tree-name">{visibleText(node().name)}</bdi>
             <ChangeMark kind={isFolder() ? undefined : props.kinds?.get(path)} />
           </button>
         )

@@ -10,6 +10,7 @@ import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
+import { visibleText } from "../../ui/visible-text.ts"
 import { createLineCommentController } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
 import type { ShownDiff } from "../diff/record.ts"
@@ -92,7 +93,7 @@ export const SessionReviewFilePreview = (props: FilePreviewProps) => {
             {{ added: "A", deleted: "D", modified: "M" }[status()]}
           </span>
           <FileIcon node={{ path: file, type: "file" }} mono />
-          <bdi data-slot="session-review-v2-file-name">{getFilename(file)}</bdi>
+          <bdi data-slot="session-review-v2-file-name">{visibleText(getFilename(file))}</bdi>
           {folder !== "/" && (
             <bdi data-slot="session-review-v2-file-path" dir="ltr">
               {folder}

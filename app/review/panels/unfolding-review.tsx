@@ -28,6 +28,7 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { sameElements } from "../../ui/same-elements.ts"
+import { visibleText } from "../../ui/visible-text.ts"
 import { createFirstLineCommentController } from "../comments/controller.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
 import { diffId, list, type FileDiff, type ShownDiff } from "../diff/record.ts"
@@ -277,7 +278,7 @@ const FileHead = (props: { diff: ShownDiff; isOpen: boolean; onToggle(): void })
         <FileIcon node={{ path: file(), type: "file" }} mono />
         <span data-slot="session-review-file-name-container" translate="no">
           <span data-slot="session-review-directory">{file().includes("/") ? getDirectory(file()) : ""}</span>
-          <span data-slot="session-review-filename">{getFilename(file())}</span>
+          <span data-slot="session-review-filename">{visibleText(getFilename(file()))}</span>
         </span>
         <span data-slot="session-review-change" data-type={change()}>
           {props.diff.movedFrom === undefined

@@ -13,6 +13,7 @@ import { useData } from "../../state/data.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
+import { visibleText } from "../../ui/visible-text.ts"
 import { ContextToolGroup } from "./context-group.tsx"
 import { useCards, useParts } from "./context.ts"
 import { TimelinePreviewButton } from "./result.tsx"
@@ -211,7 +212,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
               <FileIcon node={{ path: path(), type: "file" }} mono />
             </span>
             <span data-slot="tool-subtitle" dir="ltr" translate="no">
-              {getFilename(path())}
+              {visibleText(getFilename(path()))}
             </span>
             <DiffChanges changes={diff() ?? []} />
             <FirstIcon name="arrow-right" size="small" />

@@ -15,6 +15,7 @@ import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 import { BasicTool, ToolSign } from "./basic-tool.tsx"
 import { useCards } from "./context.ts"
 import type { RowOf } from "./rows/rows.ts"
@@ -153,7 +154,7 @@ const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) =
       <span data-slot="tool-sign">
         <FileIcon node={{ path: props.diff.file, type: "file" }} mono />
       </span>
-      <span dir="ltr">{getFilename(props.diff.file)}</span>
+      <span dir="ltr">{visibleText(getFilename(props.diff.file))}</span>
       <small dir="ltr">{folderOf(props.diff.file)}</small>
       <Show when={props.diff.movedFrom}>
         {(path) => <small>{t("ui.sessionReview.movedFrom", { path: path() })}</small>}
@@ -209,7 +210,7 @@ const OpenPreview = (props: PreviewButtonProps) => {
       <span class="tool-title">{props.label}</span>
       <Show when={file()}>
         <span data-slot="tool-subtitle" dir="ltr" translate="no">
-          {getFilename(file())}
+          {visibleText(getFilename(file()))}
         </span>
       </Show>
     </button>

@@ -9,6 +9,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { useSync } from "../../sync/contexts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 import { StrategyAgentCard, type AgentActivity, type AgentJob } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { CallResults } from "./call-results.tsx"
@@ -240,7 +241,7 @@ const AgentFileRow = (props: { part: ToolPart }) => {
         dir="ltr"
         translate="no"
       >
-        {getFilename(path())}
+        {visibleText(getFilename(path()))}
       </Dynamic>
       <CallStatus status={props.part.state.status} />
     </div>

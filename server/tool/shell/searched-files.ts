@@ -28,13 +28,13 @@ const ofGrep = (words: ReadonlyArray<string>) => {
 
 /** Of "-nuL" all letters, of "-LtX" the first: behind a letter that takes a value stands that. */
 const ripgrepLetters = /^-((?:(?![ABCEMTdefgjmrt])[A-Za-z.\d])+)/
-const lettersWithNames: Readonly<Record<string, string>> = { ".": "--hidden", L: "--follow", u: "-u" }
+const optionOf: Readonly<Record<string, string>> = { ".": "--hidden", L: "--follow", u: "-u" }
 
 const ofRipgrep = (words: ReadonlyArray<string>) => [
   "--no-hidden",
   ...words.filter((word) => /^--(?:hidden|follow|(?:no-ignore|unrestricted)[\w-]*)$/.test(word)),
   ...words.flatMap((word) =>
-    [...(ripgrepLetters.exec(word)?.[1] ?? "")].flatMap((letter) => lettersWithNames[letter] ?? []),
+    (ripgrepLetters.exec(word)?.[1]?.match(/[.Lu]/g) ?? []).map((letter) => optionOf[letter]!),
   ),
   ...valuesOf(words, "-g", "--glob").map((glob) => `--glob=${glob}`),
   ...valuesOf(words, "--iglob").map((glob) => `--iglob=${glob}`),
