@@ -50,6 +50,4 @@ export interface ToolResult {
   readonly metadata: Readonly<Record<string, unknown>>
   readonly output: string
   readonly attachments?: ReadonlyArray<FilePart>
-  /** Files that the call has left changed, by their whole paths. */
-  readonly changed?: ReadonlyArray<string>
 }

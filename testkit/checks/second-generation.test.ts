@@ -125,7 +125,7 @@ test("after a kill the open call has failed, and every input is answered once", 
   expect(words(await messages())).toEqual(["1", "a", "2", "b", "3", "c"])
 })
 
-test("after a kill the agent hears once which of its programs have ended with the server, a fork's and a caller's too", async () => {
+test("after a kill the agent hears once which of its programs have ended, and what its sub-agent had changed", async () => {
   const killed = await startServerProcess()
   const { directory, script, requests, prompt } = await openSecond(killed)
   const leave = (name: string) => bash(`sleep 600 > /dev/null 2>&1 & : ${name}`)
@@ -143,6 +143,12 @@ test("after a kill the agent hears once which of its programs have ended with th
   await until(async () => (await first.get({ sessionID: id })).data.programs?.length === 1)
   const fork = (await first.fork({ sessionID: id })).data
 
+  const half = join(directory, "half.txt")
+  const { id: cutOff } = (await first.create()).data
+  script.push(task, call("write", { filePath: half, content: "half" }), bash("sleep 600"))
+  first.prompt({ sessionID: cutOff, parts: [{ type: "text", text: "Go" }] }).catch(() => {})
+  await until(() => sent(requests.at(-1)).includes("Wrote file"))
+
   await killed.kill()
   const again = await startServerProcess({}, killed)
   onTestFinished(again.stop)
@@ -152,6 +158,8 @@ test("after a kill the agent hears once which of its programs have ended with th
     expect(await ask(session, sessionID, "Again", say("Yes"))).toHaveLength(1)
     expect((await session.get({ sessionID })).data.programs).toBeUndefined()
   }
+  await ask(session, cutOff, "Go on", say("Yes"))
+  expect(sent(requests.at(-1))).toContain(`changed by then: ${half}`)
   await prompt("Test it", say("Yes"))
   expect(sent(requests.at(-1))).toContain(": second")
   await prompt("Again", say("Yes"))

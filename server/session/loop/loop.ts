@@ -4,7 +4,7 @@ import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import { normalizeAction } from "../../../contract/config.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
+import type { AssistantMessage, MessageError, Part, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { evaluate, whollyDisabled } from "../../../contract/permission.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
@@ -28,7 +28,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
-import { makeLanguageErrors } from "../../tool/change/language-errors.ts"
+import { makeLanguageErrors, writtenBy } from "../../tool/change/language-errors.ts"
 import { seenFilesNode } from "../../tool/change/seen-files.ts"
 import { McpCall, mcpCallNode } from "../../tool/mcp/call.ts"
 import { toolRegistryNode } from "../../tool/registry.ts"
@@ -65,7 +65,7 @@ import { answersTo, nextStep, overtakenStrategy, roundsOf } from "./next-step.ts
 import type { NextStep } from "./next-step.ts"
 import { makeProcessor } from "./processor.ts"
 import { SavedChanges, savedChangesNode } from "./saved-changes.ts"
-import { closeFrame } from "./step-frames.ts"
+import { closeFrame, taskOf } from "./step-frames.ts"
 import {
   askAgain,
   createStructuredOutputTool,
@@ -145,6 +145,18 @@ const layer = Layer.effect(
     const background = yield* makeInstanceState(() => Effect.scope)
     const underWay = new Map<SessionID, Run>()
 
+    /** A call that has died with its server couldn't say what its sub-agent had changed. */
+    const withChanges = Effect.fnUntraced(function* (info: AssistantMessage, part: Part) {
+      if (part.type !== "tool" || part.state.status !== "error" || !taskOf(part).length) return part
+      const [, ...answers] = yield* summaries.withTasks([{ info, parts: [part] }])
+      const changed = answers.flatMap(({ parts }) => {
+        const patched = parts.flatMap((part) => (part.type === "patch" ? part.files : []))
+        return patched.length ? patched : parts.flatMap(writtenBy) // the step was cut off, too
+      })
+      const metadata = { changed: [...new Set(changed)], ...part.state.metadata }
+      return { ...part, state: { ...part.state, metadata } }
+    })
+
     /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, error?: MessageError) {
       const left = messages.filter(isAssistant).filter(({ info }) => info.time.completed === undefined)
@@ -152,10 +164,20 @@ const layer = Layer.effect(
         // told first: the disk may be full, and then it is stored later
         const told = error ? yield* sessions.progressMessage({ ...info, error }) : info
         const closed = closeAnswer({ info: told, parts })
-        yield* Effect.forEach(closed.parts, sessions.updatePart) // also those that had ended, but weren't stored
+        // also those that had ended, but weren't stored
+        for (const part of closed.parts) yield* sessions.updatePart(yield* withChanges(info, part))
         yield* sessions.updateMessage(closed.info)
       }
       return left.map(({ info }) => info.parentID)
+    })
+
+    /** Nobody was kept waiting for the language servers when he had refused a call or stopped the turn. */
+    const tellLateErrors = Effect.fnUntraced(function* (sessionID: SessionID, history: ReadonlyArray<WithParts>) {
+      const last = history.findLast(isAssistant)
+      if (!last || (last.info.finish === "tool-calls" && !last.info.error)) return false
+      const news = yield* languageErrors(sessionID, last.parts)
+      yield* Effect.forEach(news, sessions.updatePart, { discard: true })
+      return news.length > 0
     })
 
     /** Beside the run's work, but not before the model has its request. */
@@ -521,6 +543,7 @@ const layer = Layer.effect(
           const left = yield* closeLeftovers(all)
           for (const messageID of left) run.turns.add(messageID)
           if (left.length) all = yield* readHistory
+          if (yield* tellLateErrors(sessionID, all)) all = yield* readHistory
         }
         since ??= latest(all).user?.info.time.created ?? now
         const { history, created } = overtakenStrategy(all, since) ?? { history: all, created: now }

@@ -41,8 +41,6 @@ interface Call {
   part: ToolPart
   /** The arguments as far as the model has written them. */
   raw: string
-  /** Files that it has left changed. */
-  changed?: ReadonlyArray<string> | undefined
   readonly done: Deferred.Deferred<void>
 }
 
@@ -209,36 +207,20 @@ export const makeProcessor = (input: {
   })
 
   const complete: Turn["complete"] = (callID, result) =>
-    finish(callID, (start) => {
-      const call = calls.get(callID)!
-      call.changed = result.changed
-      return {
-        status: "completed",
-        input: call.part.state.input,
-        output: result.output,
-        title: result.title,
-        metadata: result.metadata,
-        time: { start, end: Date.now() },
-        ...(result.attachments?.length && { attachments: result.attachments }),
-      }
-    })
+    finish(callID, (start) => ({
+      status: "completed",
+      input: calls.get(callID)!.part.state.input,
+      output: result.output,
+      title: result.title,
+      metadata: result.metadata,
+      time: { start, end: Date.now() },
+      ...(result.attachments?.length && { attachments: result.attachments }),
+    }))
 
   /** Behind the results of the calls, for the model's next request. */
   const tellLanguageErrors = Effect.gen(function* () {
-    const changing = [...calls].flatMap(([callID, { part, changed }]) =>
-      changed?.length ? [{ callID, tool: part.tool, changed }] : [],
-    )
-    if (!changing.length || !languageErrors) return
-    for (const { callID, text, diagnostics } of yield* languageErrors(sessionID, changing)) {
-      const call = calls.get(callID)!
-      const { state } = call.part
-      if (state.status !== "completed" || !(text || Object.keys(diagnostics).length)) continue
-      yield* set(call, {
-        ...state,
-        output: state.output + text,
-        metadata: { ...state.metadata, diagnostics },
-      })
-    }
+    const parts = [...calls.values()].map(({ part }) => part)
+    if (languageErrors) yield* Effect.forEach(yield* languageErrors(sessionID, parts), sessions.updatePart)
   })
 
   /** What was called counts, not what the provider says: "stop" with calls, or calls that it never made. */

@@ -116,7 +116,6 @@ export const applyPatchTool = define(
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,
           metadata: { ...metadata, ...instructions },
-          changed: left,
           output: `Success. Updated the following files:\n${lines.join("\n")}${yield* configurationErrors(left)}`,
         }
       }),

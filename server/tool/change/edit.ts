@@ -79,7 +79,6 @@ export const editTool = define(
         return {
           title: name,
           metadata: { ...metadata, ...instructions },
-          changed: [path],
           output: `Edit applied successfully at ${places > 1 ? `${places} places, the first in ` : ""}line ${line}.${notesOn(changed)}${yield* configurationErrors([path])}`,
         }
       }),

@@ -45,7 +45,6 @@ export const writeTool = define(
             filediff: { file: path, patch, additions, deletions },
             ...instructions,
           },
-          changed: [path],
           output: `Wrote file successfully.${notesOn(changed)}${yield* configurationErrors([path])}`,
         }
       }),
