@@ -32,6 +32,8 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const { t } = useLanguage()
   let strip!: HTMLDivElement
   const list = () => review.lists[tabState.activeTab() === "review" ? "review" : "files"]
+  /** The preview and the context have no list of files. */
+  const hasList = () => !["context", SESSION_PREVIEW_TAB].includes(tabState.activeTab())
   onMount(() => onCleanup(createFileTabListSync({ el: strip, contextOpen: tabState.contextOpen })))
   const sortable = createSortableList({
     axis: "x",
@@ -108,8 +110,8 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   return (
     <header data-slot="side-panel-strip">
       <SessionReviewSidebarToggle
-        opened={list().sidebarOpened()}
-        disabled={tabState.activeTab() === SESSION_OPEN_FILE_TAB}
+        opened={hasList() && list().sidebarOpened()}
+        disabled={!hasList() || tabState.activeTab() === SESSION_OPEN_FILE_TAB}
         onToggle={() => list().toggleSidebar()}
       />
       {/* each tab chooses itself: the kit would choose its first tab whenever the active one isn't drawn yet */}
