@@ -65,6 +65,32 @@ test("a path that is typed before a slow server has told its folders stays, and 
   await vi.waitFor(() => expect(onSelect.mock.calls).toEqual([["/work/app"]]))
 })
 
+test("by keys alone the folder that Tab has completed is opened, not the first one in it", async () => {
+  const server = new FakeServer()
+  server.intercept = ({ headers }, operation) => {
+    if (operation === "path.get") return Response.json({ home: "/home/me" })
+    if (operation !== "file.list") return undefined
+    const inside: Record<string, string> = { "/home/me": "work", "/home/me/work": "app" }
+    const name = inside[decodeURIComponent(headers.get("x-kestrune-directory") ?? "")]
+    return Response.json(name ? [{ name, path: name, type: "directory" }] : [])
+  }
+  const onSelect = vi.fn()
+  const [pick, servers] = await useInApplication(() => [useDirectoryPicker(), useServer()] as const, { server })
+  pick({ server: servers.current!, title: "Open", onSelect })
+  const field = await vi.waitFor(() => screen.getByRole<HTMLInputElement>("combobox", { name: "Open" }))
+  await vi.waitFor(() => expect(field.value).toBe("~"))
+  fireEvent.input(field, { target: { value: "~/wo" } })
+  await screen.findByText("~/work/")
+  fireEvent.keyDown(field, { key: "Tab" })
+  await screen.findByText("~/work/app/")
+  fireEvent.keyDown(field, { key: "Enter" })
+  await vi.waitFor(() => expect(field.value).toBe("~/work"))
+  await vi.waitFor(() => {
+    fireEvent.keyDown(field, { key: "Enter" })
+    expect(onSelect.mock.calls).toEqual([["/home/me/work"]])
+  })
+})
+
 test("a folder that isn't there yet is made and chosen", async () => {
   const server = new FakeServer()
   const made: string[] = []

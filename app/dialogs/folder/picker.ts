@@ -139,9 +139,11 @@ export const createPicker = (input: {
     return suggestion !== undefined || waiting !== undefined
   }
   const enter = () => {
-    const suggestion = preferred()
+    // a slash at the end names the folder itself, and what is suggested lies within it
+    const isWhole = state.active < 0 && /[\\/]$/.test(untrack(typed))
+    const suggestion = isWhole ? undefined : preferred()
     if (suggestion) choose(suggestion)
-    else if (untrack(suggestions)) void navigate(typed())
+    else if (isWhole || untrack(suggestions)) void navigate(typed())
     else waiting = enter
   }
 
