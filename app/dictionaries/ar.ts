@@ -2062,4 +2062,8 @@ export const dict = {
   "toast.session.export.content": "يحتوي أيضًا على الملفات التي قرأها الوكيل ومساراتها. راجعه قبل أن ترسله إلى غيرك.",
   "corvane.error.webPage": "وصلت صفحة ويب بدلًا من إجابة. ربما تطلب شبكتك تسجيل الدخول، أو أن عنوان الموفر خاطئ.",
   "session.preview.outdated": "تغيّرت الصفحة. أعد تحميلها عندما تنتهي.",
+  "corvane.integrations.keysRemoved": "ستُزال المفاتيح المحفوظة للعنوان القديم.",
+  "corvane.permission.gitStarts": "مع هذا الأمر قد يشغّل Git ما تحدده إعدادات المشروع نفسه:",
+  "corvane.session.programsEnded": "أُعيد تشغيل Corvane: انتهت البرامج التي تركها الوكيل تعمل",
+  "corvane.trust.git": "في الطرفية أو المحرر يشغّل Git ما يخصه من دون هذا السؤال.",
 }

@@ -2100,4 +2100,8 @@ export const dict = {
   "corvane.error.webPage":
     "En lugar de una respuesta llegó una página web. Puede que tu red pida iniciar sesión o que la dirección del proveedor sea incorrecta.",
   "session.preview.outdated": "La página ha cambiado. Vuelve a cargarla cuando termines.",
+  "corvane.integrations.keysRemoved": "Se eliminarán las claves guardadas para la dirección anterior.",
+  "corvane.permission.gitStarts": "Con esto, Git puede iniciar lo que indique la configuración del propio proyecto:",
+  "corvane.session.programsEnded": "Corvane se ha reiniciado: los programas que el agente dejó en marcha han terminado",
+  "corvane.trust.git": "En un terminal o un editor, Git inicia su parte sin esta pregunta.",
 }

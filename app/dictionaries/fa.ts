@@ -1082,4 +1082,7 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "برنامه برای تأیید",
   "settings.permissions.tool.preview_open.description": "عامل می‌خواهد این صفحه را به شما نشان دهد.",
   "settings.permissions.tool.preview_open.title": "پیش‌نمایش",
+  "corvane.permission.gitStarts": "همراه با این، Git ممکن است آنچه را تنظیمات خود پروژه می‌گوید نیز اجرا کند:",
+  "corvane.session.programsEnded":
+    "Corvane دوباره راه‌اندازی شد: برنامه‌هایی که عامل در حال اجرا گذاشته بود پایان یافته‌اند",
 }

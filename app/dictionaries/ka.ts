@@ -1006,4 +1006,7 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "დასამტკიცებელი გეგმა",
   "settings.permissions.tool.preview_open.description": "აგენტს ამ გვერდის ჩვენება სურს.",
   "settings.permissions.tool.preview_open.title": "გადახედვა",
+  "corvane.permission.gitStarts":
+    "ამასთან ერთად Git-მა შეიძლება გაუშვას ისიც, რასაც თავად პროექტის პარამეტრები ამბობს:",
+  "corvane.session.programsEnded": "Corvane ხელახლა გაეშვა: აგენტის გაშვებული დატოვებული პროგრამები დასრულდა",
 }

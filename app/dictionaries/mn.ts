@@ -1068,4 +1068,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Батлуулах төлөвлөгөө",
   "settings.permissions.tool.preview_open.description": "Агент танд энэ хуудсыг үзүүлэхийг хүсэж байна.",
   "settings.permissions.tool.preview_open.title": "Урьдчилан харах",
+  "corvane.permission.gitStarts": "Үүнтэй хамт Git төслийн өөрийн тохиргоонд заасныг ч эхлүүлж болно:",
+  "corvane.session.programsEnded": "Corvane дахин эхэлсэн: агентын ажиллуулж орхисон программууд дууссан",
 }

@@ -252,4 +252,5 @@ export const dict = {
   "ui.toolWords.status": "ገጹ በስህተት {{status}} መልሷል",
   "ui.toolWords.unread": "ወኪሉ በቅድሚያ ፋይሉን ማንበብ አለበት",
   "ui.toolWords.noTool": "ወኪሉ እንዲህ ያለ መሣሪያ የለውም",
+  "ui.message.moved": "ተቋርጧል፦ አቃፊው ስሙ ተቀይሯል ወይም ተዛውሯል",
 }

@@ -292,4 +292,5 @@ export const dict = {
   "ui.toolWords.status": "أجابت الصفحة بالخطأ {{status}}",
   "ui.toolWords.unread": "يجب أن يقرأ الوكيل الملف أولًا",
   "ui.toolWords.noTool": "ليس لدى الوكيل أداة كهذه",
+  "ui.message.moved": "انقطع: أُعيدت تسمية المجلد أو نُقل",
 }

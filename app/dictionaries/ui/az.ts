@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Səhifə {{status}} xətası ilə cavab verdi",
   "ui.toolWords.unread": "Agent əvvəlcə faylı oxumalıdır",
   "ui.toolWords.noTool": "Agentin belə aləti yoxdur",
+  "ui.message.moved": "Kəsildi: qovluğun adı və ya yeri dəyişdirildi",
 }

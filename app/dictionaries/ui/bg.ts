@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Страницата отговори с грешка {{status}}",
   "ui.toolWords.unread": "Агентът първо трябва да прочете файла",
   "ui.toolWords.noTool": "Агентът няма такъв инструмент",
+  "ui.message.moved": "Прекъснато: папката беше преименувана или преместена",
 }

@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.status": "পৃষ্ঠাটি ত্রুটি {{status}} দিয়ে উত্তর দিয়েছে",
   "ui.toolWords.unread": "এজেন্টকে আগে ফাইলটি পড়তে হবে",
   "ui.toolWords.noTool": "এজেন্টের এমন কোনো টুল নেই",
+  "ui.message.moved": "মাঝপথে থেমে গেছে: ফোল্ডারের নাম বা জায়গা বদলানো হয়েছে",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.status": "A página respondeu com o erro {{status}}",
   "ui.toolWords.unread": "O agente precisa ler o arquivo primeiro",
   "ui.toolWords.noTool": "O agente não tem essa ferramenta",
+  "ui.message.moved": "Interrompido: a pasta foi renomeada ou movida",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.status": "Stranica je odgovorila greškom {{status}}",
   "ui.toolWords.unread": "Agent prvo mora pročitati datoteku",
   "ui.toolWords.noTool": "Agent nema takav alat",
+  "ui.message.moved": "Prekinuto: folder je preimenovan ili premješten",
 }

@@ -265,4 +265,5 @@ export const dict = {
   "ui.toolWords.status": "La pàgina ha respost amb l'error {{status}}",
   "ui.toolWords.unread": "L'agent ha de llegir primer el fitxer",
   "ui.toolWords.noTool": "L'agent no té aquesta eina",
+  "ui.message.moved": "Interromput: s'ha canviat el nom de la carpeta o s'ha mogut",
 }

@@ -274,4 +274,5 @@ export const dict = {
   "ui.toolWords.status": "Stránka odpověděla chybou {{status}}",
   "ui.toolWords.unread": "Agent musí soubor nejprve přečíst",
   "ui.toolWords.noTool": "Agent takový nástroj nemá",
+  "ui.message.moved": "Přerušeno: složka byla přejmenována nebo přesunuta",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Siden svarede med fejl {{status}}",
   "ui.toolWords.unread": "Agenten skal læse filen først",
   "ui.toolWords.noTool": "Agenten har ikke et sådant værktøj",
+  "ui.message.moved": "Afbrudt: Mappen blev omdøbt eller flyttet",
 }

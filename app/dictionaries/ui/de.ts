@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Die Seite hat mit Fehler {{status}} geantwortet",
   "ui.toolWords.unread": "Der Agent muss die Datei zuerst lesen",
   "ui.toolWords.noTool": "Der Agent hat kein solches Werkzeug",
+  "ui.message.moved": "Unterbrochen: Der Ordner wurde umbenannt oder verschoben",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Η σελίδα απάντησε με σφάλμα {{status}}",
   "ui.toolWords.unread": "Ο πράκτορας πρέπει πρώτα να διαβάσει το αρχείο",
   "ui.toolWords.noTool": "Ο πράκτορας δεν έχει τέτοιο εργαλείο",
+  "ui.message.moved": "Διακόπηκε: ο φάκελος μετονομάστηκε ή μετακινήθηκε",
 }

@@ -265,4 +265,5 @@ export const dict = {
   "ui.toolWords.status": "La página respondió con el error {{status}}",
   "ui.toolWords.unread": "El agente tiene que leer antes el archivo",
   "ui.toolWords.noTool": "El agente no tiene esa herramienta",
+  "ui.message.moved": "Interrumpido: se cambió el nombre de la carpeta o se movió",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Leht vastas veaga {{status}}",
   "ui.toolWords.unread": "Agent peab faili enne läbi lugema",
   "ui.toolWords.noTool": "Agendil ei ole sellist tööriista",
+  "ui.message.moved": "Katkestatud: kaust nimetati ümber või teisaldati",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "صفحه با خطای {{status}} پاسخ داد",
   "ui.toolWords.unread": "عامل باید اول فایل را بخواند",
   "ui.toolWords.noTool": "عامل چنین ابزاری ندارد",
+  "ui.message.moved": "قطع شد: نام یا جای پوشه تغییر کرد",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Sivu vastasi virheellä {{status}}",
   "ui.toolWords.unread": "Agentin on ensin luettava tiedosto",
   "ui.toolWords.noTool": "Agentilla ei ole tällaista työkalua",
+  "ui.message.moved": "Keskeytyi: kansio nimettiin uudelleen tai siirrettiin",
 }

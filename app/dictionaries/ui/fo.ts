@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Síðan svaraði við feili {{status}}",
   "ui.toolWords.unread": "Agenturin má lesa fíluna fyrst",
   "ui.toolWords.noTool": "Agenturin hevur einki slíkt amboð",
+  "ui.message.moved": "Avbrotið: mappan fekk nýtt navn ella varð flutt",
 }

@@ -267,4 +267,5 @@ export const dict = {
   "ui.toolWords.status": "La page a répondu avec l'erreur {{status}}",
   "ui.toolWords.unread": "L'agent doit d'abord lire le fichier",
   "ui.toolWords.noTool": "L'agent n'a pas cet outil",
+  "ui.message.moved": "Interrompu : le dossier a été renommé ou déplacé",
 }

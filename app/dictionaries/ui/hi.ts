@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "पेज ने त्रुटि {{status}} के साथ जवाब दिया",
   "ui.toolWords.unread": "एजेंट को पहले फ़ाइल पढ़नी होगी",
   "ui.toolWords.noTool": "एजेंट के पास ऐसा कोई टूल नहीं है",
+  "ui.message.moved": "बीच में रुका: फ़ोल्डर का नाम या उसकी जगह बदल गई",
 }

@@ -265,4 +265,5 @@ export const dict = {
   "ui.toolWords.status": "Stranica je odgovorila pogreškom {{status}}",
   "ui.toolWords.unread": "Agent najprije mora pročitati datoteku",
   "ui.toolWords.noTool": "Agent nema takav alat",
+  "ui.message.moved": "Prekinuto: mapa je preimenovana ili premještena",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Az oldal {{status}} hibával válaszolt",
   "ui.toolWords.unread": "Az ügynöknek előbb el kell olvasnia a fájlt",
   "ui.toolWords.noTool": "Az ügynöknek nincs ilyen eszköze",
+  "ui.message.moved": "Megszakadt: a mappát átnevezték vagy áthelyezték",
 }

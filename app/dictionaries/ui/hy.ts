@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Էջը պատասխանեց {{status}} սխալով",
   "ui.toolWords.unread": "Գործակալը նախ պետք է կարդա ֆայլը",
   "ui.toolWords.noTool": "Գործակալը նման գործիք չունի",
+  "ui.message.moved": "Ընդհատվել է՝ պանակը վերանվանվել կամ տեղափոխվել է",
 }

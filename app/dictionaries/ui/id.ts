@@ -244,4 +244,5 @@ export const dict = {
   "ui.toolWords.status": "Halaman menjawab dengan kesalahan {{status}}",
   "ui.toolWords.unread": "Agen harus membaca berkas itu dulu",
   "ui.toolWords.noTool": "Agen tidak punya alat itu",
+  "ui.message.moved": "Terputus: folder diganti namanya atau dipindahkan",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Síðan svaraði með villu {{status}}",
   "ui.toolWords.unread": "Fulltrúinn þarf að lesa skrána fyrst",
   "ui.toolWords.noTool": "Fulltrúinn hefur ekkert slíkt verkfæri",
+  "ui.message.moved": "Rofið: möppunni var gefið nýtt heiti eða hún færð",
 }

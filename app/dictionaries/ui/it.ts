@@ -266,4 +266,5 @@ export const dict = {
   "ui.toolWords.status": "La pagina ha risposto con l'errore {{status}}",
   "ui.toolWords.unread": "L'agente deve prima leggere il file",
   "ui.toolWords.noTool": "L'agente non ha questo strumento",
+  "ui.message.moved": "Interrotto: la cartella è stata rinominata o spostata",
 }

@@ -245,4 +245,5 @@ export const dict = {
   "ui.toolWords.status": "ページがエラー{{status}}を返しました",
   "ui.toolWords.unread": "エージェントは先にファイルを読む必要があります",
   "ui.toolWords.noTool": "エージェントにそのツールはありません",
+  "ui.message.moved": "中断: フォルダーの名前または場所が変わりました",
 }

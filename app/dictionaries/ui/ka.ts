@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "გვერდმა შეცდომით უპასუხა: {{status}}",
   "ui.toolWords.unread": "აგენტმა ჯერ ფაილი უნდა წაიკითხოს",
   "ui.toolWords.noTool": "აგენტს ასეთი ხელსაწყო არ აქვს",
+  "ui.message.moved": "შეწყდა: საქაღალდეს სახელი შეეცვალა ან გადატანილ იქნა",
 }

@@ -245,4 +245,5 @@ export const dict = {
   "ui.toolWords.status": "페이지가 오류로 응답했습니다: {{status}}",
   "ui.toolWords.unread": "에이전트가 먼저 파일을 읽어야 합니다",
   "ui.toolWords.noTool": "에이전트에 그런 도구가 없습니다",
+  "ui.message.moved": "중단됨: 폴더 이름이 바뀌었거나 폴더가 이동되었습니다",
 }

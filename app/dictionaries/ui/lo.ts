@@ -242,4 +242,5 @@ export const dict = {
   "ui.toolWords.status": "ໜ້ານີ້ຕອບດ້ວຍຂໍ້ຜິດພາດ {{status}}",
   "ui.toolWords.unread": "ຕົວແທນຕ້ອງອ່ານໄຟລ໌ກ່ອນ",
   "ui.toolWords.noTool": "ຕົວແທນບໍ່ມີເຄື່ອງມືນີ້",
+  "ui.message.moved": "ຂາດກາງຄັນ: ໂຟລເດີຖືກປ່ຽນຊື່ ຫຼືຍ້າຍ",
 }

@@ -275,4 +275,5 @@ export const dict = {
   "ui.toolWords.status": "Puslapis atsakė klaida {{status}}",
   "ui.toolWords.unread": "Agentas pirmiausia turi perskaityti failą",
   "ui.toolWords.noTool": "Agentas neturi tokio įrankio",
+  "ui.message.moved": "Nutrūko: aplankas buvo pervadintas arba perkeltas",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.status": "Lapa atbildēja ar kļūdu {{status}}",
   "ui.toolWords.unread": "Aģentam vispirms jāizlasa fails",
   "ui.toolWords.noTool": "Aģentam nav šāda rīka",
+  "ui.message.moved": "Pārtraukts: mape tika pārdēvēta vai pārvietota",
 }

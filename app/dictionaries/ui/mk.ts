@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Страницата одговори со грешка {{status}}",
   "ui.toolWords.unread": "Агентот прво мора да ја прочита датотеката",
   "ui.toolWords.noTool": "Агентот нема таква алатка",
+  "ui.message.moved": "Прекинато: папката беше преименувана или преместена",
 }

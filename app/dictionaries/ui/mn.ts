@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Хуудас {{status}} алдаагаар хариуллаа",
   "ui.toolWords.unread": "Агент эхлээд файлыг унших ёстой",
   "ui.toolWords.noTool": "Агентад ийм хэрэгсэл байхгүй",
+  "ui.message.moved": "Тасалдсан: хавтасны нэр эсвэл байрлал өөрчлөгдсөн",
 }

@@ -244,4 +244,5 @@ export const dict = {
   "ui.toolWords.status": "Halaman menjawab dengan ralat {{status}}",
   "ui.toolWords.unread": "Ejen perlu membaca fail itu dahulu",
   "ui.toolWords.noTool": "Ejen tidak mempunyai alat itu",
+  "ui.message.moved": "Terputus: folder telah dinamakan semula atau dialihkan",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "पृष्ठले त्रुटि {{status}} सहित जवाफ दियो",
   "ui.toolWords.unread": "एजेन्टले पहिले फाइल पढ्नुपर्छ",
   "ui.toolWords.noTool": "एजेन्टसँग यस्तो उपकरण छैन",
+  "ui.message.moved": "बीचमै रोकियो: फोल्डरको नाम वा ठाउँ बदलियो",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "De pagina antwoordde met fout {{status}}",
   "ui.toolWords.unread": "De agent moet het bestand eerst lezen",
   "ui.toolWords.noTool": "De agent heeft zo'n tool niet",
+  "ui.message.moved": "Onderbroken: de map is hernoemd of verplaatst",
 }

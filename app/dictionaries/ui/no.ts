@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Siden svarte med feil {{status}}",
   "ui.toolWords.unread": "Agenten må lese filen først",
   "ui.toolWords.noTool": "Agenten har ikke et slikt verktøy",
+  "ui.message.moved": "Avbrutt: Mappen fikk nytt navn eller ble flyttet",
 }

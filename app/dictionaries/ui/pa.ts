@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "صفحے نے غلطی {{status}} نال جواب دتا",
   "ui.toolWords.unread": "ایجنٹ نوں پہلاں فائل پڑھنی پوے گی",
   "ui.toolWords.noTool": "ایجنٹ کول ایہو جیہا کوئی ٹول نئیں",
+  "ui.message.moved": "وچکار رک گیا: فولڈر دا ناں یا تھاں بدل دتی گئی",
 }

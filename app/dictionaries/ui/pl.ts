@@ -273,4 +273,5 @@ export const dict = {
   "ui.toolWords.status": "Strona odpowiedziała błędem {{status}}",
   "ui.toolWords.unread": "Agent musi najpierw przeczytać plik",
   "ui.toolWords.noTool": "Agent nie ma takiego narzędzia",
+  "ui.message.moved": "Przerwano: zmieniono nazwę folderu lub go przeniesiono",
 }

@@ -265,4 +265,5 @@ export const dict = {
   "ui.toolWords.status": "Pagina a răspuns cu eroarea {{status}}",
   "ui.toolWords.unread": "Agentul trebuie să citească mai întâi fișierul",
   "ui.toolWords.noTool": "Agentul nu are un astfel de instrument",
+  "ui.message.moved": "Întrerupt: dosarul a fost redenumit sau mutat",
 }

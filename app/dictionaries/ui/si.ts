@@ -253,4 +253,5 @@ export const dict = {
   "ui.toolWords.status": "පිටුව දෝෂය {{status}} සමඟ පිළිතුරු දුන්නේය",
   "ui.toolWords.unread": "නියෝජිතයා පළමුව ගොනුව කියවිය යුතුය",
   "ui.toolWords.noTool": "නියෝජිතයාට එවැනි මෙවලමක් නැත",
+  "ui.message.moved": "අතරමග නැවතුණි: ෆෝල්ඩරය නැවත නම් කර හෝ ගෙන ගොස් ඇත",
 }

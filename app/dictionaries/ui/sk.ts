@@ -274,4 +274,5 @@ export const dict = {
   "ui.toolWords.status": "Stránka odpovedala chybou {{status}}",
   "ui.toolWords.unread": "Agent musí súbor najprv prečítať",
   "ui.toolWords.noTool": "Agent taký nástroj nemá",
+  "ui.message.moved": "Prerušené: priečinok bol premenovaný alebo presunutý",
 }

@@ -275,4 +275,5 @@ export const dict = {
   "ui.toolWords.status": "Stran je odgovorila z napako {{status}}",
   "ui.toolWords.unread": "Agent mora datoteko najprej prebrati",
   "ui.toolWords.noTool": "Agent nima takega orodja",
+  "ui.message.moved": "Prekinjeno: mapa je bila preimenovana ali premaknjena",
 }

@@ -256,4 +256,5 @@ export const dict = {
   "ui.toolWords.status": "Faqja u përgjigj me gabimin {{status}}",
   "ui.toolWords.unread": "Agjenti duhet ta lexojë më parë skedarin",
   "ui.toolWords.noTool": "Agjenti nuk ka një vegël të tillë",
+  "ui.message.moved": "U ndërpre: dosja u riemërtua ose u zhvendos",
 }

@@ -264,4 +264,5 @@ export const dict = {
   "ui.toolWords.status": "Страница је одговорила грешком {{status}}",
   "ui.toolWords.unread": "Агент прво мора да прочита датотеку",
   "ui.toolWords.noTool": "Агент нема такву алатку",
+  "ui.message.moved": "Прекинуто: фасцикла је преименована или премештена",
 }

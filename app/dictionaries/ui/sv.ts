@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Sidan svarade med fel {{status}}",
   "ui.toolWords.unread": "Agenten måste läsa filen först",
   "ui.toolWords.noTool": "Agenten har inget sådant verktyg",
+  "ui.message.moved": "Avbrutet: mappen bytte namn eller flyttades",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Саҳифа бо хатогии {{status}} ҷавоб дод",
   "ui.toolWords.unread": "Агент бояд аввал файлро хонад",
   "ui.toolWords.noTool": "Агент чунин абзор надорад",
+  "ui.message.moved": "Канда шуд: номи ҷузвдон ё ҷойи он иваз шуд",
 }

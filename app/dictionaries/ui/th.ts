@@ -242,4 +242,5 @@ export const dict = {
   "ui.toolWords.status": "หน้าเว็บตอบกลับด้วยข้อผิดพลาด {{status}}",
   "ui.toolWords.unread": "เอเจนต์ต้องอ่านไฟล์ก่อน",
   "ui.toolWords.noTool": "เอเจนต์ไม่มีเครื่องมือนี้",
+  "ui.message.moved": "หยุดกลางคัน: โฟลเดอร์ถูกเปลี่ยนชื่อหรือย้าย",
 }

@@ -254,4 +254,5 @@ export const dict = {
   "ui.toolWords.status": "Sahypa {{status}} ýalňyşlygy bilen jogap berdi",
   "ui.toolWords.unread": "Agent ilki faýly okamaly",
   "ui.toolWords.noTool": "Agentde beýle gural ýok",
+  "ui.message.moved": "Kesildi: bukjanyň ady ýa-da ýeri üýtgedildi",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Sayfa {{status}} hatasıyla yanıt verdi",
   "ui.toolWords.unread": "Ajanın önce dosyayı okuması gerekiyor",
   "ui.toolWords.noTool": "Ajanın böyle bir aracı yok",
+  "ui.message.moved": "Kesildi: klasör yeniden adlandırıldı veya taşındı",
 }

@@ -273,4 +273,5 @@ export const dict = {
   "ui.toolWords.status": "Сторінка відповіла помилкою {{status}}",
   "ui.toolWords.unread": "Агент має спершу прочитати файл",
   "ui.toolWords.noTool": "В агента немає такого інструмента",
+  "ui.message.moved": "Перервано: папку перейменували або перемістили",
 }

@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "صفحے نے خرابی {{status}} کے ساتھ جواب دیا",
   "ui.toolWords.unread": "ایجنٹ کو پہلے فائل پڑھنی ہوگی",
   "ui.toolWords.noTool": "ایجنٹ کے پاس ایسا کوئی ٹول نہیں",
+  "ui.message.moved": "درمیان میں رک گیا: فولڈر کا نام یا جگہ بدل دی گئی",
 }

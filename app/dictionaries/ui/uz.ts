@@ -255,4 +255,5 @@ export const dict = {
   "ui.toolWords.status": "Sahifa {{status}} xatosi bilan javob berdi",
   "ui.toolWords.unread": "Agent avval faylni o'qishi kerak",
   "ui.toolWords.noTool": "Agentda bunday vosita yo'q",
+  "ui.message.moved": "Uzildi: papka nomi o'zgartirildi yoki ko'chirildi",
 }

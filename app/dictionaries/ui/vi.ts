@@ -244,4 +244,5 @@ export const dict = {
   "ui.toolWords.status": "Trang trả về lỗi {{status}}",
   "ui.toolWords.unread": "Tác nhân phải đọc tệp trước",
   "ui.toolWords.noTool": "Tác nhân không có công cụ này",
+  "ui.message.moved": "Bị gián đoạn: thư mục đã được đổi tên hoặc di chuyển",
 }

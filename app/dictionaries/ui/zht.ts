@@ -243,4 +243,5 @@ export const dict = {
   "ui.toolWords.status": "頁面傳回錯誤 {{status}}",
   "ui.toolWords.unread": "代理程式需要先讀取該檔案",
   "ui.toolWords.noTool": "代理程式沒有這個工具",
+  "ui.message.moved": "已中斷：資料夾已重新命名或移動",
 }
