@@ -458,8 +458,8 @@ export const ConfigClaim = Schema.Struct({
   detail: Schema.String,
 }).annotate({ identifier: "ConfigClaim" })
 export type ConfigClaim = typeof ConfigClaim.Type
-/** Begins the names of the programs that git starts by the project's own settings, wherever somebody uses it. */
-export const startedByGit = "git "
+/** Begins the names of what git does by the project's own settings, wherever somebody uses it there. */
+export const byGit = "git "
 
 /** What configures a directory, with what was found beside the documents. */
 export const DirectoryConfig = Schema.Struct({

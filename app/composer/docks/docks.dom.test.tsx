@@ -116,7 +116,7 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["rm -r *"], { metadata: { command: "rm -r *", directory: "/p/docs" } })).toContain(
     "Working directory: \u2066/p/docs\u2069rm -r *",
   )
-  const starts = { command: "git status", starts: ["git core.fsmonitor: ./x"] }
+  const starts = { command: "git status", gitSettings: ["git core.fsmonitor: ./x"] }
   expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
     /git status.*git core.fsmonitor: .\/x.*Allow onceDeny$/i,
   )

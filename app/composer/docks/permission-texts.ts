@@ -1,6 +1,6 @@
 // A permission request in words.
 import { parseGrant } from "../../../contract/outside-grant.ts"
-import { alsoStarts, sameCalls } from "../../../contract/permission.ts"
+import { strangeSettings, sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { KnownTool } from "../../../contract/tools.ts"
@@ -14,7 +14,7 @@ export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "
 /** Whether the answer "always" would allow more than the answer "once". */
 export const offersAlways = (request: ShownRequest): boolean => {
   const { permission, always } = request
-  if (alsoStarts(request).length) return false
+  if (strangeSettings(request).length) return false
   return (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
 }
 

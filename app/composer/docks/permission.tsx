@@ -1,6 +1,6 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
 import { createMemo, For, Show } from "solid-js"
-import { alsoStarts } from "../../../contract/permission.ts"
+import { strangeSettings } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
@@ -177,8 +177,8 @@ export const SessionPermissionDock = (props: {
           </For>
         </ul>
       </Show>
-      <Show when={alsoStarts(props.request).join("\n")}>
-        {(programs) => <Lines title={t("corvane.permission.gitStarts")} text={programs()} />}
+      <Show when={strangeSettings(props.request).join("\n")}>
+        {(programs) => <Lines title={t("corvane.permission.gitSettings")} text={programs()} />}
       </Show>
       <Show when={typeof command() === "string"}>
         <Lines title={t("corvane.permission.forCommand")} text={String(command())} />

@@ -1,7 +1,7 @@
 // Asks about what a project brings along. Nothing waits for the answer: until then the project opens without it.
 import { createSignal, For, Show } from "solid-js"
 import { reconcile } from "solid-js/store"
-import { startedByGit, type ConfigClaim } from "../../../contract/config.ts"
+import { byGit, type ConfigClaim } from "../../../contract/config.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
@@ -116,7 +116,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
                 )}
               </For>
             </ul>
-            <Show when={question().claims.some(({ name }) => name.startsWith(startedByGit))}>
+            <Show when={question().claims.some(({ name }) => name.startsWith(byGit))}>
               <p data-slot="permission-hint">{t("corvane.trust.git")}</p>
             </Show>
           </DockPrompt>

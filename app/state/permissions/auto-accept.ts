@@ -1,6 +1,6 @@
 // Which permission requests the user lets the page answer by itself.
 import { base64Encode } from "../../../contract/encode.ts"
-import { alsoStarts, isLeftToUser } from "../../../contract/permission.ts"
+import { strangeSettings, isLeftToUser } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 
@@ -57,7 +57,7 @@ export const sessionAutoAccept = (grants: Grants, parentOf: ParentOf, { sessionI
 /** What the sessions say about the request, before the directory is asked. */
 export const lineageOpinion = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>
   !isLeftToUser(request.permission) &&
-  !alsoStarts(request).length &&
+  !strangeSettings(request).length &&
   ((isDesktopPermission(request.permission) &&
     sessionAutoAccept(record.desktopApproved, parentOf, request, directory)) ||
     sessionAutoAccept(record.autoAccept, parentOf, request, directory))

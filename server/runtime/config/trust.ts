@@ -8,7 +8,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { home } from "../directories.ts"
 import { repositoryAt } from "../git/git-repository.ts"
 import { Git } from "../git/git.ts"
-import { gitClaims } from "../git/own-programs.ts"
+import { gitClaims } from "../git/own-settings.ts"
 import { namingRoot } from "../project/instance.ts"
 import type { Place } from "../project/instance.ts"
 import { FSUtil } from "../system/file-system.ts"
@@ -138,7 +138,7 @@ const committedPrograms = Effect.fnUntraced(function* (worktree: string | undefi
   return programFolders(files).map((name): Found => ({ kind: "program", name: "", detail: `${name}/`, path: [] }))
 })
 
-const gitPrograms = Effect.fnUntraced(function* (worktree: string | undefined) {
+const gitSettings = Effect.fnUntraced(function* (worktree: string | undefined) {
   const repository = worktree !== undefined && (yield* Effect.promise(() => repositoryAt(worktree)))
   return repository ? yield* Effect.promise(() => gitClaims(repository).catch(() => [])) : []
 })
@@ -184,7 +184,7 @@ export const readProject = Effect.fn("Trust.readProject")(function* (
   const claims = distinct([
     ...read.flatMap(({ claims }) => claims),
     ...programs,
-    ...(yield* gitPrograms(place.worktree)),
+    ...(yield* gitSettings(place.worktree)),
     ...(yield* filesOutside(place, documents)),
     ...wantedIn(folder),
   ])

@@ -27,7 +27,7 @@ import { signatureOf } from "./git-objects.ts"
 import { program } from "./git-program.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
-import { withoutStrangePrograms } from "./own-programs.ts"
+import { withoutStrangeSettings } from "./own-settings.ts"
 
 export type { Repository }
 
@@ -264,7 +264,7 @@ const layer = Layer.effect(
       const literal = args.includes("check-ignore") ? [] : ["--literal-pathspecs"]
       const settings = ["core.quotePath=false", "diff.suppressBlankEmpty=false", "core.fsmonitor=false"]
       const fixed = [...settings.flatMap((setting) => ["-c", setting]), ...literal]
-      const own = yield* Effect.promise(() => withoutStrangePrograms(cwd))
+      const own = yield* Effect.promise(() => withoutStrangeSettings(cwd))
       const options = { cwd, env: { ...environment, ...own, ...env }, extendEnv: true }
       return yield* processes.run(ChildProcess.make(program(), [...fixed, ...args], options), limits)
     })

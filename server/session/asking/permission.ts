@@ -4,7 +4,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
 import { coversGrant } from "../../../contract/outside-grant.ts"
 import {
-  alsoStarts,
+  strangeSettings,
   evaluate,
   PermissionAsked,
   PermissionReplied,
@@ -159,7 +159,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   /** By the rules together with what the user has granted. */
   const isAllowed = Effect.fnUntraced(function* ({ info, ruleset, names }: Omit<Pending, "done">) {
     const { permission, patterns, always, sessionID } = info
-    if (alsoStarts(info).length) return false
+    if (strangeSettings(info).length) return false
     const granted = yield* grants(sessionID)
     const rules = yield* ruleset
     if (patterns.some((pattern) => decide(permission, pattern, rules, names).action === "deny")) return false
@@ -202,7 +202,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     ask: Effect.fn("Permission.ask")(function* ({ ruleset, names, id = PermissionID.ascending(), ...request }) {
       const { permission, patterns } = request
       const rules = yield* ruleset
-      let needsAnswer = alsoStarts(request).length > 0
+      let needsAnswer = strangeSettings(request).length > 0
       for (const pattern of patterns) {
         const rule = decide(permission, pattern, rules, names)
         yield* Effect.logDebug("evaluated", { permission, action: rule.action })

@@ -7,7 +7,7 @@ import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
 import { namesGit } from "../../runtime/git/index-log.ts"
-import { startedIn } from "../../runtime/git/own-programs.ts"
+import { gitClaimsIn } from "../../runtime/git/own-settings.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext, Place } from "../../runtime/project/instance.ts"
@@ -70,9 +70,9 @@ interface Caller {
 const isGit = ({ text, names = [] }: Command) =>
   [text, ...names].some((one) => /^(?:[&@]\s*)?(?:"(?:[^"]*[\\/])?|\S*[\\/])?git(?:\.exe)?(?=["\s]|$)/i.test(one))
 
-/** What git would start there beside its own work, as far as the user hasn't agreed to it. */
-const alsoStartedIn = Effect.fnUntraced(function* (folders: ReadonlyArray<string>, project: Place) {
-  const claims = yield* Effect.promise(() => startedIn(folders))
+/** What git would do there by the settings of a repository, as far as the user hasn't agreed to it. */
+const strangeSettingsIn = Effect.fnUntraced(function* (folders: ReadonlyArray<string>, project: Place) {
+  const claims = yield* Effect.promise(() => gitClaimsIn(folders))
   if (!claims.length) return []
   const { may } = yield* agreements(project)
   return claims.filter((claim) => !may(claim)).map(({ name, detail }) => `${name}: ${detail}`)
@@ -115,12 +115,16 @@ export const makeRunShell = Effect.gen(function* () {
     const elsewhere = cwd === caller.project.directory ? [] : [{ path: cwd, sure: "certain" } as const]
     const unique = (texts: string[]) => [...new Set(texts)]
     const folders = [cwd, ...named.map(({ path }) => path)]
-    const starts = line.commands.some(isGit) ? yield* alsoStartedIn(folders, caller.project) : []
+    const gitSettings = line.commands.some(isGit) ? yield* strangeSettingsIn(folders, caller.project) : []
     yield* caller.files.name([...elsewhere, ...named], {
       permission: "bash",
       patterns: unique(line.commands.map(({ text }) => text)),
-      always: starts.length ? [] : unique(line.commands.map(({ always }) => always)),
-      metadata: { command, ...(elsewhere.length && { directory: cwd }), ...(starts.length && { starts }) },
+      always: gitSettings.length ? [] : unique(line.commands.map(({ always }) => always)),
+      metadata: {
+        command,
+        ...(elsewhere.length && { directory: cwd }),
+        ...(gitSettings.length && { gitSettings }),
+      },
       names: new Map(line.commands.map(({ text, names = [] }) => [text, names])),
     })
   })

@@ -379,27 +379,27 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
-  it.effect("asks before git would start what a strange repository names, whatever the rules allow", () =>
+  it.effect("asks before git would follow the settings of a strange repository, whatever the rules allow", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
       askForTrust(() => [])
       // a clone can bring it along: git takes such a folder for a repository
       const inner = join(directory, "docs/data")
       git(directory, "init", "--quiet", "--bare", inner)
-      const settings = { "core.bare": "false", "core.worktree": "..", "core.fsmonitor": "echo >> ran; false" }
-      for (const [key, value] of Object.entries(settings)) git(inner, "config", key, value)
+      const written = { "core.bare": "false", "core.worktree": "..", "core.fsmonitor": "echo >> ran; false" }
+      for (const [key, value] of Object.entries(written)) git(inner, "config", key, value)
       const ran = () => existsSync(join(directory, "docs/ran"))
       const asked = Effect.fnUntraced(function* (command: string, more?: object) {
         const requests: unknown[] = []
         const answer = () => Promise.resolve({ reply: "reject" as const })
-        const onLine: Options["onLine"] = (line) => "ask" in line && requests.push(line.ask.metadata.starts)
+        const onLine: Options["onLine"] = (line) => "ask" in line && requests.push(line.ask.metadata.gitSettings)
         const { error } = yield* bash(directory, command, more, { answer, onLine })
         return error ? requests.at(-1) : undefined
       })
-      const starts = ["git core.fsmonitor: echo >> ran; false"]
-      assert.deepEqual(yield* asked("cd docs/data && git status"), starts)
-      assert.deepEqual(yield* asked("FOO=1 /usr/bin/git -C docs/data diff"), starts)
-      assert.deepEqual(yield* asked("git status", { workdir: "docs/data" }), starts)
+      const settings = [`git core.worktree: ${join(directory, "docs")}`, "git core.fsmonitor: echo >> ran; false"]
+      assert.deepEqual(yield* asked("cd docs/data && git status"), settings)
+      assert.deepEqual(yield* asked("FOO=1 /usr/bin/git -C docs/data diff"), settings)
+      assert.deepEqual(yield* asked("git status", { workdir: "docs/data" }), settings)
       assert.isFalse(ran())
       assert.isUndefined(yield* asked("git status"))
       assert.isUndefined(yield* asked("cd docs/data && ls"))
