@@ -128,6 +128,14 @@ test("a password in a typed address goes where passwords are kept", async () => 
   expect(secrets.get("http://one:1")).toBe("s@cret")
 })
 
+test("a password that one window changes is the other one's, too", async () => {
+  const { servers, open } = await start({ list: [http("http://a")] }, { secrets: new Map([["http://a", "old"]]) })
+  const other = await open()
+  expect(other.find("http://a")?.http.password).toBe("old")
+  servers.add(http("http://a", { password: "new" }))
+  await vi.waitFor(() => expect(other.find("http://a")?.http.password).toBe("new"))
+})
+
 test("each server has its own projects; the last 16 closed ones are remembered", async () => {
   const { projects } = (await start()).servers
   projects.open("/a")

@@ -56,6 +56,8 @@ export type AddedServer = Extract<ServerConnection, { type: "http" }>
 type StoredServer = string | Endpoint | AddedServer
 interface StoredServers extends StoredProjects {
   list: StoredServer[]
+  /** When a password was changed: other windows still have the one from before. */
+  passwordTimes?: Readonly<Record<ServerKey, number>>
 }
 type Passwords = Readonly<Record<ServerKey, string | undefined>>
 
@@ -175,6 +177,21 @@ const createServers = (props: ServerInput): Servers => {
   const keys = createMemo(() => state.list.map(keyOf).join("\n"))
   createEffect(on(keys, () => void (untrack(arePasswordsReady) && readPasswords()), { defer: true }))
 
+  const renewPassword = async (key: ServerKey) => {
+    const password = await secrets?.get(key)
+    setPasswords((known) => ({ ...known, [key]: password || undefined }))
+  }
+  createEffect(
+    on(
+      () => ({ ...state.passwordTimes }),
+      (times, before) => {
+        if (!arePasswordsReady()) return
+        for (const [key, time] of Object.entries(times))
+          if (time !== before?.[key]) renewPassword(key).catch(console.error)
+      },
+    ),
+  )
+
   const list = createMemo(() => resolveServerList(props.servers, state.list, passwords()))
   const find = (key: ServerKey) => list().find((server) => ServerConnection.key(server) === key)
   const current = createMemo(() => find(key()) ?? list()[0])
@@ -217,8 +234,11 @@ const createServers = (props: ServerInput): Servers => {
       }
       const key = state.list[index] === undefined ? free() : keyOf(state.list[index])
       const added: AddedServer = { ...connection, http, ...(key !== http.url && { key }) }
+      const isOtherPassword = added.http.password !== passwords()[key]
       batch(() => {
-        void keepPassword(key, added.http.password)
+        void keepPassword(key, added.http.password).then((isKept) => {
+          if (isKept && isOtherPassword) setState("passwordTimes", (times) => ({ ...times, [key]: Date.now() }))
+        })
         const entry = withoutPassword(added)
         setState("list", (list) => (index === -1 ? [...list, entry] : list.with(index, entry)))
       })

@@ -11,10 +11,10 @@ import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { follow } from "../follow.ts"
 import { isSameHost } from "../same-host.ts"
 import { useAddressToast } from "./connected.ts"
 import { addressOf, formOf, validateCustomProvider } from "./custom-provider.ts"
-import { follow } from "./follow.ts"
 
 type Errors<Cell extends string> = Partial<Record<Cell, string | undefined>>
 type Row<Cell extends string> = Record<Cell, string> & { err: Errors<Cell> }

@@ -1,3 +1,4 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createMemo, createSignal, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -257,7 +258,9 @@ const SoundsSection = () => {
 const PinchZoomSetting = () => {
   const { getPinchZoomEnabled, setPinchZoomEnabled } = usePlatform()
   const [enabled, setEnabled] = createSignal(false)
-  getPinchZoomEnabled?.().then(setEnabled, () => {})
+  const read = () => void getPinchZoomEnabled?.().then(setEnabled, () => {})
+  read()
+  makeEventListener(window, "focus", read) // another window may have changed it
   const change = (checked: boolean) => {
     setEnabled(checked)
     setPinchZoomEnabled?.(checked).catch(() => setEnabled(!checked))

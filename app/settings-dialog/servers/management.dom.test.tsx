@@ -92,6 +92,20 @@ test("what is typed goes to no server before the form is sent", async () => {
   expect(asked.slice(before).filter(({ url }) => url.includes("10.0.0.1"))).toEqual([])
 })
 
+test("an open form sets nothing back that another one has saved", async () => {
+  const { form, other, add, edit, servers } = await open()
+  await add("old.test", "ann", "secret")
+  edit("http://old.test")
+  form.handleFormNameChange()("Ours")
+  other.startEdit(servers.list[1] as never)
+  other.handleFormChange()("new.test")
+  await other.submitForm()
+  expect(form.formValue()).toBe("http://new.test")
+  await form.submitForm()
+  const http = { url: "http://new.test", username: "ann", password: "secret" }
+  expect(servers.list[1]).toMatchObject({ displayName: "Ours", http })
+})
+
 test("a server stays the same one at a new address; a removed one's session leaves the screen", async () => {
   const { form, other, add, edit, submit, servers, tabs, keys, location, storeDefault } = await open()
   await add("old.test")

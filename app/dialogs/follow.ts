@@ -1,5 +1,5 @@
 // A form stands open while another window, or the user's own editor, changes what it edits.
-import { isRecord } from "../../../contract/record.ts"
+import { isRecord } from "../../contract/record.ts"
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
