@@ -138,6 +138,8 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
       if (old.id === id && old.worktree !== worktree && !(yield* storeAt(old.worktree))) {
         yield* db`update project set worktree = ${worktree} where id = ${id}`
         yield* removeSandbox(id, worktree)
+        // a remote is quickly written into a stranger's archive
+        if (previous !== id) yield* db`delete from permission where project_id = ${id}`
       }
       if (old.id !== id && (hasMoved || old.worktree === worktree)) yield* changeIdentifier(old, id, previous)
     }

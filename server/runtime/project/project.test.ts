@@ -305,6 +305,14 @@ test("another repository in the same place may do nothing that the user allowed 
       yield* open
       expect(yield* allowed).toEqual([])
 
+      // nor does it in another place, once the old one has gone
+      yield* allow(yield* open)
+      renameSync(place, `${place}-away`)
+      const next = made.clone("next")
+      git(next, "remote", "set-url", "origin", "https://example.org/a/d")
+      yield* projects.fromDirectory(next)
+      expect(yield* allowed).toEqual([])
+
       git(root, "remote", "set-url", "origin", "https://example.org/a/e")
       yield* projects.fromDirectory(root)
       clone("a/e")
