@@ -79,6 +79,8 @@ export const settings = {
   /** The installer must have started by then, and waits so long for our end. */
   updateConfirmation: process.platform === "darwin" ? 120_000 : 10_000,
   updateEnd: 120_000,
+  /** How often we look whether the user has put another version in our files' place. */
+  ownFiles: 5_000,
   /** The debug archive has no older files, and of a larger log only so much. */
   debugAge: 7 * 24 * 60 * 60 * 1000,
   debugFile: 8 * 2 ** 20,

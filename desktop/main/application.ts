@@ -21,6 +21,7 @@ import { createServices, type Services } from "./services.ts"
 import { prepareServerEnv, userEnvironment } from "./shell-environment.ts"
 import { createTelemetry } from "./support/telemetry.ts"
 import { createDesktopUpdater } from "./updates/desktop-updater.ts"
+import { watchOwnFiles } from "./updates/own-files.ts"
 import { createMainWindows, type MainWindows } from "./windows.ts"
 import { createWslServersController } from "./wsl/controller.ts"
 
@@ -109,6 +110,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   await reopen().catch((reason: unknown) => {
     if (!ending && !hasCrashed()) throw reason
   })
+  if (app.packaged) watchOwnFiles(services, mayEndWork)
   wsl?.startAll()
   // by then the user's proxies are known
   prepared
