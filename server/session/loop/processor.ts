@@ -124,8 +124,8 @@ export const makeProcessor = (input: {
   let corrected = false
   let stepStart: StepStartPart | undefined
   let stepFinish: StepFinishPart | undefined
-  /** Opens when the user has refused a call. */
-  const refused = Deferred.makeUnsafe<void>()
+  /** Opens when the user has refused a call. Who dismisses a question stops all that goes on beside it. */
+  const refused = Deferred.makeUnsafe<"call" | "question">()
 
   const ids = () => {
     const id = PartID.ascending()
@@ -291,7 +291,8 @@ export const makeProcessor = (input: {
       case "tool-error": {
         yield* callOf(event.id, event.name)
         const tag = isRecord(event.error) ? String(event.error._tag) : ""
-        const kind = tag === "QuestionRejectedError" ? "rejected" : blockKinds[tag]
+        const isQuestion = tag === "QuestionRejectedError"
+        const kind = isQuestion ? "rejected" : blockKinds[tag]
         yield* finish(event.id, (start) => {
           const { state } = calls.get(event.id)!.part
           const metadata = state.status === "running" ? state.metadata : undefined
@@ -303,7 +304,7 @@ export const makeProcessor = (input: {
         })
         // a correction also refuses the calls beside it, but the model goes on from what the user has said
         corrected ||= kind === "corrected"
-        if (kind === "rejected" && !corrected) yield* Deferred.succeed(refused, undefined)
+        if (kind === "rejected" && !corrected) yield* Deferred.succeed(refused, isQuestion ? "question" : "call")
         return
       }
       case "step-finish": {
@@ -369,7 +370,10 @@ export const makeProcessor = (input: {
       Effect.catchDefect(Effect.fail),
       // the user has said no: what the model still writes isn't waited for, only what runs beside the refused call
       Effect.raceFirst(
-        Effect.andThen(Deferred.await(refused), Effect.andThen(runningCalls, Effect.sleep(settings.lastResults))),
+        Deferred.await(refused).pipe(
+          Effect.flatMap((what) => (what === "call" ? runningCalls : Effect.void)),
+          Effect.andThen(Effect.sleep(settings.lastResults)),
+        ),
       ),
     )
   const waitAfter = policy({
