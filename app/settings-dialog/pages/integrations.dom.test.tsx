@@ -145,7 +145,10 @@ test("the open form of a server follows what others save, and its keys go to no 
     },
   )
   const open = async () => {
-    fireEvent.pointerDown(await screen.findByRole("button", { name: /shop$/ }), { button: 0, pointerType: "mouse" })
+    fireEvent.pointerDown(await screen.findByRole("button", { name: /^More.*shop$/ }), {
+      button: 0,
+      pointerType: "mouse",
+    })
     fireEvent.pointerUp(await screen.findByRole("menuitem", { name: "Edit" }), { button: 0, pointerType: "mouse" })
   }
   const address = (url: string) => screen.findByDisplayValue(url)

@@ -111,7 +111,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
       if (isConfigCustom(providerID)) {
         // its entry stays, for the day it is connected again
         await providers.signOut({ providerID }).catch(() => {})
-        const before = store.data.config.disabled_providers ?? []
+        const { disabled_providers: before = [] } = await store.latestConfig()
         await store.updateConfig({ disabled_providers: [...new Set([...before, providerID])] })
       } else {
         await providers.signOut({ providerID, reload: true })
