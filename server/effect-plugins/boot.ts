@@ -9,7 +9,7 @@ import { importNamed } from "../llm/provider/adapter.ts"
 import { quorbaNode } from "../llm/provider/catalogue.ts"
 import { ConfigV2, configV2Node } from "../runtime/config/config-v2.ts"
 import type { ConfigEntry } from "../runtime/config/config-v2.ts"
-import { configNode } from "../runtime/config/config.ts"
+import { Config, configNode } from "../runtime/config/config.ts"
 import type { ConfigError } from "../runtime/config/errors.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -23,7 +23,7 @@ import { Location, locationNode } from "../runtime/project/instance.ts"
 import { State } from "../runtime/registry-state.ts"
 import { eventNode } from "../runtime/store/event.ts"
 import { fsUtilNode } from "../runtime/system/file-system.ts"
-import { agentPlugin, configAgentPlugin } from "../session/agent/agent-plugins.ts"
+import { agentPlugin, configAgentPlugin, configuredAgents } from "../session/agent/agent-plugins.ts"
 import { commandPlugin, configCommandPlugin } from "../session/command-v2.ts"
 import { skillPlugin } from "../tool/skill/skill-v2.ts"
 import { loadConfigured } from "./config-plugin.ts"
@@ -41,6 +41,8 @@ export class PluginInternal extends Context.Service<
      * if it still can't: nobody knows what the file forbids.
      */
     readonly settled: Effect.Effect<void, ConfigError>
+    /** Until the agents are as the configuration has them by now: a turn may keep the location as it was. */
+    readonly agentsRenewed: Effect.Effect<void>
   }
 >()("plugin-internal") {}
 
@@ -62,6 +64,7 @@ type Services = typeof needed extends Node<infer Provided> ? Provided : never
 
 const internalPlugins = Effect.fnUntraced(function* (
   entries: ReadonlyArray<ConfigEntry>,
+  agents: Parameters<typeof configAgentPlugin>[0],
   external: EffectPlugin<Services>,
 ) {
   const place = { directory: (yield* Location).directory, home: (yield* Global).home }
@@ -80,7 +83,7 @@ const internalPlugins = Effect.fnUntraced(function* (
     commandPlugin,
     skillPlugin,
     QuorbaPlugin,
-    configAgentPlugin(entries),
+    configAgentPlugin(agents),
     configCommandPlugin(entries),
     configSkillPlugin(entries, place),
     ...ProviderPlugins((npm) => importNamed(npm, named.includes(npm), install)),
@@ -99,8 +102,17 @@ const layer = Layer.effect(
     const permit = Semaphore.makeUnsafe(1)
     let loading: Fiber.Fiber<unknown, unknown> | undefined
     let unread: ConfigError | undefined
+    /** What the agents were made from, and the configuration that was last looked at for it. */
+    let made = ""
+    let seen: unknown
     const logged = (id: string) => (cause: Cause.Cause<unknown>) =>
       Effect.logError("failed to load internal plugin", { id, error: errorMessage(Cause.squash(cause)) })
+
+    const add = ({ id, effect }: EffectPlugin<Services>) =>
+      Effect.catchCause(
+        registry.add(id, (host) => Effect.provide(effect(host), services)),
+        logged(id),
+      )
 
     const boot = Effect.fn("PluginInternal.boot")(function* () {
       const read = yield* Effect.result((yield* ConfigV2).entries())
@@ -116,12 +128,9 @@ const layer = Layer.effect(
           loading = yield* Effect.forkScoped(Effect.catchCause(later, logged("config-plugin")))
         }),
       }
-      const add = ({ id, effect }: EffectPlugin<Services>) =>
-        Effect.catchCause(
-          registry.add(id, (host) => Effect.provide(effect(host), services)),
-          logged(id),
-        )
-      yield* State.batch(Effect.forEach(yield* internalPlugins(entries, external), add))
+      const agents = yield* configuredAgents(entries)
+      made = JSON.stringify(agents)
+      yield* State.batch(Effect.forEach(yield* internalPlugins(entries, agents, external), add))
     })
     yield* boot().pipe(
       Effect.catchCause(logged("boot")),
@@ -137,6 +146,21 @@ const layer = Layer.effect(
         if (unread) return yield* Effect.fail(unread)
         if (loading) yield* Fiber.await(loading)
       }).pipe(Effect.provide(services)),
+      agentsRenewed: Effect.gen(function* () {
+        const current = yield* (yield* Config).get()
+        if (current === seen) return
+        const agents = yield* configuredAgents(yield* (yield* ConfigV2).entries())
+        seen = current
+        const text = JSON.stringify(agents)
+        if (text === made) return
+        // a turn that is stopped halfway would leave the agents without their rules
+        yield* Effect.uninterruptible(add(configAgentPlugin(agents)))
+        made = text
+      }).pipe(
+        permit.withPermit,
+        Effect.ignore, // a file with a fault counts once it is mended
+        Effect.provide(services),
+      ),
     })
   }),
 )

@@ -136,6 +136,23 @@ describe.each(Object.entries({ first, second }))("the calls of one answer, %s ge
     expect(results()[0]).not.toContain("aborted")
   })
 
+  test("keep to a rule that the user saves while the model writes", async () => {
+    const { prompt, directory, requests, has, results } = await open({})
+    const writing = Promise.withResolvers<void>()
+    const turn = prompt(
+      "Go",
+      { steps: [{ pause: writing.promise }, ...answer(bash("touch late")).steps!] },
+      say("As you like"),
+    )
+    await until(() => requests[0])
+    const document = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
+    const permission = { bash: { "*": "allow", "touch late": "deny" } }
+    writeFiles(directory, { "kestrune.json": JSON.stringify({ ...document, permission }) })
+    writing.resolve()
+    await turn
+    expect([has("late"), results()]).toEqual([false, [expect.stringContaining("rule")]])
+  })
+
   test("of which one has failed: no command runs behind a change that isn't there", async () => {
     const { prompt, edit, read, text, has, results } = await open({})
     await prompt(

@@ -45,20 +45,28 @@ const merge = (record: AgentRecord, { model, variant, request, permissions: _, d
   Object.assign(record, fields)
 }
 
-export const configAgentPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
+/** What the configuration says of agents: their rules above all. */
+export const configuredAgents = Effect.fnUntraced(function* (entries: ReadonlyArray<ConfigEntry>) {
+  return {
+    forAll: entries.flatMap((entry) => (entry.type === "document" ? (entry.info.permissions ?? []) : [])),
+    chosen: latestConfigValue(entries, "default_agent"),
+    agents: yield* Effect.forEach(entries, (entry) =>
+      entry.type === "document"
+        ? Effect.succeed({ entries: Object.entries(entry.info.agents ?? {}), faults: [] })
+        : loadAgentsV2(entry.path),
+    ),
+  }
+})
+
+export const configAgentPlugin = (configuration: Effect.Success<ReturnType<typeof configuredAgents>>) => ({
   id: "config-agent",
   effect: Effect.fnUntraced(function* ({ agent }: Host) {
     const { home, data, tmp } = yield* Global
     const places = { data, tmp, worktree: (yield* Location).directory }
     const expand = (rules: ReadonlyArray<PermissionRule> = []) =>
       rules.map((rule) => ({ ...rule, resource: ruleResource(rule.action, rule.resource, home) }))
-    const global = entries.flatMap((entry) => (entry.type === "document" ? expand(entry.info.permissions) : []))
-    const chosen = latestConfigValue(entries, "default_agent")
-    const configured = yield* Effect.forEach(entries, (entry) =>
-      entry.type === "document"
-        ? Effect.succeed({ entries: Object.entries(entry.info.agents ?? {}), faults: [] })
-        : loadAgentsV2(entry.path),
-    )
+    const { chosen, agents: configured } = configuration
+    const global = expand(configuration.forAll)
     yield* agent.transform((draft) => {
       if (chosen !== undefined) draft.default(chosen)
       const own = new Map<string, PermissionRule[]>()

@@ -8,6 +8,7 @@ import type { MessageError, Refusal } from "../../../contract/message.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Failure } from "../../../contract/session-v2.ts"
+import { PluginInternal } from "../../effect-plugins/boot.ts"
 import type { FinishReason, LLMEvent } from "../../llm/event.ts"
 import { failureOf } from "../../llm/failure.ts"
 import { LLMClient } from "../../llm/native/client.ts"
@@ -29,6 +30,7 @@ import { RejectedError } from "../asking/question-v2.ts"
 import { refusalOf } from "../asking/refusal.ts"
 import { enterUntaken, makeCallOrder } from "../call-order.ts"
 import { fromError } from "../error.ts"
+import { SavedChanges } from "../loop/saved-changes.ts"
 import { isOwnOf } from "../loop/step-frames.ts"
 import { Session } from "../session.ts"
 import { settings } from "../settings.ts"
@@ -190,6 +192,8 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   const snapshots = yield* Snapshot
   const permission = yield* PermissionV2
   const client = yield* LLMClient
+  const saved = yield* SavedChanges
+  const plugins = yield* PluginInternal
   const root = namingRoot(yield* requireInstance)
   const assistantMessageID = MessageID.ascending()
   const writer = makeWriter(sessionID, assistantMessageID, agent)
@@ -206,6 +210,8 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   const run = Effect.fnUntraced(function* (call: ToolCall) {
     const problem = unreadable(call.name, call.input)
     if (problem) return yield* Effect.fail<unknown>(problem)
+    yield* Effect.ignore(saved.take)
+    yield* plugins.agentsRenewed
     const exit = yield* Effect.exit(step.settle({ call, sessionID, agent, assistantMessageID }))
     // the tools put their own words in the place of a refusal
     const refusal = permission.takeRefusal(assistantMessageID, call.id)

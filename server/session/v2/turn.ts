@@ -205,7 +205,9 @@ export const pass = Effect.fn("SessionRunner.pass")(function* (sessionID: Sessio
   yield* asExecution(
     sessionID,
     Effect.gen(function* () {
-      yield* (yield* PluginInternal).settled
+      const plugins = yield* PluginInternal
+      yield* plugins.settled
+      yield* plugins.agentsRenewed
       let title: Fiber.Fiber<void> | undefined
       for (let isDue = (yield* takeUp(sessionID)) || answers; ; isDue = false) {
         const steers = yield* SessionInput.promoteSteers(db, events, sessionID)
