@@ -8,6 +8,7 @@ import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-st
 import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { Project, projectNode } from "../runtime/project/project.ts"
+import { underFormerName } from "../runtime/system/former-name.ts"
 import { contains } from "../runtime/system/path.ts"
 import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 import { makeRunner } from "./runner.ts"
@@ -178,7 +179,7 @@ const layer = Layer.effect(
         () => Effect.sync(() => moving.delete(sessionID)),
       )
     // a turn would go on where the folder was, and an undo know nothing of that
-    projects.beforeMove((folder) =>
+    projects.beforeMove((folder, to) =>
       Effect.suspend(() => {
         const own = [...entries].flatMap(([id, { runner, place }]) =>
           runner.state === "Idle" ? [] : ([[id, place.instance]] as const),
@@ -188,8 +189,12 @@ const layer = Layer.effect(
             ? Effect.provideService(cancelMoved(id), CurrentInstance, instance)
             : [],
         )
-        // a command that tidies up for long must not keep the folder closed
-        return Effect.timeoutOption(Effect.all(inside, { concurrency: "unbounded" }), settings.longestEnd)
+        if (!inside.length) return Effect.void
+        // what a turn has done last is looked for where it was at work
+        return Effect.all(inside, { concurrency: "unbounded" }).pipe(
+          Effect.timeoutOption(settings.longestEnd), // a command that tidies up for long must not keep the folder closed
+          underFormerName(folder, to),
+        )
       }),
     )
 

@@ -38,6 +38,7 @@ const time = { created: 0, updated: 0 }
 const project = makeGlobalNode({
   service: Project,
   implementation: Layer.succeed(Project, {
+    followLink: () => Effect.succeed(false),
     fromDirectory: (directory: string) =>
       Effect.sync(() => {
         log.push(`look up ${named(directory)}`)

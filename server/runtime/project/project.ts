@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import { basename, dirname, join, parse } from "node:path"
+import { basename, dirname, join, parse, resolve as absolute } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import { globalProjectID, Project as Info, ProjectMoved, ProjectUpdated } from "../../../contract/project.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
@@ -12,7 +12,7 @@ import { columns, Database, databaseNode } from "../store/database.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { withLock } from "../system/lock.ts"
 import { contains, resolve as realPath } from "../system/path.ts"
-import { earlierProjects } from "./earlier-project.ts"
+import { earlierProjects, leadsTo } from "./earlier-project.ts"
 import { ProjectDirectories, projectDirectoriesNode } from "./project-directories.ts"
 import { clonePrefix, ProjectV2, projectV2Node, storeAt } from "./project-identity.ts"
 import type { ResolvedProject } from "./project-identity.ts"
@@ -29,6 +29,8 @@ export class ProjectError extends Schema.TaggedError<ProjectError>()("ProjectErr
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
+type Leave = (from: string, to: string) => Effect.Effect<void>
+
 /** The projects that the server knows. */
 export class Project extends Context.Service<
   Project,
@@ -37,13 +39,18 @@ export class Project extends Context.Service<
     readonly fromDirectory: (directory: string) => Effect.Effect<{ readonly project: Info; readonly sandbox: string }>
     readonly list: () => Effect.Effect<ReadonlyArray<Info>>
     readonly get: (projectID: string) => Effect.Effect<Info | undefined>
-    /** Hands on what was kept for a folder that is gone. False where it is still there, or the new one isn't. */
+    /**
+     * Hands on what was kept for a folder that is gone, or whose place a link to the new one has taken. False where it is
+     * still there, or the new one isn't.
+     */
     readonly move: (input: { from: string; to: string }) => Effect.Effect<boolean>
+    /** The same for a name that turns out to lead to another place, if anything is kept by it alone. */
+    readonly followLink: (input: { from: string; to: string }) => Effect.Effect<boolean>
     /**
      * Has this done with the old place before what was kept for a folder goes to its new one, however that was found:
      * who still works there would write down more for it.
      */
-    readonly beforeMove: (leave: (from: string) => Effect.Effect<void>) => void
+    readonly beforeMove: (leave: Leave) => void
     readonly initGit: (input: { directory: string; project: Info }) => Effect.Effect<Info, ProjectError>
     /** What isn't given stays, within the icon too. */
     readonly update: (input: {
@@ -123,8 +130,8 @@ export const projectNode = makeGlobalNode({
       }
 
       const earlier = yield* earlierProjects({ addSandbox, removeSandbox })
-      const leavers: Array<(from: string) => Effect.Effect<void>> = []
-      const leave = (from: string) => Effect.forEach(leavers, (leave) => leave(from), { discard: true })
+      const leavers: Leave[] = []
+      const leave: Leave = (from, to) => Effect.forEach(leavers, (leave) => leave(from, to), { discard: true })
 
       /** Two clones are two projects, though their remote is one: only what shares the object store is a worktree. */
       const identify = Effect.fnUntraced(function* (id: string, store: string) {
@@ -139,7 +146,7 @@ export const projectNode = makeGlobalNode({
         const worktree = basename(store) === ".git" ? dirname(store) : sandbox
         const before = yield* get(id)
         const from = yield* earlier.formerPlace(id, worktree, found)
-        if (from !== undefined) yield* leave(from)
+        if (from !== undefined) yield* leave(from, worktree)
         yield* transaction(Effect.andThen(insert({ id, worktree, vcs: "git" }), earlier.gather(id, worktree, found)))
         if (previous !== id) yield* resolver.commit({ store, id })
         yield* directories.create({ projectID: id, directory: sandbox })
@@ -179,6 +186,21 @@ export const projectNode = makeGlobalNode({
         },
       )
 
+      const move: Project["Service"]["move"] = Effect.fnUntraced(function* ({ from: named, to }) {
+        const from = absolute(named)
+        const isGone = (yield* leadsTo(from, to)) || !(yield* files.isDir(from))
+        if (from === to || !isGone || !(yield* files.isDir(to))) return false
+        // a repository says itself what it was
+        yield* fromDirectory(to)
+        yield* leave(from, to)
+        yield* Effect.orDie(transaction(earlier.moveFolder(from, to)))
+        const payload = { type: ProjectMoved.type, properties: { from, to } }
+        GlobalBus.emit("event", { directory: "global", payload })
+        return true
+      })
+      // while a turn ends there, the old name may lead to the new place
+      const oneMove = withLock("project.move")
+
       return Project.of({
         fromDirectory,
         get,
@@ -188,16 +210,10 @@ export const projectNode = makeGlobalNode({
             Effect.map((rows) => rows.map(infoOf)),
           ),
         ),
-        move: Effect.fn("Project.move")(function* ({ from, to }) {
-          if (from === to || (yield* files.isDir(from)) || !(yield* files.isDir(to))) return false
-          yield* leave(from)
-          // a repository says itself what it was
-          yield* fromDirectory(to)
-          yield* Effect.orDie(transaction(earlier.moveFolder(from, to)))
-          const payload = { type: ProjectMoved.type, properties: { from, to } }
-          GlobalBus.emit("event", { directory: "global", payload })
-          return true
-        }),
+        move: Effect.fn("Project.move")(move, oneMove),
+        followLink: Effect.fn("Project.followLink")(function* (input) {
+          return (yield* Effect.orDie(earlier.isKeptByPath(input.from))) && (yield* move(input))
+        }, oneMove),
         beforeMove: (leave) => void leavers.push(leave),
         initGit: Effect.fn("Project.initGit")(
           function* ({ directory, project }) {
