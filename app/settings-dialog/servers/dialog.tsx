@@ -21,12 +21,10 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
   createEffect(() => form.isFormMode() || queueMicrotask(dialog.closeSelf))
   onCleanup(form.resetForm)
 
-  const content = () => [form.formValue(), form.formName(), form.formUsername(), form.formPassword()].join("\n")
-  const atFirst = untrack(content)
   let cancel!: HTMLButtonElement
   useTypedText(
     // a server that doesn't answer holds nobody back
-    () => form.isFormMode() && !form.formBusy() && content() !== atFirst,
+    () => form.isFormMode() && !form.formBusy() && form.isTyped(),
     () => cancel,
   )
 

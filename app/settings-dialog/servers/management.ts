@@ -96,6 +96,9 @@ const fieldsOf = ({ displayName, http }: AddedServer): Record<Field, string> => 
   password: http.password ?? "",
 })
 
+const contentOf = ({ url, name, username, password }: Record<Field, string>) =>
+  [url, name, username, password].join("\n")
+
 const failureText = (isRefused: boolean | undefined, { http }: AddedServer) => {
   if (!isRefused) return "dialog.server.add.error"
   return http.password ? "dialog.server.add.wrongPassword" : "dialog.server.add.noPassword"
@@ -167,7 +170,7 @@ export const useServerManagementController = () => {
     if (busy() || form.mode === "list") return
     const record = recordOf(form)
     const old = edited()
-    if (!record || (old && JSON.stringify(fieldsOf(old)) === JSON.stringify(fieldsOf(record)))) return resetForm()
+    if (!record || (old && contentOf(fieldsOf(old)) === contentOf(fieldsOf(record)))) return resetForm()
     setForm({ error: "" })
     setBusy(true)
     try {
@@ -190,6 +193,11 @@ export const useServerManagementController = () => {
     isFormMode: () => form.mode !== "list",
     isAddMode: () => form.mode === "add",
     formBusy: busy,
+    /** Whether the form has more than what it began with, or what the server is by now. */
+    isTyped: () => {
+      const old = edited()
+      return contentOf(form) !== contentOf(old ? fieldsOf(old) : closedForm)
+    },
     formValue: () => form.url,
     formName: () => form.name,
     formUsername: () => form.username,
