@@ -125,6 +125,9 @@ export const createSessionPageState = () => {
       setStore("mobileTab", "session")
       const request = document.querySelector<HTMLElement>(marks.request)
       if (!request) return isChild() ? undefined : refs.input?.focus()
+      const options = [...request.querySelectorAll<HTMLElement>(marks.questionOption)]
+      const option = options.find(({ ariaChecked }) => ariaChecked === "true") ?? options[0]
+      if (option && !option.closest("[inert]")) return option.focus() // from there the arrows lead on
       // for this moment only: a click on its text is no wish to answer it by keys
       request.tabIndex = -1
       request.addEventListener("blur", () => request.removeAttribute("tabindex"), { once: true })

@@ -1135,7 +1135,7 @@ it("tells of a usage limit once, when nobody writes, and of the other kind apart
 it("keeps the rest of a sentence for its prompt when requests take the field's place, until the user goes elsewhere", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
-  await open(server)
+  const { command } = await open(server)
   const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
   const field = await vi.waitUntil(editor)
   await vi.waitUntil(() => server.listeners)
@@ -1158,7 +1158,8 @@ it("keeps the rest of a sentence for its prompt when requests take the field's p
   await new Promise(requestAnimationFrame)
   for (const letter of "linw") press(letter)
   for (const key of ["Backspace", "e", "Enter"]) press(key)
-  answer.focus()
+  command.trigger("input.focus")
+  expect(document.activeElement).toBe(answer)
   press("y")
   tell("question.rejected", { sessionID: info.id, requestID: "que_1" })
   await vi.waitFor(() => expect(editor()?.textContent).toBe("Half a line"))

@@ -18,6 +18,7 @@ export const marks = {
   prompt: "[data-component=prompt-input]",
   /** What stands in the prompt's place while the agent waits for an answer. */
   request: "[data-component=dock-prompt]",
+  questionOption: "[data-slot=question-option]",
   modelControls: "[data-slot=prompt-model-controls]",
   executionTrigger: ".corvane-execution-trigger",
   studioChip: ".corvane-composer-studio-chip",
