@@ -10,6 +10,7 @@ import { refusePermissions } from "./lower.ts"
 import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
 import { slipOf } from "./slips.ts"
+import { warnOnce } from "./warn-once.ts"
 
 const frontmatter = /^(\s*---[ \t]*\r?\n)(?:([\s\S]*?)\r?\n)??---[ \t]*(?:\r?\n|$)/
 /** A line of more dashes is one across the page. */
@@ -113,7 +114,7 @@ const load = Effect.fnUntraced(function* <Entry>(
     if (Result.isSuccess(entry)) entries.push([String(name), entry.success])
     else {
       const fault = { kind, name: String(name), path: file, message: entry.failure.reason }
-      yield* Effect.logWarning(`${kind} left out`, fault)
+      yield* warnOnce(`${kind} left out`, fault)
       faults.push(fault)
     }
   }

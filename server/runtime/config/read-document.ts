@@ -13,6 +13,7 @@ import { isBare, parse, schema, textsIn, valueOf, writtenText } from "./parse.ts
 import { savingPauses } from "./settings.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
+import { warnOnce } from "./warn-once.ts"
 
 /** Documents that had a text when they were read last. */
 const written = new Set<string>()
@@ -70,7 +71,7 @@ export const readDocument = Effect.fn("Config.readDocument")(function* (value: u
   const path = nameOf(origin)
   const lowered = yield* lower(value, path)
   if (lowered.diagnostics.length)
-    yield* Effect.logWarning("configuration not fully understood", { path, diagnostics: lowered.diagnostics })
+    yield* warnOnce("configuration not fully understood", { path, diagnostics: lowered.diagnostics })
   return withoutOlderKeys(yield* schema(Document, lowered.value, path))
 })
 
