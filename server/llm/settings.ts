@@ -3,6 +3,8 @@
 export const llmSettings = {
   /** Milliseconds in which a folder that was just opened can give its first answers, before the library loads. */
   libraryPause: 200,
+  /** Characters that are told of what a command had printed when its server died. */
+  cutOutput: 4000,
   /** Tokens that one answer may have when its model could give more. */
   outputTokenMax: 32_000,
   /** Tokens that a thinking budget leaves for the visible answer. */

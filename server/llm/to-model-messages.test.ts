@@ -84,6 +84,14 @@ test("tells what became of an answer or a task that was stopped", () => {
   expect(next(user(text("go")), stopped())).toContain("The user has stopped your last answer")
   expect(next(user(text("go")), stopped("died"))).toContain("Corvane was closed")
   expect(next(user(ownCommand), stopped())).not.toContain("stopped")
+  const cut = { status: "error" as const, input: {}, error: "Aborted", time }
+  expect(outputs({ ...cut, metadata: { interrupted: true, output: "pushed\n" } })).toEqual([
+    { type: "error-text", value: "Aborted\nIt had printed by then:\npushed" },
+  ])
+  const toolCalls = [{ tool: "shop.pay", status: "completed", input: { sum: 5 } }]
+  expect(outputs({ ...cut, metadata: { interrupted: true, toolCalls } })).toEqual([
+    { type: "error-text", value: expect.stringMatching(/Don't repeat.*\n- shop\.pay \(completed\) \{"sum":5\}$/) },
+  ])
   const error = { status: "error" as const, input: {}, error: "Task cancelled", metadata: { sessionId: "ses_2" }, time }
   expect(outputs(error)).toMatchObject([{ value: expect.stringContaining("task_id: ses_2") }])
   const own = { ...error, metadata: { sessionId: "ses_2", changed: ["/own"] } }

@@ -5,8 +5,10 @@ import type { AssistantMessage, FilePart, Part, TextPart, ToolPart, WithParts } 
 import type { ProviderModel } from "../../contract/model.ts"
 import { isOwnCommand, marksOf } from "../../contract/prompt.ts"
 import { leftByTask } from "../../contract/task.ts"
+import { callsMade } from "./calls-made.ts"
 import { calledByUser, isReminder, reminder, withoutTags } from "./prompts/reminders.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
+import { llmSettings } from "./settings.ts"
 import { mimeToModality } from "./transform/attachments.ts"
 import { attachmentProblem } from "./transform/messages.ts"
 
@@ -177,7 +179,19 @@ const errorOf = (
   changed: ReadonlyArray<string>,
 ): string => {
   const id = metadata?.sessionId
-  if (typeof id !== "string") return metadata?.isUnanswered === true ? `${error}\n${unansweredText}` : error
+  if (typeof id !== "string") {
+    const { isUnanswered, interrupted, output, toolCalls } = metadata ?? {}
+    const isCut = interrupted === true // its server had no time to tell
+    const printed = isCut && typeof output === "string" && output.trim().slice(-llmSettings.cutOutput)
+    return [
+      error,
+      isUnanswered === true && unansweredText,
+      printed && `It had printed by then:\n${printed}`,
+      isCut && Array.isArray(toolCalls) && callsMade(toolCalls),
+    ]
+      .filter(Boolean)
+      .join("\n")
+  }
   const way = error.includes(id) ? [] : [`task_id: ${id} (pass it to continue this task)`]
   // one that was stopped with its caller had no time to tell
   const own = Array.isArray(metadata?.changed) ? metadata.changed.map(String) : changed

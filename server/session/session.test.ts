@@ -101,6 +101,9 @@ test("of a process that dies remains what its tool calls have shown; a late repo
       const shown = { ...state, metadata: { output: "so far" } }
       yield* sessions.progressPart({ ...begun, state: shown })
       expect((yield* stored).state).toEqual(shown)
+      // the last words before a silence, too
+      yield* sessions.progressPart({ ...begun, state: { ...shown, metadata: { output: "published" } } })
+      yield* Effect.repeat(Effect.delay(stored, 50), { until: (data) => data.state.metadata.output === "published" })
       const end = { ...shown, status: "completed", output: "all", title: "make", time: { start: 1, end: 2 } } as const
       yield* sessions.updatePart({ ...begun, state: end })
       yield* sessions.progressPart({ ...begun, state: shown })

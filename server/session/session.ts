@@ -323,18 +323,31 @@ const layer = Layer.effect(
       unstored.delete(message.id)
       return message
     })
-    /** When the parts in progress were last stored. */
-    const keptAt = new Map<PartID, number>()
-    const keep = Effect.fnUntraced(function* ({ id, sessionID: _, messageID: __, ...data }: Part) {
-      const now = performance.now() // goes on when the user sets the clock back
-      if (now - (keptAt.get(id) ?? -Infinity) < settings.partKept) return
-      keptAt.set(id, now)
+    /** Parts in progress that were stored a moment ago, with what has come since. */
+    const kept = new Map<PartID, { newer?: Part }>()
+    const storeProgress: (part: Part) => Effect.Effect<void> = Effect.fnUntraced(function* (part) {
+      const { id, sessionID: _, messageID: __, ...data } = part
+      const own: { newer?: Part } = {}
+      kept.set(id, own)
       // a tool's report can come late: what its call has ended with stays
       yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${id}
         and coalesce(data ->> '$.state.status', '') not in ('completed', 'error')`)
+      const again = Effect.suspend(() => {
+        if (kept.get(id) !== own) return Effect.void
+        kept.delete(id)
+        return own.newer ? storeProgress(own.newer) : Effect.void
+      })
+      yield* Effect.forkIn(Effect.delay(again, settings.partKept), scope)
     })
+    const keep = (part: Part) =>
+      Effect.suspend(() => {
+        const before = kept.get(part.id)
+        if (!before) return storeProgress(part)
+        before.newer = part
+        return Effect.void
+      })
     const updatePart = Effect.fn("Session.updatePart")(function* <P extends Part>(part: P) {
-      keptAt.delete(part.id)
+      kept.delete(part.id)
       inProgress.set(part.id, part)
       yield* publish(PartUpdated, { sessionID: part.sessionID, part })
       // progress may have been reported meanwhile
@@ -345,7 +358,7 @@ const layer = Layer.effect(
       for (const part of inProgress.values())
         if (belongs(part)) {
           inProgress.delete(part.id)
-          keptAt.delete(part.id)
+          kept.delete(part.id)
         }
       for (const { id, sessionID } of unstored.values()) if (belongs({ sessionID, messageID: id })) unstored.delete(id)
     }
@@ -559,7 +572,7 @@ const layer = Layer.effect(
       removePart: Effect.fn("Session.removePart")(function* (part) {
         yield* publish(PartRemoved, part)
         inProgress.delete(part.partID)
-        keptAt.delete(part.partID)
+        kept.delete(part.partID)
       }),
 
       list: (query) => listByProject(db, query),

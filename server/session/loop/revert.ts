@@ -4,7 +4,7 @@ import { byCreation } from "../../../contract/message.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand } from "../../../contract/prompt.ts"
 import { SessionDiff } from "../../../contract/session.ts"
-import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
+import type { Session as Info, SessionProgram, SessionRevert as Revert } from "../../../contract/session.ts"
 import { mayChangeFiles, toolDoes } from "../../../contract/tools.ts"
 import { lostText, Snapshot, SnapshotError, snapshotNode } from "../../runtime/git/snapshot.ts"
 import type { Undo, Undone, UndoWay } from "../../runtime/git/snapshot.ts"
@@ -159,6 +159,13 @@ export const leftBy = ({ revert }: Info, running: ReadonlyArray<number>): string
     "</system-reminder>",
   ].join("\n")
 }
+
+/** Programs of the turn that have ended with an earlier server: nobody speaks of them any more. */
+export const withoutUndone = ({ id: sessionID }: Info, first: { readonly time: { readonly created: number } }) => ({
+  sessionID,
+  change: (programs: ReadonlyArray<SessionProgram>) =>
+    programs.filter(({ ended, time }) => !ended || time < first.time.created),
+})
 
 export const undoneBy = ({ revert }: Info): Undone | undefined =>
   revert?.snapshot && revert.reverted
@@ -424,6 +431,7 @@ const layer = Layer.effect(
           ? [...jobs.sessionsOf(sessionID)].flatMap((id) => commands.runningOf(id, first.time.created))
           : []
         yield* cleanup(session)
+        if (first && session.programs) yield* Effect.ignore(sessions.changePrograms(withoutUndone(session, first)))
         return yield* store(leftBy(session, running))
       }).pipe(transaction)
     /** Without its record nobody could bring the files to where they are going. */

@@ -13,7 +13,18 @@ import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { StartedCommands } from "../../tool/shell/started-commands.ts"
-import { keptWith, leavesTrace, leftBy, mayRun, putBack, recordOf, undoneBy, whileStale } from "../loop/revert.ts"
+import {
+  keptWith,
+  leavesTrace,
+  leftBy,
+  mayRun,
+  putBack,
+  recordOf,
+  undoneBy,
+  whileStale,
+  withoutUndone,
+} from "../loop/revert.ts"
+import { Session } from "../session.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell, tellAgent } from "./tell.ts"
 
@@ -148,6 +159,7 @@ export const SessionRevert = {
     yield* settle(session)
     const { message } = yield* requireMessage(session.id, session.revert.messageID)
     const running = (yield* StartedCommands).runningOf(session.id, message.time.created)
+    if (session.programs) yield* Effect.ignore((yield* Session).changePrograms(withoutUndone(session, message)))
     yield* tell(session.id, SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
     const text = leftBy(session, running)
     if (text) yield* tellAgent(session.id, text)

@@ -6,6 +6,8 @@ import type { HostFunction, Observer } from "../../codemode/bridge.ts"
 import { supportedSyntaxMessage, toolError } from "../../codemode/errors.ts"
 import type { CodeModeRunResult } from "../../codemode/executor.ts"
 import { settings } from "../../codemode/settings.ts"
+import { callsMade } from "../../llm/calls-made.ts"
+import type { CodeModeToolCall } from "../../llm/calls-made.ts"
 import { sanitize } from "../../mcp/keys.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
 import { settings as sessionSettings } from "../../session/settings.ts"
@@ -31,12 +33,6 @@ Example:
 const issues = await tools.tracker.list_issues({ state: "open" })
 const details = await Promise.all(issues.items.map(({ id }) => tools.tracker["get-issue"]({ id })))
 return details.map(({ id, title }) => \`\${id}: \${title}\`).join("\\n")`
-
-interface CodeModeToolCall {
-  readonly tool: string
-  readonly status: "running" | "completed" | "error"
-  readonly input?: Readonly<Record<string, unknown>>
-}
 
 const title = "code_mode"
 
@@ -137,13 +133,6 @@ export const CodeModeTool = define(
     return { description, parameters: Parameters, execute }
   }),
 )
-
-/** For who would run the script again: what has been done stays done. */
-const callsMade = (calls: ReadonlyArray<CodeModeToolCall>) =>
-  calls.length > 0 &&
-  ["These calls were made before that. Don't repeat those that are completed:"]
-    .concat(calls.map(({ tool, status, input = {} }) => `- ${tool} (${status}) ${JSON.stringify(input)}`))
-    .join("\n")
 
 /** The calls of one script. Each report stores the whole list, so those that come close together go out as one. */
 const callReports = (publish: (toolCalls: CodeModeToolCall[]) => Promise<void>) => {
