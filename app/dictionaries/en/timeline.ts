@@ -11,7 +11,7 @@ export const dict = {
   "corvane.session.activityPhase.inspect": "Looking around",
   "corvane.session.activityPhase.verify": "Checking",
   "corvane.session.unanswered": "No answer came: send it again",
-  "corvane.session.programsEnded": "Corvane was restarted: the programs that the agent had left running have ended",
+  "corvane.session.programsEnded": "Corvane was restarted: the agent's background programs have ended",
   "corvane.session.awaitsWord": "The agent has stopped and is waiting for your reply",
   "corvane.session.compacting": "Compacting the conversation…",
   "corvane.task.checkCount": "{{passed}} of {{total}} passed",

@@ -11,7 +11,7 @@ export const dict = {
   "corvane.session.activityPhase.inspect": "Изучение",
   "corvane.session.activityPhase.verify": "Проверка",
   "corvane.session.unanswered": "Ответа не было: отправь ещё раз",
-  "corvane.session.programsEnded": "Corvane перезапускали: программы, которые агент оставил работать, остановлены",
+  "corvane.session.programsEnded": "Corvane перезапускали: фоновые программы агента остановлены",
   "corvane.session.awaitsWord": "Агент остановился и ждёт твоего слова",
   "corvane.session.compacting": "Сжимаем разговор…",
   "corvane.task.checkCount": "пройдено {{passed}} из {{total}}",
