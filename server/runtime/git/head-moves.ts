@@ -99,6 +99,17 @@ export const broughtByStash = Effect.fnUntraced(function* (
   return { brought, unsure: unsure.difference(brought) }
 })
 
+/** What lies in new stashes, for whoever has put it there. */
+export const putIntoStash = Effect.fnUntraced(function* (
+  store: SnapshotStore,
+  found: ReadonlyArray<Change>,
+  come: ReadonlyArray<string>,
+) {
+  const ways = come.length ? ((yield* waysOfStashes(store, come)) ?? []) : []
+  const put = yield* Effect.forEach(ways, ([from, to]) => between(store, found, [to, from]))
+  return new Set(put.flatMap((changes) => [...changes]))
+})
+
 /** The trees between which each of them leads, for tracked and for untracked files. Nothing when one is lost. */
 const waysOfStashes = Effect.fnUntraced(function* (store: SnapshotStore, stashes: ReadonlyArray<string>) {
   const names = stashes.flatMap((id) => [`${id}^1`, id, `${id}^3`].map((name) => `${name}^{tree}\n`))

@@ -18,7 +18,15 @@ import { mayHaveMoved, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode, OperationError } from "./git.ts"
-import { broughtByGit, broughtByStash, headBefore, headPlace, joinedByGit, stashed } from "./head-moves.ts"
+import {
+  broughtByGit,
+  broughtByStash,
+  headBefore,
+  headPlace,
+  joinedByGit,
+  putIntoStash,
+  stashed,
+} from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
 import { indexChangesOf, noting } from "./index-log.ts"
 import { changesOfKnown, makeKeepKnown } from "./known-files.ts"
@@ -192,6 +200,8 @@ interface Window {
   readonly scope: string
   /** Where it runs. */
   readonly folder: string
+  /** It may be what has used git meanwhile. */
+  usesGit?: true
   /** When it ended, in the log: what comes after that may already belong to the session's next step. */
   end?: number
   closing?: Fiber.Fiber<void>
@@ -296,7 +306,12 @@ const layer = Layer.effect(
           if (before && window) {
             const found =
               hasGit(store) && before.git && now.git
-                ? yield* foundWithGit(store, before.git, now.git)
+                ? yield* foundWithGit(
+                    store,
+                    before.git,
+                    now.git,
+                    [...place.windows].some(({ usesGit }) => usesGit),
+                  )
                 : changesOfKnown(before.known, now.known)
             yield* settle(store, place, { before, found, window })
           }
@@ -361,9 +376,10 @@ const layer = Layer.effect(
 
       aroundGit: (sessionID) => (work) =>
         Effect.gen(function* () {
-          const note = yield* looking(undefined, (store) =>
-            hasGit(store) ? noting(store, sessionID) : Effect.succeed(undefined),
-          )
+          const note = yield* looking(undefined, (store, { windows }) => {
+            for (const window of windows) if (window.sessionID === sessionID) window.usesGit = true
+            return hasGit(store) ? noting(store, sessionID) : Effect.succeed(undefined)
+          })
           return yield* note ? Effect.ensuring(work, Effect.catchCause(note, warn)) : work
         }),
 
@@ -491,6 +507,7 @@ const foundWithGit = Effect.fnUntraced(function* (
   store: SnapshotStore,
   before: NonNullable<Look["git"]>,
   now: NonNullable<Look["git"]>,
+  usesGit: boolean,
 ) {
   const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
   const all = yield* store.changesSince(before.tracked, now.tracked)
@@ -499,7 +516,9 @@ const foundWithGit = Effect.fnUntraced(function* (
   const brought = yield* broughtByGit(store, all, before.head)
   const gone = before.stashes.filter((id) => !now.stashes.includes(id))
   const stash = yield* broughtByStash(store, all, gone)
-  const own = all.filter((change) => !brought.has(change) && !stash.brought.has(change))
+  const come = usesGit ? [] : now.stashes.filter((id) => !before.stashes.includes(id))
+  const put = yield* putIntoStash(store, all, come) // by the user: he takes it out again
+  const own = all.filter((change) => ![brought, stash.brought, put].some((others) => others.has(change)))
   return [
     ...own.map((change) => (stash.unsure.has(change) ? { ...change, before: undefined, after: undefined } : change)),
     ...further,

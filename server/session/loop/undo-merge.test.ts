@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { bash, say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 
@@ -336,6 +337,18 @@ test.each([false, true])(
     expect(git(directory, "status", "--porcelain", "new.js")).toBe("")
   },
 )
+
+test("what the user stashes while a command runs is his: the turn doesn't count it, and he gets it out again", async () => {
+  const { directory, prompt, undo, read } = await parted()
+  writeFiles(directory, { "mine.txt": "an hour of work\n", "untracked.txt": "more\n" })
+  const turn = prompt("Test it", bash("touch agent.txt; sleep 2"), say("Done"))
+  await until(() => existsSync(join(directory, "agent.txt")))
+  git(directory, "stash", "push", "--quiet", "--include-untracked", "--", "mine.txt", "untracked.txt")
+  const record = await undo(await turn)
+  expect([record?.changed, read("mine.txt")]).toEqual([1, "new\n"])
+  git(directory, "stash", "pop", "--quiet")
+  expect([read("mine.txt"), read("untracked.txt")]).toEqual(["an hour of work\n", "more\n"])
+})
 
 test("what came back out of a stash stays, and the agent's later edits of it go", async () => {
   const { directory, prompt, state, undo, redo, read } = await parted()
