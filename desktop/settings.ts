@@ -100,6 +100,8 @@ export const settings = {
   /** How long the macOS control program may take to tell its rights, without and with a test capture. */
   helperAccess: 3500,
   helperDiagnosis: 15_000,
+  /** The program that shows a printed page may need its file for so long. */
+  printAge: 2 * 24 * 60 * 60 * 1000,
   /** So long a box shows what the agent acts on. */
   highlight: 950,
 

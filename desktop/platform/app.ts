@@ -9,6 +9,7 @@ import { findEngine } from "./engine.ts"
 import { Events } from "./events.ts"
 import { isOnlyInstance, type Answer } from "./instance.ts"
 import { registerLinks } from "./links.ts"
+import { removeOldPrints } from "./prints.ts"
 import type { App, Directory, PlatformOptions, ProcessGone } from "./types.ts"
 
 type Why = "user" | "update"
@@ -63,7 +64,9 @@ export class BrowserApp implements App {
     if (!(await isOnlyInstance(userData, list, receive, () => this.#answer))) return false
     if (packaged && this.#isReplaced()) await this.relaunch(list.filter(this.#isLink))
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit())
-    if (packaged) registerLinks(this.#options).catch(() => {}) // the next start tries it again
+    // what fails is tried again at the next start
+    if (packaged) registerLinks(this.#options).catch(() => {})
+    removeOldPrints().catch(() => {})
     queueMicrotask(() => receive(list))
     return true
   }
