@@ -161,21 +161,25 @@ const claimOf = ([key, values]: [string, ReadonlyArray<string>]): ConfigClaim =>
 export const gitClaims = async (repository: Repository): Promise<ConfigClaim[]> =>
   Array.from(await readOwn(repository), claimOf)
 
-/** The same for a command that works in these folders. */
-export const gitClaimsIn = async (folders: ReadonlyArray<string>): Promise<ConfigClaim[]> => {
+const strangeOf = async (repository: Repository) => {
+  const own = await readOwn(repository).catch(() => none.own)
+  if (!own.size) return []
+  const isAgreed = await hasAgreed({ directory: repository.worktree, worktree: repository.worktree })
+  return [...own].filter((one) => !isAgreed(claimOf(one)))
+}
+
+/** For a command that works in these folders: what the user hasn't agreed to for their own repositories. */
+export const strangeSettingsIn = async (folders: ReadonlyArray<string>): Promise<ConfigClaim[]> => {
   const repositories = await Promise.all([...new Set(folders)].map(findAsGit))
   const found = new Map(repositories.flatMap((one) => (one ? [[one.gitDirectory, one] as const] : [])))
-  return (await Promise.all([...found.values()].map((one) => gitClaims(one).catch(() => [])))).flat()
+  return (await Promise.all([...found.values()].map(strangeOf))).flat().map(claimOf)
 }
 
 /** Variables by which git leaves out what the user hasn't agreed to. */
 export const withoutStrangeSettings = async (directory: string): Promise<Record<string, string>> => {
   const repository = isUserAsked() ? await findAsGit(directory) : undefined
-  const own = repository ? await readOwn(repository).catch(() => none.own) : none.own
-  if (!repository || !own.size) return {}
-  const isAgreed = await hasAgreed({ directory: repository.worktree, worktree: repository.worktree })
-  const strange = [...own].filter((one) => !isAgreed(claimOf(one))).map(([key]) => key)
-  if (!strange.length) return {}
+  const strange = repository ? (await strangeOf(repository)).map(([key]) => key) : []
+  if (!repository || !strange.length) return {}
   const filters = strange.filter((key) => key.startsWith("filter."))
   const settings = [
     ["core.hooksPath", "/dev/null"] as const,

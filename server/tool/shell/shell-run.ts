@@ -7,7 +7,7 @@ import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
 import { namesGit } from "../../runtime/git/index-log.ts"
-import { gitClaimsIn } from "../../runtime/git/own-settings.ts"
+import { strangeSettingsIn } from "../../runtime/git/own-settings.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext, Place } from "../../runtime/project/instance.ts"
@@ -71,8 +71,8 @@ const isGit = ({ text, names = [] }: Command) =>
   [text, ...names].some((one) => /^(?:[&@]\s*)?(?:"(?:[^"]*[\\/])?|\S*[\\/])?git(?:\.exe)?(?=["\s]|$)/i.test(one))
 
 /** What git would do there by the settings of a repository, as far as the user hasn't agreed to it. */
-const strangeSettingsIn = Effect.fnUntraced(function* (folders: ReadonlyArray<string>, project: Place) {
-  const claims = yield* Effect.promise(() => gitClaimsIn(folders))
+const gitSettingsIn = Effect.fnUntraced(function* (folders: ReadonlyArray<string>, project: Place) {
+  const claims = yield* Effect.promise(() => strangeSettingsIn(folders))
   if (!claims.length) return []
   const { may } = yield* agreements(project)
   return claims.filter((claim) => !may(claim)).map(({ name, detail }) => `${name}: ${detail}`)
@@ -115,7 +115,7 @@ export const makeRunShell = Effect.gen(function* () {
     const elsewhere = cwd === caller.project.directory ? [] : [{ path: cwd, sure: "certain" } as const]
     const unique = (texts: string[]) => [...new Set(texts)]
     const folders = [cwd, ...named.map(({ path }) => path)]
-    const gitSettings = line.commands.some(isGit) ? yield* strangeSettingsIn(folders, caller.project) : []
+    const gitSettings = line.commands.some(isGit) ? yield* gitSettingsIn(folders, caller.project) : []
     yield* caller.files.name([...elsewhere, ...named], {
       permission: "bash",
       patterns: unique(line.commands.map(({ text }) => text)),
