@@ -29,8 +29,11 @@ export interface OpenForm {
   typed?: Partial<ServerFields> | undefined
 }
 export const asRemote = (entry: McpConfig | undefined) => (entry?.type === "remote" ? entry : undefined)
-const hasKeys = ({ headers = {}, oauth }: typeof McpRemoteConfig.Type) =>
+type RemoteEntry = typeof McpRemoteConfig.Type
+const hasKeys = ({ headers = {}, oauth }: RemoteEntry) =>
   Object.keys(headers).length > 0 || Boolean(oauth && oauth.clientSecret)
+const withoutKeys = ({ headers: _, oauth, ...entry }: RemoteEntry): RemoteEntry =>
+  oauth === false ? { ...entry, oauth } : entry
 /** Hears from which host to which one. */
 type AskAboutKeys = (move: string) => void
 type Failure = "connectFailed" | "studioConnectFailed" | "saveFailed"
@@ -115,8 +118,8 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     const { name, url } = checked
     const losesKeys = before !== undefined && hasKeys(before) && !isSameHost(before.url, url)
     if (losesKeys && askAboutKeys) return void askAboutKeys(`${hostOf(before.url)} → ${hostOf(url)}`)
-    const entry = { type: "remote" as const, url, enabled: before?.enabled ?? true }
-    await sync.updateConfig({ mcp: { [name]: before && !losesKeys ? { ...before, url } : entry } })
+    const entry = losesKeys ? withoutKeys(before) : (before ?? { type: "remote", enabled: true })
+    await sync.updateConfig({ mcp: { [name]: { ...entry, url } } })
     return name
   }
 
@@ -136,7 +139,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
         if (!saved || !canConfigure()) return
         setError("")
         const name = await saveForm(server, saved, askAboutKeys).catch(
-          () => void setError(t("corvane.integrations.saveFailed")),
+          (cause: unknown) => void setError(`${t("corvane.integrations.saveFailed")} ${formatServerError(cause, t)}`),
         )
         if (name === undefined) return
         if (form() === saved) setForm(undefined)

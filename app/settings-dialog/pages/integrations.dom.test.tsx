@@ -177,7 +177,7 @@ test("the open form of a server follows what others save, and its keys go to no 
   expect(saved).toHaveLength(1)
   await save()
   await vi.waitFor(() =>
-    expect(saved[1]).toEqual({ shop: { type: "remote", url: "https://other.test/", enabled: false } }),
+    expect(saved[1]).toEqual({ shop: { type: "remote", url: "https://other.test/", timeout: 9, enabled: false } }),
   )
 
   await open()
