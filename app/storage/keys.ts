@@ -124,6 +124,12 @@ const serverWorkspaceTarget = (
   return { storage: workspaceFile(scope, path), legacyStorageNames: legacyWorkspaceStorage(directory), key, legacy }
 }
 
+/** What was kept under the earlier names of a renamed folder goes along. */
+const withEarlierNames = (target: PersistTarget, scope: ServerScope, directory: string): PersistTarget => {
+  const earlier = earlierNames(scope, pathKey(directory)).map((path) => workspaceFile(scope, path))
+  return earlier.length ? { ...target, legacyStorageNames: [...(target.legacyStorageNames ?? []), ...earlier] } : target
+}
+
 /** Makes targets. A directory is always given as a path, never in its encoded form. */
 export const Persist = {
   global: (key: string, legacy?: string[]): PersistTarget => ({ storage: GLOBAL_STORAGE, key, legacy }),
@@ -141,6 +147,9 @@ export const Persist = {
     Persist.serverWorkspace(ServerScope.local, directory, key, legacy),
   serverWorkspace: (scope: ServerScope, directory: string, key: string, legacy?: string[]): PersistTarget =>
     serverWorkspaceTarget(scope, directory, `workspace:${key}`, legacy),
+  /** For what a renamed folder takes along. */
+  serverFolder: (scope: ServerScope, directory: string, key: string, legacy?: string[]): PersistTarget =>
+    withEarlierNames(Persist.serverWorkspace(scope, directory, key, legacy), scope, directory),
   session: (directory: string, sessionID: string, key: string, legacy?: string[]): PersistTarget =>
     Persist.serverSession(ServerScope.local, directory, sessionID, key, legacy),
   serverSession: (
@@ -149,13 +158,8 @@ export const Persist = {
     sessionID: string,
     key: string,
     legacy?: string[],
-  ): PersistTarget => {
-    const target = serverWorkspaceTarget(scope, directory, `session:${sessionID}:${key}`, legacy)
-    const earlier = earlierNames(scope, pathKey(directory)).map((path) => workspaceFile(scope, path))
-    return earlier.length
-      ? { ...target, legacyStorageNames: [...(target.legacyStorageNames ?? []), ...earlier] }
-      : target
-  },
+  ): PersistTarget =>
+    withEarlierNames(serverWorkspaceTarget(scope, directory, `session:${sessionID}:${key}`, legacy), scope, directory),
   /** The session's record, or the directory's where there is no session yet. */
   scoped: (directory: string, sessionID: string | undefined, key: string, legacy?: string[]): PersistTarget =>
     Persist.serverScoped(ServerScope.local, directory, sessionID, key, legacy),

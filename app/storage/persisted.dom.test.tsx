@@ -224,14 +224,19 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     expect(damaged.state.v).toBe("")
     expect(await bridge.storeGet("default.dat", "damaged")).toBeNull()
 
-    // what was being written in a session outlasts every new name of its folder
+    // what was being written in a session outlasts every new name of its folder, and so do the terminals
     const prompt = (folder: string) => Persist.prompt(Persist.session(`/${folder}/web`, `ses_${delay}`, "prompt"))
     await bridge.draftSet(`${prompt("a").storage}:${prompt("a").key}`, '{"text":"Half"}')
+    const terminals = (folder: string) => Persist.serverFolder("local", `/${folder}/web`, `terminal-${delay}`)
+    await bridge.storeSet(terminals("a").storage!, terminals("a").key, '{"open":1}')
     rememberRenamed("local", "/a", "/b")
     rememberRenamed("local", "/b", "/c")
     const renamed = open(shell.window(), prompt("c"), { text: "" })
     await renamed.ready.promise
     expect(renamed.state.text).toBe("Half")
+    const kept = open(shell.window(), terminals("c"), { open: 0 })
+    await kept.ready.promise
+    expect(kept.state.open).toBe(1)
   })
 
   test.concurrent("a removed record isn't written back", async () => {

@@ -8,8 +8,9 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
+import { CurrentInstance, CurrentWorkspace, placeIn, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext, LocationRef } from "../runtime/project/instance.ts"
+import { Project, projectNode } from "../runtime/project/project.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { contains } from "../runtime/system/path.ts"
@@ -84,8 +85,8 @@ interface Writer {
 
 interface Terminal {
   info: PtyInfo
-  readonly location: LocationRef
-  readonly instance: InstanceContext
+  location: LocationRef
+  instance: InstanceContext
   readonly device: Device
   readonly output: ReturnType<typeof createOutput>
   readonly listeners: Set<Listener>
@@ -106,6 +107,19 @@ const layer = Layer.effect(
     const plugins = yield* Plugin
     const events = yield* EventBridge
     const terminals = new Map<PtyID, Terminal>()
+    const projects = yield* Project
+    projects.beforeMove((from, to) =>
+      Effect.sync(() => {
+        const follow = (path: string) => (contains(from, path) ? to + path.slice(from.length) : path)
+        for (const terminal of terminals.values()) {
+          const { info, location, instance } = terminal
+          const { directory, worktree } = instance
+          terminal.info = { ...info, cwd: follow(info.cwd) }
+          terminal.location = { ...location, directory: follow(location.directory) }
+          terminal.instance = { ...instance, ...placeIn(follow(directory), worktree && follow(worktree)) }
+        }
+      }),
+    )
     yield* Effect.addFinalizer(() =>
       Effect.promise(() => {
         const devices = [...terminals.values()].map(({ device }) => device)
@@ -123,16 +137,20 @@ const layer = Layer.effect(
       return (yield* here).find(({ info }) => info.id === ptyID) ?? (yield* new PtyNotFoundError({ ptyID }))
     })
 
-    const end = Effect.fnUntraced(function* ({ info: { id }, device, instance, location }: Terminal) {
-      terminals.delete(id)
-      yield* Effect.promise(() => device.stop())
-      // who has it removed may stand elsewhere
-      yield* events
-        .publish(PtyDeleted, { id })
-        .pipe(
+    /** Whoever has caused it may stand elsewhere, and its folder have another place by now. */
+    const from =
+      ({ instance, location }: Terminal) =>
+      <A, E, R>(publishing: Effect.Effect<A, E, R>) =>
+        publishing.pipe(
           Effect.provideService(CurrentInstance, instance),
           Effect.provideService(CurrentWorkspace, location.workspaceID),
         )
+
+    const end = Effect.fnUntraced(function* (terminal: Terminal) {
+      const { id } = terminal.info
+      terminals.delete(id)
+      yield* Effect.promise(() => terminal.device.stop())
+      yield* events.publish(PtyDeleted, { id }).pipe(from(terminal))
     })
 
     const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
@@ -173,7 +191,7 @@ const layer = Layer.effect(
       terminal.info = { ...terminal.info, status: "exited", exitCode }
       terminal.output.free()
       for (const listener of terminal.listeners) listener.onEnd()
-      if (terminals.has(id)) yield* events.publish(PtyExited, { id, exitCode })
+      if (terminals.has(id)) yield* events.publish(PtyExited, { id, exitCode }).pipe(from(terminal))
     })
 
     return Pty.of({
@@ -205,7 +223,7 @@ const layer = Layer.effect(
 export const ptyNode = makeGlobalNode({
   service: Pty,
   implementation: layer,
-  dependencies: [configNode, pluginNode, eventBridgeNode],
+  dependencies: [configNode, pluginNode, eventBridgeNode, projectNode],
 })
 
 const ownTerminal = { TERM: "xterm-256color", COLORTERM: "truecolor" }

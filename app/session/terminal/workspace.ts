@@ -52,7 +52,7 @@ export const createWorkspaceTerminals = (
 ) => {
   const [state, setState, , ready, { flush, refresh }] = persisted(
     {
-      ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys),
+      ...Persist.serverFolder(sdk.scope, sdk.directory, "terminal", legacyKeys),
       migrate: migrateTerminalState,
       live: true,
     },

@@ -46,7 +46,7 @@ const createLocal = () => {
   const scope = untrack(() => sdk().scope)
   const [stored, setStored, , ready] = persisted(
     {
-      ...Persist.serverWorkspace(scope, directory, "model-selection", ["model-selection.v1"]),
+      ...Persist.serverFolder(scope, directory, "model-selection", ["model-selection.v1"]),
       migrate: migrateSelections,
       live: true, // like the prompt that it is for
     },
