@@ -803,6 +803,25 @@ it.each([
   expect(sent).toEqual([])
 })
 
+it("sends what is written after a refusal, while another call of the answer still runs, as soon as that has ended", async () => {
+  const talk = conversation(info.id as SessionID)
+  const asked = talk.user(text("Asked."))
+  const refused = tool("bash", { status: "error", refusal: "rejected" } as object)
+  talk.answer(asked, { time: { created: asked.time.created } }, text("Let me see."), refused)
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  const { sync } = await open(server)
+  await see("Let me see.")
+  await vi.waitUntil(() => sync().session.data.session_working(info.id))
+  const { write } = await editor()
+  write("Next")
+  await see("1 message queued")
+  expect(sent).toEqual([])
+  rest()
+  await vi.waitUntil(() => sent.length)
+  expect(sent).toEqual(["Next"])
+})
+
 it("sends a prompt that was taken back as it was sent first: in its mode, with its skill", async () => {
   const talk = conversation(info.id as SessionID)
   const skill = { ...text("Use it"), synthetic: true, metadata: { corvaneSkill: "tidy" } }
