@@ -1081,6 +1081,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "ለማጽደቅ የቀረበ ዕቅድ",
   "settings.permissions.tool.preview_open.description": "ወኪሉ ይህን ገጽ ሊያሳይዎት ይፈልጋል።",
   "settings.permissions.tool.preview_open.title": "ቅድመ እይታ",
-  "corvane.permission.gitStarts": "ከዚህ ጋር Git የፕሮጀክቱ የራሱ ቅንብሮች የሚሉትንም ሊያስጀምር ይችላል፦",
-  "corvane.session.programsEnded": "Corvane እንደገና ተጀምሯል፦ ወኪሉ እየሠሩ የተዋቸው ፕሮግራሞች አብቅተዋል",
+  "corvane.permission.gitSettings": "Git እነዚህን የፕሮጀክቱን የራሱን ቅንብሮች ይከተላል፦",
+  "corvane.session.programsEnded": "Corvane እንደገና ተጀምሯል፦ የወኪሉ የጀርባ ፕሮግራሞች አብቅተዋል",
 }

@@ -2063,7 +2063,7 @@ export const dict = {
   "corvane.error.webPage": "وصلت صفحة ويب بدلًا من إجابة. ربما تطلب شبكتك تسجيل الدخول، أو أن عنوان الموفر خاطئ.",
   "session.preview.outdated": "تغيّرت الصفحة. أعد تحميلها عندما تنتهي.",
   "corvane.integrations.keysRemoved": "ستُزال المفاتيح المحفوظة للعنوان القديم.",
-  "corvane.permission.gitStarts": "مع هذا الأمر قد يشغّل Git ما تحدده إعدادات المشروع نفسه:",
-  "corvane.session.programsEnded": "أُعيد تشغيل Corvane: انتهت البرامج التي تركها الوكيل تعمل",
-  "corvane.trust.git": "في الطرفية أو المحرر يشغّل Git ما يخصه من دون هذا السؤال.",
+  "corvane.permission.gitSettings": "سيتبع Git هذه الإعدادات الخاصة بالمشروع نفسه:",
+  "corvane.session.programsEnded": "أُعيد تشغيل Corvane: انتهت برامج الوكيل في الخلفية",
+  "corvane.trust.git": "في الطرفية أو المحرر يفعل Git ذلك من دون هذا السؤال.",
 }

@@ -1145,6 +1145,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Təsdiq üçün plan",
   "settings.permissions.tool.preview_open.description": "Agent sizə bu səhifəni göstərmək istəyir.",
   "settings.permissions.tool.preview_open.title": "Önizləmə",
-  "corvane.permission.gitStarts": "Bununla birlikdə Git layihənin öz ayarlarında göstərilənləri də işə sala bilər:",
-  "corvane.session.programsEnded": "Corvane yenidən başladıldı: agentin işlək saxladığı proqramlar dayanıb",
+  "corvane.permission.gitSettings": "Git layihənin öz ayarlarından bunlara əməl edəcək:",
+  "corvane.session.programsEnded": "Corvane yenidən başladıldı: agentin arxa plandakı proqramları dayanıb",
 }

@@ -1062,6 +1062,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "План за одобрение",
   "settings.permissions.tool.preview_open.description": "Агентът иска да ви покаже тази страница.",
   "settings.permissions.tool.preview_open.title": "Визуализация",
-  "corvane.permission.gitStarts": "С това Git може да стартира и каквото е зададено в настройките на самия проект:",
-  "corvane.session.programsEnded": "Corvane беше рестартиран: програмите, които агентът остави да работят, приключиха",
+  "corvane.permission.gitSettings": "Git ще следва тези настройки на самия проект:",
+  "corvane.session.programsEnded": "Corvane беше рестартиран: фоновите програми на агента приключиха",
 }

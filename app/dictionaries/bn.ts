@@ -1009,6 +1009,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "অনুমোদনের জন্য পরিকল্পনা",
   "settings.permissions.tool.preview_open.description": "এজেন্ট আপনাকে এই পৃষ্ঠাটি দেখাতে চায়।",
   "settings.permissions.tool.preview_open.title": "প্রিভিউ",
-  "corvane.permission.gitStarts": "এর সঙ্গে Git প্রকল্পের নিজস্ব সেটিংসে যা বলা আছে তাও চালু করতে পারে:",
-  "corvane.session.programsEnded": "Corvane আবার চালু হয়েছে: এজেন্ট যেসব প্রোগ্রাম চালু রেখেছিল সেগুলো বন্ধ হয়ে গেছে",
+  "corvane.permission.gitSettings": "Git প্রকল্পের নিজস্ব এই সেটিংসগুলো মেনে চলবে:",
+  "corvane.session.programsEnded": "Corvane আবার চালু হয়েছে: এজেন্টের পটভূমির প্রোগ্রামগুলো বন্ধ হয়ে গেছে",
 }

@@ -2108,8 +2108,7 @@ export const dict = {
     "Em vez de uma resposta chegou uma página da web. Talvez sua rede peça login ou o endereço do provedor esteja errado.",
   "session.preview.outdated": "A página mudou. Recarregue-a quando terminar.",
   "corvane.integrations.keysRemoved": "As chaves salvas para o endereço antigo serão removidas.",
-  "corvane.permission.gitStarts": "Com isso, o Git pode iniciar o que as configurações do próprio projeto determinam:",
-  "corvane.session.programsEnded":
-    "O Corvane foi reiniciado: os programas que o agente deixou em execução foram encerrados",
-  "corvane.trust.git": "Em um terminal ou editor, o Git inicia a parte dele sem esta pergunta.",
+  "corvane.permission.gitSettings": "O Git seguirá estas configurações do próprio projeto:",
+  "corvane.session.programsEnded": "O Corvane foi reiniciado: os programas do agente em segundo plano foram encerrados",
+  "corvane.trust.git": "Em um terminal ou editor, o Git faz isso sem esta pergunta.",
 }

@@ -1175,6 +1175,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan za odobrenje",
   "settings.permissions.tool.preview_open.description": "Agent ti želi pokazati ovu stranicu.",
   "settings.permissions.tool.preview_open.title": "Prikaz stranice",
-  "corvane.permission.gitStarts": "Uz to Git može pokrenuti ono što nalažu postavke samog projekta:",
-  "corvane.session.programsEnded": "Corvane je ponovo pokrenut: programi koje je agent ostavio da rade su završeni",
+  "corvane.permission.gitSettings": "Git će slijediti ove postavke samog projekta:",
+  "corvane.session.programsEnded": "Corvane je ponovo pokrenut: pozadinski programi agenta su završeni",
 }

@@ -1175,6 +1175,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Pla per aprovar",
   "settings.permissions.tool.preview_open.description": "L'agent us vol mostrar aquesta pàgina.",
   "settings.permissions.tool.preview_open.title": "Previsualització",
-  "corvane.permission.gitStarts": "Amb això, Git pot iniciar el que indiqui la configuració del mateix projecte:",
-  "corvane.session.programsEnded": "Corvane s'ha reiniciat: els programes que l'agent havia deixat en marxa han acabat",
+  "corvane.permission.gitSettings": "Git seguirà aquests ajustos del mateix projecte:",
+  "corvane.session.programsEnded": "Corvane s'ha reiniciat: els programes en segon pla de l'agent han acabat",
 }

@@ -1170,6 +1170,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plán ke schválení",
   "settings.permissions.tool.preview_open.description": "Agent vám chce ukázat tuto stránku.",
   "settings.permissions.tool.preview_open.title": "Náhled",
-  "corvane.permission.gitStarts": "Git přitom může spustit i to, co určuje nastavení samotného projektu:",
-  "corvane.session.programsEnded": "Corvane byl restartován: programy, které agent nechal běžet, skončily",
+  "corvane.permission.gitSettings": "Git se bude řídit těmito nastaveními samotného projektu:",
+  "corvane.session.programsEnded": "Corvane byl restartován: programy agenta na pozadí skončily",
 }

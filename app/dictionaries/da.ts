@@ -1296,6 +1296,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan til godkendelse",
   "settings.permissions.tool.preview_open.description": "Agenten vil vise dig denne side.",
   "settings.permissions.tool.preview_open.title": "Forhåndsvisning",
-  "corvane.permission.gitStarts": "Dermed kan Git også starte det, som projektets egne indstillinger angiver:",
-  "corvane.session.programsEnded": "Corvane blev genstartet: De programmer, som agenten lod køre, er afsluttet",
+  "corvane.permission.gitSettings": "Git følger disse af projektets egne indstillinger:",
+  "corvane.session.programsEnded": "Corvane blev genstartet: Agentens baggrundsprogrammer er afsluttet",
 }

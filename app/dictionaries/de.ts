@@ -2173,9 +2173,7 @@ export const dict = {
     "Statt einer Antwort kam eine Webseite. Vielleicht verlangt Ihr Netzwerk eine Anmeldung, oder die Adresse des Anbieters ist falsch.",
   "session.preview.outdated": "Die Seite hat sich geändert. Laden Sie sie neu, wenn Sie fertig sind.",
   "corvane.integrations.keysRemoved": "Die Schlüssel, die für die alte Adresse gespeichert sind, werden entfernt.",
-  "corvane.permission.gitStarts":
-    "Damit startet Git vielleicht auch, was die eigenen Einstellungen des Projekts vorgeben:",
-  "corvane.session.programsEnded":
-    "Corvane wurde neu gestartet: Die Programme, die der Agent laufen ließ, sind beendet",
-  "corvane.trust.git": "In einem Terminal oder Editor startet Git seinen Teil auch ohne diese Frage.",
+  "corvane.permission.gitSettings": "Git befolgt dabei diese eigenen Einstellungen des Projekts:",
+  "corvane.session.programsEnded": "Corvane wurde neu gestartet: Die Hintergrundprogramme des Agenten sind beendet",
+  "corvane.trust.git": "In einem Terminal oder Editor tut Git das auch ohne diese Frage.",
 }

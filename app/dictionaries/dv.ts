@@ -1038,6 +1038,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "ހުއްދައަށް ހުށަހަޅާ ޕްލޭން",
   "settings.permissions.tool.preview_open.description": "މި ޞަފްޙާ ތިބާއަށް ދައްކަން އޭޖެންޓު އެދެއެވެ.",
   "settings.permissions.tool.preview_open.title": "ޕްރިވިއު",
-  "corvane.permission.gitStarts": "މީގެ އިތުރުން، ޕްރޮޖެކްޓުގެ އަމިއްލަ ސެޓިންގްސްގައިވާ ކަންތައްތައް Git އިން ފެށިދާނެ:",
-  "corvane.session.programsEnded": "Corvane އަލުން ފެށިއްޖެ: އޭޖެންޓު ހިންގަން ދޫކޮށްފައިވާ ޕްރޮގްރާމްތައް ނިމިއްޖެ",
+  "corvane.permission.gitSettings": "Git އިން ޕްރޮޖެކްޓުގެ އަމިއްލަ މި ސެޓިންގްސްތަކަށް ތަބާވާނެ:",
+  "corvane.session.programsEnded": "Corvane އަލުން ފެށިއްޖެ: އޭޖެންޓުގެ ފަހަތުގައި ހިނގި ޕްރޮގްރާމްތައް ނިމިއްޖެ",
 }

@@ -976,6 +976,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "གནང་བ་ཞུ་ནིའི་འཆར་གཞི།",
   "settings.permissions.tool.preview_open.description": "ལས་ཚབ་ཀྱིས་ ཤོག་ལེབ་འདི་ཁྱོད་ལུ་སྟོན་དགོ་མནོཝ་མས།",
   "settings.permissions.tool.preview_open.title": "སྔོན་ལྟ།",
-  "corvane.permission.gitStarts": "འདི་དང་གཅིག་ཁར་ Git གིས་ ལས་འགུལ་རང་གི་སྒྲིག་སྟངས་ནང་བཀོད་མི་ཚུ་ཡང་ འགོ་བཙུགས་ཚུགས:",
-  "corvane.session.programsEnded": "Corvane ལོག་འགོ་བཙུགས་ཡི: ལས་ཚབ་ཀྱིས་ གཡོག་བཀོལ་བཞག་མི་ ལས་རིམ་ཚུ་ མཇུག་བསྡུ་ཡི།",
+  "corvane.permission.gitSettings": "Git གིས་ ལས་འགུལ་རང་གི་སྒྲིག་སྟངས་འདི་ཚུ་ལུ་གནས་འོང་:",
+  "corvane.session.programsEnded": "Corvane ལོག་འགོ་བཙུགས་ཡི: ལས་ཚབ་ཀྱི་ རྒྱབ་ལུ་གཡོག་བཀོལ་མི་ ལས་རིམ་ཚུ་ མཇུག་བསྡུ་ཡི།",
 }

@@ -1076,8 +1076,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Σχέδιο προς έγκριση",
   "settings.permissions.tool.preview_open.description": "Ο πράκτορας θέλει να σας δείξει αυτήν τη σελίδα.",
   "settings.permissions.tool.preview_open.title": "Προεπισκόπηση",
-  "corvane.permission.gitStarts":
-    "Μαζί με αυτό, το Git μπορεί να ξεκινήσει ό,τι ορίζουν οι ρυθμίσεις του ίδιου του έργου:",
-  "corvane.session.programsEnded":
-    "Το Corvane επανεκκινήθηκε: τα προγράμματα που είχε αφήσει ο πράκτορας να εκτελούνται τερματίστηκαν",
+  "corvane.permission.gitSettings": "Το Git θα ακολουθήσει αυτές τις ρυθμίσεις του ίδιου του έργου:",
+  "corvane.session.programsEnded": "Το Corvane επανεκκινήθηκε: τα προγράμματα παρασκηνίου του πράκτορα τερματίστηκαν",
 }

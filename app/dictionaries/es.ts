@@ -2101,7 +2101,7 @@ export const dict = {
     "En lugar de una respuesta llegó una página web. Puede que tu red pida iniciar sesión o que la dirección del proveedor sea incorrecta.",
   "session.preview.outdated": "La página ha cambiado. Vuelve a cargarla cuando termines.",
   "corvane.integrations.keysRemoved": "Se eliminarán las claves guardadas para la dirección anterior.",
-  "corvane.permission.gitStarts": "Con esto, Git puede iniciar lo que indique la configuración del propio proyecto:",
-  "corvane.session.programsEnded": "Corvane se ha reiniciado: los programas que el agente dejó en marcha han terminado",
-  "corvane.trust.git": "En un terminal o un editor, Git inicia su parte sin esta pregunta.",
+  "corvane.permission.gitSettings": "Git seguirá estos ajustes del propio proyecto:",
+  "corvane.session.programsEnded": "Corvane se ha reiniciado: los programas en segundo plano del agente han terminado",
+  "corvane.trust.git": "En un terminal o un editor, Git lo hace sin esta pregunta.",
 }

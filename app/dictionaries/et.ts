@@ -1168,6 +1168,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plaan kinnitamiseks",
   "settings.permissions.tool.preview_open.description": "Agent soovib näidata teile seda lehte.",
   "settings.permissions.tool.preview_open.title": "Eelvaade",
-  "corvane.permission.gitStarts": "Koos sellega võib Git käivitada ka selle, mida projekti enda seaded määravad:",
-  "corvane.session.programsEnded": "Corvane käivitati uuesti: agendi tööle jäetud programmid on lõpetanud",
+  "corvane.permission.gitSettings": "Git järgib neid projekti enda seadeid:",
+  "corvane.session.programsEnded": "Corvane käivitati uuesti: agendi taustaprogrammid on lõpetanud",
 }

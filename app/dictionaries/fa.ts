@@ -1082,7 +1082,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "برنامه برای تأیید",
   "settings.permissions.tool.preview_open.description": "عامل می‌خواهد این صفحه را به شما نشان دهد.",
   "settings.permissions.tool.preview_open.title": "پیش‌نمایش",
-  "corvane.permission.gitStarts": "همراه با این، Git ممکن است آنچه را تنظیمات خود پروژه می‌گوید نیز اجرا کند:",
-  "corvane.session.programsEnded":
-    "Corvane دوباره راه‌اندازی شد: برنامه‌هایی که عامل در حال اجرا گذاشته بود پایان یافته‌اند",
+  "corvane.permission.gitSettings": "Git از این تنظیمات خود پروژه پیروی می‌کند:",
+  "corvane.session.programsEnded": "Corvane دوباره راه‌اندازی شد: برنامه‌های پس‌زمینهٔ عامل پایان یافته‌اند",
 }

@@ -1253,7 +1253,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Suunnitelma hyväksyttäväksi",
   "settings.permissions.tool.preview_open.description": "Agentti haluaa näyttää sinulle tämän sivun.",
   "settings.permissions.tool.preview_open.title": "Esikatselu",
-  "corvane.permission.gitStarts": "Samalla Git saattaa käynnistää sen, mitä projektin omat asetukset määräävät:",
-  "corvane.session.programsEnded":
-    "Corvane käynnistettiin uudelleen: agentin käyntiin jättämät ohjelmat ovat päättyneet",
+  "corvane.permission.gitSettings": "Git noudattaa näitä projektin omia asetuksia:",
+  "corvane.session.programsEnded": "Corvane käynnistettiin uudelleen: agentin taustaohjelmat ovat päättyneet",
 }

@@ -1179,6 +1179,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Ætlan til góðkenningar",
   "settings.permissions.tool.preview_open.description": "Agenturin vil vísa tær hesa síðuna.",
   "settings.permissions.tool.preview_open.title": "Forsýning",
-  "corvane.permission.gitStarts": "Við hesum kann Git eisini byrja tað, sum egnu stillingar verkætlanarinnar siga:",
-  "corvane.session.programsEnded": "Corvane varð byrjað av nýggjum: forritini, sum agenturin læt koyra, eru endað",
+  "corvane.permission.gitSettings": "Git fylgir hesum egnu stillingum verkætlanarinnar:",
+  "corvane.session.programsEnded": "Corvane varð byrjað av nýggjum: bakgrundsforrit agentsins eru endað",
 }

@@ -2110,8 +2110,7 @@ export const dict = {
     "Une page web est arrivée à la place d'une réponse. Votre réseau demande peut-être de vous connecter, ou l'adresse du fournisseur est fausse.",
   "session.preview.outdated": "La page a changé. Rechargez-la quand vous aurez terminé.",
   "corvane.integrations.keysRemoved": "Les clés enregistrées pour l'ancienne adresse seront supprimées.",
-  "corvane.permission.gitStarts": "Git peut aussi lancer ce que prévoient les réglages du projet lui-même :",
-  "corvane.session.programsEnded":
-    "Corvane a redémarré : les programmes que l'agent avait laissés tourner sont terminés",
-  "corvane.trust.git": "Dans un terminal ou un éditeur, Git lance sa part sans cette question.",
+  "corvane.permission.gitSettings": "Git suivra ces réglages du projet lui-même :",
+  "corvane.session.programsEnded": "Corvane a redémarré : les programmes de l'agent en arrière-plan sont terminés",
+  "corvane.trust.git": "Dans un terminal ou un éditeur, Git le fait sans cette question.",
 }

@@ -1018,6 +1018,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "मंज़ूरी के लिए योजना",
   "settings.permissions.tool.preview_open.description": "एजेंट आपको यह पेज दिखाना चाहता है।",
   "settings.permissions.tool.preview_open.title": "पूर्वावलोकन",
-  "corvane.permission.gitStarts": "इसके साथ Git वह भी शुरू कर सकता है जो प्रोजेक्ट की अपनी सेटिंग कहती हैं:",
-  "corvane.session.programsEnded": "Corvane फिर से शुरू हुआ: एजेंट ने जो प्रोग्राम चलते छोड़े थे, वे बंद हो गए हैं",
+  "corvane.permission.gitSettings": "Git प्रोजेक्ट की अपनी इन सेटिंग का पालन करेगा:",
+  "corvane.session.programsEnded": "Corvane फिर से शुरू हुआ: एजेंट के पृष्ठभूमि प्रोग्राम बंद हो गए हैं",
 }

@@ -1242,6 +1242,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan za odobrenje",
   "settings.permissions.tool.preview_open.description": "Agent vam želi pokazati ovu stranicu.",
   "settings.permissions.tool.preview_open.title": "Pretpregled",
-  "corvane.permission.gitStarts": "Uz to Git može pokrenuti i ono što nalažu postavke samog projekta:",
-  "corvane.session.programsEnded": "Corvane je ponovno pokrenut: programi koje je agent ostavio da rade završili su",
+  "corvane.permission.gitSettings": "Git će slijediti ove postavke samog projekta:",
+  "corvane.session.programsEnded": "Corvane je ponovno pokrenut: pozadinski programi agenta završili su",
 }

@@ -1230,6 +1230,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Jóváhagyandó terv",
   "settings.permissions.tool.preview_open.description": "Az ügynök szeretné megmutatni ezt az oldalt.",
   "settings.permissions.tool.preview_open.title": "Előnézet",
-  "corvane.permission.gitStarts": "Ezzel együtt a Git elindíthatja azt is, amit a projekt saját beállításai előírnak:",
-  "corvane.session.programsEnded": "A Corvane újraindult: az ügynök által futva hagyott programok leálltak",
+  "corvane.permission.gitSettings": "A Git a projekt saját beállításai közül ezeket követi:",
+  "corvane.session.programsEnded": "A Corvane újraindult: az ügynök háttérprogramjai leálltak",
 }

@@ -1074,7 +1074,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Պլան՝ հաստատման համար",
   "settings.permissions.tool.preview_open.description": "Գործակալն ուզում է ձեզ ցույց տալ այս էջը։",
   "settings.permissions.tool.preview_open.title": "Նախադիտում",
-  "corvane.permission.gitStarts":
-    "Սրա հետ Git-ը կարող է գործարկել նաև այն, ինչ սահմանում են նախագծի սեփական կարգավորումները՝",
-  "corvane.session.programsEnded": "Corvane-ը վերագործարկվել է. գործակալի աշխատող թողած ծրագրերն ավարտվել են",
+  "corvane.permission.gitSettings": "Git-ը կհետևի նախագծի սեփական այս կարգավորումներին՝",
+  "corvane.session.programsEnded": "Corvane-ը վերագործարկվել է. գործակալի ֆոնային ծրագրերն ավարտվել են",
 }

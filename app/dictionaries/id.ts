@@ -1169,7 +1169,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Rencana untuk disetujui",
   "settings.permissions.tool.preview_open.description": "Agen ingin menunjukkan halaman ini kepada Anda.",
   "settings.permissions.tool.preview_open.title": "Pratinjau",
-  "corvane.permission.gitStarts":
-    "Dengan ini, Git mungkin juga menjalankan apa yang ditetapkan setelan proyek itu sendiri:",
-  "corvane.session.programsEnded": "Corvane dimulai ulang: program yang dibiarkan berjalan oleh agen telah berakhir",
+  "corvane.permission.gitSettings": "Git akan mengikuti setelan milik proyek itu sendiri berikut ini:",
+  "corvane.session.programsEnded": "Corvane dimulai ulang: program latar belakang agen telah berakhir",
 }

@@ -1234,6 +1234,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Áætlun til samþykktar",
   "settings.permissions.tool.preview_open.description": "Fulltrúinn vill sýna þér þessa síðu.",
   "settings.permissions.tool.preview_open.title": "Forskoðun",
-  "corvane.permission.gitStarts": "Með þessu gæti Git einnig ræst það sem eigin stillingar verkefnisins segja til um:",
-  "corvane.session.programsEnded": "Corvane var endurræst: forritin sem fulltrúinn skildi eftir í gangi eru hætt",
+  "corvane.permission.gitSettings": "Git fylgir þessum eigin stillingum verkefnisins:",
+  "corvane.session.programsEnded": "Corvane var endurræst: bakgrunnsforrit fulltrúans eru hætt",
 }

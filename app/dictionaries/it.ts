@@ -1259,7 +1259,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Piano da approvare",
   "settings.permissions.tool.preview_open.description": "L'agente vuole mostrarti questa pagina.",
   "settings.permissions.tool.preview_open.title": "Anteprima",
-  "corvane.permission.gitStarts": "Con questo, Git può avviare ciò che indicano le impostazioni del progetto stesso:",
-  "corvane.session.programsEnded":
-    "Corvane è stato riavviato: i programmi che l'agente aveva lasciato in esecuzione sono terminati",
+  "corvane.permission.gitSettings": "Git seguirà queste impostazioni del progetto stesso:",
+  "corvane.session.programsEnded": "Corvane è stato riavviato: i programmi in background dell'agente sono terminati",
 }

@@ -2050,8 +2050,8 @@ export const dict = {
     "回答の代わりにウェブページが届きました。ネットワークへのログインが必要か、プロバイダーのアドレスが間違っている可能性があります。",
   "session.preview.outdated": "ページが変更されました。作業が終わったら再読み込みしてください。",
   "corvane.integrations.keysRemoved": "以前のアドレス用に保存されたキーは削除されます。",
-  "corvane.permission.gitStarts": "これにより、プロジェクト自身の設定で指定されたものをGitが起動することがあります:",
+  "corvane.permission.gitSettings": "Gitはプロジェクト自身の次の設定に従います:",
   "corvane.session.programsEnded":
-    "Corvaneが再起動されました。エージェントが実行したままにしていたプログラムは終了しています",
-  "corvane.trust.git": "ターミナルやエディターでは、この確認なしにGitが該当するものを起動します。",
+    "Corvaneが再起動されました。エージェントのバックグラウンドプログラムは終了しています",
+  "corvane.trust.git": "ターミナルやエディターでは、Gitはこの確認なしにそれを行います。",
 }

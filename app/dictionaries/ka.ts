@@ -1006,7 +1006,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "დასამტკიცებელი გეგმა",
   "settings.permissions.tool.preview_open.description": "აგენტს ამ გვერდის ჩვენება სურს.",
   "settings.permissions.tool.preview_open.title": "გადახედვა",
-  "corvane.permission.gitStarts":
-    "ამასთან ერთად Git-მა შეიძლება გაუშვას ისიც, რასაც თავად პროექტის პარამეტრები ამბობს:",
-  "corvane.session.programsEnded": "Corvane ხელახლა გაეშვა: აგენტის გაშვებული დატოვებული პროგრამები დასრულდა",
+  "corvane.permission.gitSettings": "Git თავად პროექტის ამ პარამეტრებს მიჰყვება:",
+  "corvane.session.programsEnded": "Corvane ხელახლა გაეშვა: აგენტის ფონური პროგრამები დასრულდა",
 }

@@ -993,6 +993,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "ផែនការសុំការយល់ព្រម",
   "settings.permissions.tool.preview_open.description": "ភ្នាក់ងារចង់បង្ហាញទំព័រនេះដល់អ្នក។",
   "settings.permissions.tool.preview_open.title": "មើលជាមុន",
-  "corvane.permission.gitStarts": "ជាមួយនេះ Git អាចចាប់ផ្ដើមអ្វីដែលការកំណត់របស់គម្រោងផ្ទាល់បានចែង៖",
-  "corvane.session.programsEnded": "Corvane ត្រូវបានចាប់ផ្ដើមឡើងវិញ៖ កម្មវិធីដែលភ្នាក់ងារទុកឲ្យដំណើរការបានបញ្ចប់ហើយ",
+  "corvane.permission.gitSettings": "Git នឹងធ្វើតាមការកំណត់របស់គម្រោងផ្ទាល់ទាំងនេះ៖",
+  "corvane.session.programsEnded": "Corvane ត្រូវបានចាប់ផ្ដើមឡើងវិញ៖ កម្មវិធីផ្ទៃខាងក្រោយរបស់ភ្នាក់ងារបានបញ្ចប់ហើយ",
 }

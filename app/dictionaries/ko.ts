@@ -2123,7 +2123,7 @@ export const dict = {
     "답변 대신 웹페이지가 왔습니다. 네트워크에 로그인해야 하거나 공급자의 주소가 잘못되었을 수 있습니다.",
   "session.preview.outdated": "페이지가 바뀌었습니다. 작업을 마치면 새로고침하세요.",
   "corvane.integrations.keysRemoved": "이전 주소용으로 저장된 키는 삭제됩니다.",
-  "corvane.permission.gitStarts": "이와 함께 Git이 프로젝트 자체 설정에 적힌 것을 시작할 수 있습니다:",
-  "corvane.session.programsEnded": "Corvane이 다시 시작되었습니다. 에이전트가 실행해 둔 프로그램은 종료되었습니다",
-  "corvane.trust.git": "터미널이나 편집기에서는 이 질문 없이도 Git이 해당 부분을 시작합니다.",
+  "corvane.permission.gitSettings": "Git이 프로젝트 자체의 다음 설정을 따릅니다:",
+  "corvane.session.programsEnded": "Corvane이 다시 시작됨: 에이전트의 백그라운드 프로그램이 종료되었습니다",
+  "corvane.trust.git": "터미널이나 편집기에서는 Git이 이 질문 없이도 그렇게 합니다.",
 }

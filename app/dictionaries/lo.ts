@@ -1011,6 +1011,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "ແຜນເພື່ອຂໍອະນຸມັດ",
   "settings.permissions.tool.preview_open.description": "ຕົວແທນຕ້ອງການສະແດງໜ້ານີ້ໃຫ້ທ່ານເບິ່ງ.",
   "settings.permissions.tool.preview_open.title": "ຕົວຢ່າງ",
-  "corvane.permission.gitStarts": "ພ້ອມກັນນີ້ Git ອາດເລີ່ມສິ່ງທີ່ການຕັ້ງຄ່າຂອງໂຄງການເອງກຳນົດໄວ້:",
-  "corvane.session.programsEnded": "Corvane ຖືກເລີ່ມໃໝ່: ໂປຣແກຣມທີ່ຕົວແທນປ່ອຍໃຫ້ເຮັດວຽກໄວ້ໄດ້ສິ້ນສຸດແລ້ວ",
+  "corvane.permission.gitSettings": "Git ຈະປະຕິບັດຕາມການຕັ້ງຄ່າຂອງໂຄງການເອງເຫຼົ່ານີ້:",
+  "corvane.session.programsEnded": "Corvane ຖືກເລີ່ມໃໝ່: ໂປຣແກຣມພື້ນຫຼັງຂອງຕົວແທນໄດ້ສິ້ນສຸດແລ້ວ",
 }

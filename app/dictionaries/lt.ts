@@ -1252,6 +1252,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Planas tvirtinti",
   "settings.permissions.tool.preview_open.description": "Agentas nori parodyti jums šį puslapį.",
   "settings.permissions.tool.preview_open.title": "Puslapio peržiūra",
-  "corvane.permission.gitStarts": "Kartu Git gali paleisti ir tai, ką nurodo paties projekto nustatymai:",
-  "corvane.session.programsEnded": "Corvane buvo paleista iš naujo: agento paliktos veikti programos baigė darbą",
+  "corvane.permission.gitSettings": "Git laikysis šių paties projekto nustatymų:",
+  "corvane.session.programsEnded": "Corvane buvo paleista iš naujo: agento fono programos baigė darbą",
 }

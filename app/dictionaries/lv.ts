@@ -1163,7 +1163,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plāns apstiprināšanai",
   "settings.permissions.tool.preview_open.description": "Aģents vēlas parādīt jums šo lapu.",
   "settings.permissions.tool.preview_open.title": "Priekšskatījums",
-  "corvane.permission.gitStarts": "Līdz ar to Git var palaist arī to, ko nosaka paša projekta iestatījumi:",
-  "corvane.session.programsEnded":
-    "Corvane tika restartēts: programmas, ko aģents bija atstājis darboties, ir beigušās",
+  "corvane.permission.gitSettings": "Git ievēros šos paša projekta iestatījumus:",
+  "corvane.session.programsEnded": "Corvane tika restartēts: aģenta fona programmas ir beigušās",
 }

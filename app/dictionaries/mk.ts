@@ -1072,6 +1072,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "План за одобрување",
   "settings.permissions.tool.preview_open.description": "Агентот сака да ви ја покаже оваа страница.",
   "settings.permissions.tool.preview_open.title": "Претпреглед",
-  "corvane.permission.gitStarts": "Со ова Git може да го стартува и тоа што го велат поставките на самиот проект:",
-  "corvane.session.programsEnded": "Corvane беше рестартиран: програмите што агентот ги остави да работат завршија",
+  "corvane.permission.gitSettings": "Git ќе ги следи овие поставки на самиот проект:",
+  "corvane.session.programsEnded": "Corvane беше рестартиран: програмите на агентот во заднина завршија",
 }

@@ -1068,6 +1068,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Батлуулах төлөвлөгөө",
   "settings.permissions.tool.preview_open.description": "Агент танд энэ хуудсыг үзүүлэхийг хүсэж байна.",
   "settings.permissions.tool.preview_open.title": "Урьдчилан харах",
-  "corvane.permission.gitStarts": "Үүнтэй хамт Git төслийн өөрийн тохиргоонд заасныг ч эхлүүлж болно:",
-  "corvane.session.programsEnded": "Corvane дахин эхэлсэн: агентын ажиллуулж орхисон программууд дууссан",
+  "corvane.permission.gitSettings": "Git төслийн өөрийн эдгээр тохиргоог дагана:",
+  "corvane.session.programsEnded": "Corvane дахин эхэлсэн: агентын далд программууд дууссан",
 }

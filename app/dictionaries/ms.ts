@@ -1166,8 +1166,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Rancangan untuk diluluskan",
   "settings.permissions.tool.preview_open.description": "Ejen mahu menunjukkan halaman ini kepada anda.",
   "settings.permissions.tool.preview_open.title": "Pratonton",
-  "corvane.permission.gitStarts":
-    "Dengan ini, Git mungkin turut memulakan apa yang ditetapkan oleh tetapan projek itu sendiri:",
-  "corvane.session.programsEnded":
-    "Corvane telah dimulakan semula: program yang dibiarkan berjalan oleh ejen telah tamat",
+  "corvane.permission.gitSettings": "Git akan mengikut tetapan projek itu sendiri yang berikut:",
+  "corvane.session.programsEnded": "Corvane telah dimulakan semula: program latar belakang ejen telah tamat",
 }

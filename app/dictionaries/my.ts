@@ -969,6 +969,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "အတည်ပြုရန် အစီအစဉ်",
   "settings.permissions.tool.preview_open.description": "အေးဂျင့်သည် ဤစာမျက်နှာကို သင့်အား ပြလိုသည်။",
   "settings.permissions.tool.preview_open.title": "အစမ်းမြင်ကွင်း",
-  "corvane.permission.gitStarts": "ယင်းနှင့်အတူ Git သည် ပရောဂျက်၏ ကိုယ်ပိုင်ဆက်တင်များက ညွှန်သည့်အရာကိုလည်း စတင်နိုင်သည်-",
-  "corvane.session.programsEnded": "Corvane ကို ပြန်စတင်ခဲ့သည်- အေးဂျင့် ဖွင့်ထားခဲ့သော ပရိုဂရမ်များ ပြီးဆုံးသွားပြီ",
+  "corvane.permission.gitSettings": "Git သည် ပရောဂျက်၏ ကိုယ်ပိုင် ဤဆက်တင်များကို လိုက်နာမည်-",
+  "corvane.session.programsEnded": "Corvane ကို ပြန်စတင်ခဲ့သည်- အေးဂျင့်၏ နောက်ခံပရိုဂရမ်များ ပြီးဆုံးသွားပြီ",
 }

@@ -992,6 +992,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "स्वीकृतिका लागि योजना",
   "settings.permissions.tool.preview_open.description": "एजेन्ट तपाईंलाई यो पृष्ठ देखाउन चाहन्छ।",
   "settings.permissions.tool.preview_open.title": "पूर्वावलोकन",
-  "corvane.permission.gitStarts": "यससँगै Git ले परियोजनाकै सेटिङले भनेको कुरा पनि सुरु गर्न सक्छ:",
-  "corvane.session.programsEnded": "Corvane फेरि सुरु गरियो: एजेन्टले चलिरहन छोडेका प्रोग्रामहरू बन्द भएका छन्",
+  "corvane.permission.gitSettings": "Git ले परियोजनाकै यी सेटिङ पछ्याउनेछ:",
+  "corvane.session.programsEnded": "Corvane फेरि सुरु गरियो: एजेन्टका पृष्ठभूमि प्रोग्रामहरू बन्द भएका छन्",
 }

@@ -1169,7 +1169,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan ter goedkeuring",
   "settings.permissions.tool.preview_open.description": "De agent wil je deze pagina laten zien.",
   "settings.permissions.tool.preview_open.title": "Voorbeeld",
-  "corvane.permission.gitStarts": "Hiermee kan Git ook starten wat de instellingen van het project zelf aangeven:",
-  "corvane.session.programsEnded":
-    "Corvane is opnieuw gestart: de programma's die de agent liet draaien, zijn beëindigd",
+  "corvane.permission.gitSettings": "Git volgt deze instellingen van het project zelf:",
+  "corvane.session.programsEnded": "Corvane is opnieuw gestart: de achtergrondprogramma's van de agent zijn beëindigd",
 }

@@ -1272,6 +1272,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan til godkjenning",
   "settings.permissions.tool.preview_open.description": "Agenten vil vise deg denne siden.",
   "settings.permissions.tool.preview_open.title": "Forhåndsvisning",
-  "corvane.permission.gitStarts": "Med dette kan Git også starte det prosjektets egne innstillinger sier:",
-  "corvane.session.programsEnded": "Corvane ble startet på nytt: Programmene som agenten lot kjøre, er avsluttet",
+  "corvane.permission.gitSettings": "Git følger disse av prosjektets egne innstillinger:",
+  "corvane.session.programsEnded": "Corvane ble startet på nytt: Agentens bakgrunnsprogrammer er avsluttet",
 }

@@ -1096,6 +1096,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "منظوری لئی منصوبہ",
   "settings.permissions.tool.preview_open.description": "ایجنٹ تہانوں ایہہ صفحہ وکھانا چاہندا اے۔",
   "settings.permissions.tool.preview_open.title": "جھلک",
-  "corvane.permission.gitStarts": "ایہدے نال Git اوہ وی چلا سکدا اے جو پراجیکٹ دیاں اپنیاں سیٹنگاں آکھدیاں نیں:",
-  "corvane.session.programsEnded": "Corvane مڑ چلایا گیا: ایجنٹ نے جیہڑے پروگرام چلدے چھڈے سن، اوہ مک گئے نیں",
+  "corvane.permission.gitSettings": "Git پراجیکٹ دیاں اپنیاں ایہناں سیٹنگاں تے چلے گا:",
+  "corvane.session.programsEnded": "Corvane مڑ چلایا گیا: ایجنٹ دے پچھوکڑ وچ چلدے پروگرام مک گئے نیں",
 }

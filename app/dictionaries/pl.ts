@@ -2094,8 +2094,7 @@ export const dict = {
     "Zamiast odpowiedzi przyszła strona internetowa. Być może sieć wymaga zalogowania albo adres dostawcy jest błędny.",
   "session.preview.outdated": "Strona się zmieniła. Odśwież ją, gdy skończysz.",
   "corvane.integrations.keysRemoved": "Klucze zapisane dla starego adresu zostaną usunięte.",
-  "corvane.permission.gitStarts": "Przy tym Git może uruchomić to, co nakazują ustawienia samego projektu:",
-  "corvane.session.programsEnded":
-    "Corvane uruchomiono ponownie: programy, które agent zostawił włączone, zakończyły działanie",
-  "corvane.trust.git": "W terminalu lub edytorze Git uruchamia swoją część bez tego pytania.",
+  "corvane.permission.gitSettings": "Git zastosuje te ustawienia samego projektu:",
+  "corvane.session.programsEnded": "Corvane uruchomiono ponownie: programy agenta działające w tle zakończyły się",
+  "corvane.trust.git": "W terminalu lub edytorze Git robi to bez tego pytania.",
 }

@@ -1177,7 +1177,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan de aprobat",
   "settings.permissions.tool.preview_open.description": "Agentul vrea să-ți arate această pagină.",
   "settings.permissions.tool.preview_open.title": "Previzualizare",
-  "corvane.permission.gitStarts": "Odată cu aceasta, Git poate porni și ce prevăd setările proiectului însuși:",
-  "corvane.session.programsEnded":
-    "Corvane a fost repornit: programele pe care agentul le lăsase în funcțiune s-au încheiat",
+  "corvane.permission.gitSettings": "Git va respecta aceste setări ale proiectului însuși:",
+  "corvane.session.programsEnded": "Corvane a fost repornit: programele din fundal ale agentului s-au încheiat",
 }

@@ -1011,6 +1011,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "අනුමැතිය සඳහා සැලැස්ම",
   "settings.permissions.tool.preview_open.description": "නියෝජිතයාට මෙම පිටුව ඔබට පෙන්වීමට අවශ්‍යයි.",
   "settings.permissions.tool.preview_open.title": "පෙරදසුන",
-  "corvane.permission.gitStarts": "මේ සමඟ, ව්‍යාපෘතියේම සැකසුම්වල සඳහන් දේත් Git විසින් ආරම්භ කළ හැකිය:",
-  "corvane.session.programsEnded": "Corvane නැවත ආරම්භ කරන ලදී: නියෝජිතයා ධාවනය වීමට තැබූ වැඩසටහන් අවසන් වී ඇත",
+  "corvane.permission.gitSettings": "Git ව්‍යාපෘතියේම මෙම සැකසුම් අනුගමනය කරයි:",
+  "corvane.session.programsEnded": "Corvane නැවත ආරම්භ කරන ලදී: නියෝජිතයාගේ පසුබිම් වැඩසටහන් අවසන් වී ඇත",
 }

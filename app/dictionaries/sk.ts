@@ -1172,6 +1172,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plán na schválenie",
   "settings.permissions.tool.preview_open.description": "Agent vám chce ukázať túto stránku.",
   "settings.permissions.tool.preview_open.title": "Náhľad",
-  "corvane.permission.gitStarts": "Git pritom môže spustiť aj to, čo určujú nastavenia samotného projektu:",
-  "corvane.session.programsEnded": "Corvane bol reštartovaný: programy, ktoré agent nechal bežať, sa skončili",
+  "corvane.permission.gitSettings": "Git sa bude riadiť týmito nastaveniami samotného projektu:",
+  "corvane.session.programsEnded": "Corvane bol reštartovaný: programy agenta na pozadí sa skončili",
 }

@@ -1187,6 +1187,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Načrt za odobritev",
   "settings.permissions.tool.preview_open.description": "Agent vam želi pokazati to stran.",
   "settings.permissions.tool.preview_open.title": "Predogled",
-  "corvane.permission.gitStarts": "Git lahko ob tem zažene tudi to, kar določajo nastavitve samega projekta:",
-  "corvane.session.programsEnded": "Corvane je bil znova zagnan: programi, ki jih je agent pustil teči, so se končali",
+  "corvane.permission.gitSettings": "Git bo upošteval te nastavitve samega projekta:",
+  "corvane.session.programsEnded": "Corvane je bil znova zagnan: agentovi programi v ozadju so se končali",
 }

@@ -1163,6 +1163,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan për miratim",
   "settings.permissions.tool.preview_open.description": "Agjenti dëshiron t'ju tregojë këtë faqe.",
   "settings.permissions.tool.preview_open.title": "Pamje paraprake",
-  "corvane.permission.gitStarts": "Bashkë me këtë, Git mund të nisë edhe atë që thonë cilësimet e vetë projektit:",
-  "corvane.session.programsEnded": "Corvane u rinis: programet që agjenti kishte lënë në punë kanë përfunduar",
+  "corvane.permission.gitSettings": "Git do të ndjekë këto cilësime të vetë projektit:",
+  "corvane.session.programsEnded": "Corvane u rinis: programet e agjentit në sfond kanë përfunduar",
 }

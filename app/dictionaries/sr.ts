@@ -1081,6 +1081,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "План за одобрење",
   "settings.permissions.tool.preview_open.description": "Агент жели да вам покаже ову страницу.",
   "settings.permissions.tool.preview_open.title": "Приказ",
-  "corvane.permission.gitStarts": "Уз то Git може да покрене и оно што налажу подешавања самог пројекта:",
-  "corvane.session.programsEnded": "Corvane је поново покренут: програми које је агент оставио да раде завршени су",
+  "corvane.permission.gitSettings": "Git ће пратити ова подешавања самог пројекта:",
+  "corvane.session.programsEnded": "Corvane је поново покренут: позадински програми агента завршени су",
 }

@@ -1168,6 +1168,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Plan för godkännande",
   "settings.permissions.tool.preview_open.description": "Agenten vill visa dig den här sidan.",
   "settings.permissions.tool.preview_open.title": "Förhandsvisning",
-  "corvane.permission.gitStarts": "Med detta kan Git också starta det som projektets egna inställningar anger:",
-  "corvane.session.programsEnded": "Corvane startades om: programmen som agenten lät köra har avslutats",
+  "corvane.permission.gitSettings": "Git följer dessa av projektets egna inställningar:",
+  "corvane.session.programsEnded": "Corvane startades om: agentens bakgrundsprogram har avslutats",
 }

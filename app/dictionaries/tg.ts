@@ -1074,6 +1074,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Нақша барои тасдиқ",
   "settings.permissions.tool.preview_open.description": "Агент мехоҳад ин саҳифаро ба шумо нишон диҳад.",
   "settings.permissions.tool.preview_open.title": "Пешнамоиш",
-  "corvane.permission.gitStarts": "Бо ин Git метавонад он чиро, ки танзимоти худи лоиҳа мегӯянд, низ оғоз кунад:",
-  "corvane.session.programsEnded": "Corvane аз нав оғоз шуд: барномаҳое, ки агент дар кор монда буд, анҷом ёфтанд",
+  "corvane.permission.gitSettings": "Git ин танзимоти худи лоиҳаро риоя мекунад:",
+  "corvane.session.programsEnded": "Corvane аз нав оғоз шуд: барномаҳои пасзаминаи агент анҷом ёфтанд",
 }

@@ -1002,6 +1002,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "แผนที่รออนุมัติ",
   "settings.permissions.tool.preview_open.description": "เอเจนต์ต้องการแสดงหน้านี้ให้คุณดู",
   "settings.permissions.tool.preview_open.title": "ตัวอย่าง",
-  "corvane.permission.gitStarts": "คำสั่งนี้อาจทำให้ Git เริ่มสิ่งที่การตั้งค่าของโปรเจกต์เองกำหนดไว้:",
-  "corvane.session.programsEnded": "Corvane เริ่มใหม่แล้ว: โปรแกรมที่เอเจนต์ปล่อยให้ทำงานไว้สิ้นสุดลงแล้ว",
+  "corvane.permission.gitSettings": "Git จะทำตามการตั้งค่าของโปรเจกต์เองเหล่านี้:",
+  "corvane.session.programsEnded": "Corvane เริ่มใหม่แล้ว: โปรแกรมเบื้องหลังของเอเจนต์สิ้นสุดลงแล้ว",
 }

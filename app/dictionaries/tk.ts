@@ -1163,7 +1163,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Tassyklamak üçin meýilnama",
   "settings.permissions.tool.preview_open.description": "Agent size bu sahypany görkezmek isleýär.",
   "settings.permissions.tool.preview_open.title": "Deslapky görnüş",
-  "corvane.permission.gitStarts": "Munuň bilen Git taslamanyň öz sazlamalarynda aýdylanlary hem başladyp biler:",
-  "corvane.session.programsEnded":
-    "Corvane täzeden işe girizildi: agentiň işläp durmaga goýan programmalary tamamlandy",
+  "corvane.permission.gitSettings": "Git taslamanyň öz şu sazlamalaryna eýerer:",
+  "corvane.session.programsEnded": "Corvane täzeden işe girizildi: agentiň fon programmalary tamamlandy",
 }

@@ -2071,7 +2071,7 @@ export const dict = {
     "Yanıt yerine bir web sayfası geldi. Ağınız oturum açmanızı istiyor olabilir ya da sağlayıcının adresi yanlıştır.",
   "session.preview.outdated": "Sayfa değişti. İşiniz bitince yeniden yükleyin.",
   "corvane.integrations.keysRemoved": "Eski adres için kaydedilen anahtarlar kaldırılacak.",
-  "corvane.permission.gitStarts": "Bununla birlikte Git, projenin kendi ayarlarında yazanları da başlatabilir:",
-  "corvane.session.programsEnded": "Corvane yeniden başlatıldı: ajanın çalışır bıraktığı programlar sona erdi",
-  "corvane.trust.git": "Terminalde veya düzenleyicide Git, kendi kısmını bu soru olmadan da başlatır.",
+  "corvane.permission.gitSettings": "Git, projenin kendi ayarlarından şunlara uyacak:",
+  "corvane.session.programsEnded": "Corvane yeniden başlatıldı: ajanın arka plan programları sona erdi",
+  "corvane.trust.git": "Terminalde veya düzenleyicide Git bunu bu soru olmadan da yapar.",
 }

@@ -1081,6 +1081,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "منظوری کے لیے منصوبہ",
   "settings.permissions.tool.preview_open.description": "ایجنٹ آپ کو یہ صفحہ دکھانا چاہتا ہے۔",
   "settings.permissions.tool.preview_open.title": "پیش منظر",
-  "corvane.permission.gitStarts": "اس کے ساتھ Git وہ بھی شروع کر سکتا ہے جو پروجیکٹ کی اپنی ترتیبات کہتی ہیں:",
-  "corvane.session.programsEnded": "Corvane دوبارہ شروع ہوا: ایجنٹ نے جو پروگرام چلتے چھوڑے تھے وہ ختم ہو گئے ہیں",
+  "corvane.permission.gitSettings": "Git پروجیکٹ کی اپنی ان ترتیبات پر عمل کرے گا:",
+  "corvane.session.programsEnded": "Corvane دوبارہ شروع ہوا: ایجنٹ کے پس منظر کے پروگرام ختم ہو گئے ہیں",
 }

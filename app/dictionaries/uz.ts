@@ -1164,7 +1164,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Tasdiqlash uchun reja",
   "settings.permissions.tool.preview_open.description": "Agent sizga bu sahifani ko'rsatmoqchi.",
   "settings.permissions.tool.preview_open.title": "Oldindan ko'rish",
-  "corvane.permission.gitStarts":
-    "Bu bilan birga Git loyihaning o'z sozlamalarida aytilganini ham ishga tushirishi mumkin:",
-  "corvane.session.programsEnded": "Corvane qayta ishga tushirildi: agent ishlab turishga qoldirgan dasturlar tugadi",
+  "corvane.permission.gitSettings": "Git loyihaning o'ziga tegishli quyidagi sozlamalarga amal qiladi:",
+  "corvane.session.programsEnded": "Corvane qayta ishga tushirildi: agentning fon dasturlari tugadi",
 }

@@ -1117,6 +1117,6 @@ export const dict = {
   "settings.permissions.tool.plan_exit.title": "Kế hoạch chờ phê duyệt",
   "settings.permissions.tool.preview_open.description": "Tác nhân muốn cho bạn xem trang này.",
   "settings.permissions.tool.preview_open.title": "Xem trước",
-  "corvane.permission.gitStarts": "Cùng với lệnh này, Git có thể khởi động những gì cài đặt của chính dự án quy định:",
-  "corvane.session.programsEnded": "Corvane đã khởi động lại: các chương trình tác nhân để chạy đã kết thúc",
+  "corvane.permission.gitSettings": "Git sẽ tuân theo các cài đặt sau của chính dự án:",
+  "corvane.session.programsEnded": "Corvane đã khởi động lại: các chương trình nền của tác nhân đã kết thúc",
 }

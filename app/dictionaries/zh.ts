@@ -2013,7 +2013,7 @@ export const dict = {
   "corvane.error.webPage": "收到的是网页而不是回答。您的网络可能要求登录，或者提供商的地址有误。",
   "session.preview.outdated": "页面已更改。完成后请重新加载。",
   "corvane.integrations.keysRemoved": "为旧地址保存的密钥将被删除。",
-  "corvane.permission.gitStarts": "同时，Git 可能会启动项目自身设置所指定的内容：",
-  "corvane.session.programsEnded": "Corvane 已重新启动：智能体留在后台运行的程序已结束",
-  "corvane.trust.git": "在终端或编辑器中，Git 不经此询问就会启动它的那部分。",
+  "corvane.permission.gitSettings": "Git 将遵循项目自身的这些设置：",
+  "corvane.session.programsEnded": "Corvane 已重新启动：智能体的后台程序已结束",
+  "corvane.trust.git": "在终端或编辑器中，Git 无需此询问就会这样做。",
 }

@@ -2013,7 +2013,7 @@ export const dict = {
   "corvane.error.webPage": "收到的是網頁而不是回覆。您的網路可能要求登入，或提供者的位址有誤。",
   "session.preview.outdated": "頁面已變更。完成後請重新載入。",
   "corvane.integrations.keysRemoved": "為舊位址儲存的金鑰將會移除。",
-  "corvane.permission.gitStarts": "同時，Git 可能會啟動專案自身設定所指定的內容：",
-  "corvane.session.programsEnded": "Corvane 已重新啟動：代理程式留在背景執行的程式已結束",
-  "corvane.trust.git": "在終端機或編輯器中，Git 不經此詢問就會啟動它的那部分。",
+  "corvane.permission.gitSettings": "Git 將遵循專案自身的這些設定：",
+  "corvane.session.programsEnded": "Corvane 已重新啟動：代理程式的背景程式已結束",
+  "corvane.trust.git": "在終端機或編輯器中，Git 無需此詢問就會這麼做。",
 }
