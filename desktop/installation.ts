@@ -8,10 +8,7 @@ export const layoutOf = (platform: string) => {
   return { contents: "", launcher: platform === "win32" ? "Corvane.cmd" : "corvane" }
 }
 
-/**
- * A newer version that is whole, in the folder of the installation that it will replace. As long as it is there the
- * launchers start it, whatever its files have become outside.
- */
+/** A newer version that is whole, in the folder of the installation that it will replace. */
 export const nextVersion = ".update/next"
 
 /** Also when the running version is still that newer one. */
@@ -37,7 +34,10 @@ export const versionOnDisk = (resources: string): { version: string; since: numb
   }
 }
 
-/** It names all other files of the version in whose folder it lies, so that nobody takes the user's for ours. */
+/**
+ * It names all other files of the version in whose folder it lies, so that nobody takes the user's for ours. Without it
+ * they aren't whole: the launchers start `nextVersion`.
+ */
 export const fileListOf = (root: string, platform: string = process.platform): string =>
   join(root, layoutOf(platform).contents, "app/files.json")
 

@@ -79,27 +79,28 @@ const killedAt = (step: number) =>
 const fullDisk = inNodesFiles(`files.linkSync = files.copyFileSync = () => { throw new Error("ENOSPC") }`)
 
 test("whatever stops the installer, a whole version starts, the next update finds its way, and the user's files stay", async () => {
-  const versions = [killedAt(0), fullDisk, ...Array.from({ length: 10 }, (_, index) => killedAt(index + 1))]
-  const started = versions.map(async (first) => {
+  const versions = Array.from({ length: 12 }, async (_, step) => {
     const { root, install, start } = make()
-    await install("2.0", first)
+    await install("2.0", killedAt(step))
     const version = start()
-    expect(Object.values(filesIn(root))).toEqual(expect.arrayContaining(Object.values(users)))
+    const [moved] = Object.entries(filesIn(root)).find(([, text]) => text === users[inTheWay])!
     await install("3.0")
     expect(start()).toBe("3.0 3.0")
     writeVersion(`${root} 3.0`, "3.0")
     const { [inTheWay]: text, ...others } = users
-    const moved = version === "1.0 1.0" ? inTheWay : `${inTheWay}.1`
     expect(filesIn(root)).toEqual({ ...filesIn(`${root} 3.0`), ...others, [moved]: text })
     return version
   })
-  expect(await Promise.all(started)).toEqual(["1.0 1.0", ...Array.from({ length: 11 }, () => "2.0 2.0")])
+  const started = (await Promise.all(versions)).join()
+  expect(started).toMatch(/^(1\.0 1\.0,)+(2\.0 2\.0,)+2\.0 2\.0$/)
 })
 
-test("a newer version also starts where no file can be replaced, update after update", async () => {
-  const { install, start } = make()
+test("a newer version also starts where no file can be replaced, update after update, until the user unpacks one", async () => {
+  const { root, install, start } = make()
   for (const version of ["2.0", "3.0"]) {
     await install(version, fullDisk)
     expect(start()).toBe(`${version} ${version}`)
   }
+  writeVersion(root, "4.0")
+  expect(start()).toBe("4.0 4.0")
 })

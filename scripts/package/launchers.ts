@@ -7,7 +7,7 @@ import { launcherOf, layoutOf, nextVersion } from "../../desktop/installation.ts
 const shell = (up: string, launcher: string) => `#!/bin/sh
 here=$(dirname "$(readlink -f "$0" 2>/dev/null || echo "$0")")${up}
 next="$here${up}/${nextVersion}/${launcher}"
-[ ! -x "$next" ] || exec "$next" "$@"
+[ -e "$here/app/files.json" ] || [ ! -x "$next" ] || exec "$next" "$@"
 [ -z "$NODE_OPTIONS" ] || export CORVANE_NODE_OPTIONS="$NODE_OPTIONS"
 unset NODE_OPTIONS
 [ "$PWD" != / ] || cd "$HOME" # the Finder starts applications in the root folder
@@ -16,7 +16,7 @@ exec "$here/runtime/node" "$here/app/main.js" "$@"
 
 const next = String.raw`"%~dp0${nextVersion.replace("/", "\\")}\Corvane.cmd"`
 /** Node is a console program: this host gives it no window. */
-const batch = String.raw`@if exist ${next} ${next} %*
+const batch = String.raw`@if not exist "%~dp0app\files.json" if exist ${next} ${next} %*
 @start "" /d "%USERPROFILE%" "%SystemRoot%\System32\conhost.exe" --headless "%~dp0runtime\node.exe" "%~dp0app\main.js" %*
 `.replaceAll("\n", "\r\n")
 
