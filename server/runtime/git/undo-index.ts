@@ -20,7 +20,7 @@ export interface Run {
   readonly end: number
 }
 /** A file's time may lie a little before the clock's, and a log of git has whole seconds. */
-export const isWithin = (runs: ReadonlyArray<Omit<Run, "sessionID">>, time: number, precision = 20) =>
+export const isWithin = (runs: ReadonlyArray<Run>, time: number, precision = 20) =>
   runs.some(({ start, end }) => time >= start - precision && time <= end + 1000)
 
 /** What has become of a file in the index, and what the last commit held of it. Nothing where it isn't there. */
