@@ -36,14 +36,12 @@ export const useAddressToast = (edit: (providerID: string) => void) => {
     const take = async () => {
       const store = sync()
       const entry = (await store.latestConfig()).provider?.[providerID]
-      const options = { ...entry?.options, baseURL: found }
+      if (!entry) return // the notice has outlasted it
+      const options = { ...entry.options, baseURL: found }
       await store.updateConfig({ provider: { [providerID]: { ...entry, options } } })
+      showConnected(provider)
     }
-    const use = () =>
-      void take().then(
-        () => showConnected(provider),
-        () => edit(providerID),
-      )
+    const use = () => void take().catch(() => edit(providerID))
     showToast({
       variant: "error",
       persistent: true,
