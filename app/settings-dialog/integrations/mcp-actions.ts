@@ -117,7 +117,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     if ("problem" in checked) return void setError(t(`corvane.integrations.${checked.problem}`))
     const { name, url } = checked
     const losesKeys = before !== undefined && hasKeys(before) && !isSameHost(before.url, url)
-    if (losesKeys && askAboutKeys) return void askAboutKeys(`${hostOf(before.url)} → ${hostOf(url)}`)
+    if (losesKeys && askAboutKeys) return void askAboutKeys(`${hostOf(before.url) ?? before.url} → ${hostOf(url)}`)
     const entry = losesKeys ? withoutKeys(before) : (before ?? { type: "remote", enabled: true })
     await sync.updateConfig({ mcp: { [name]: { ...entry, url } } })
     return name
