@@ -4,7 +4,7 @@
  */
 const hidden = new RegExp(
   [
-    String.raw`(?!\r?\n|[\t\u180b-\u180d\u180f\u200c\u200d\ufe00-\ufe0f])[\p{Cc}\p{DI}\p{Zl}\p{Zp}](?<!\u{1f3f4}[\u{e0020}-\u{e007f}]+)`,
+    String.raw`(?!\r?\n|[\t\u180b-\u180d\u180f\u200c\u200d\ufe00-\ufe0f]|(?<=\p{Ideo})[\u{e0100}-\u{e01ef}])[\p{Cc}\p{DI}\p{Zl}\p{Zp}](?<!\u{1f3f4}[\u{e0020}-\u{e007f}]+)`,
     String.raw`(?<=[\x20-\x7e])[\u200c\u200d\ufe00-\ufe0f](?!\u20e3)`,
     String.raw`[\u200c\u200d](?=[\x20-\x7e])`,
   ].join("|"),

@@ -109,9 +109,9 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(
     /rm \\u202e\/crs.*in this project: \u2066rm \*\u2069/,
   )
-  const disguised = "a\rb \u001b[8m\u00ad\u{e0041} ❤️\tc" + "\n \t".repeat(60) + "\nrm x"
+  const disguised = "a\rb \u001b[8m\u00ad\u{e0041} ❤️\t葛\u{e0100}a\u{e0100}" + "\n \t".repeat(60) + "\nrm x"
   expect(hints("bash", ["a"], { metadata: { command: disguised } })).toContain(
-    "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\tc\n\n\nrm x",
+    "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\t葛\u{e0100}a\\u{e0100}\n\n\nrm x",
   )
   expect(hints("bash", ["rm -r *"], { metadata: { command: "rm -r *", directory: "/p/docs" } })).toContain(
     "Working directory: \u2066/p/docs\u2069rm -r *",
