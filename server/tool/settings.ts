@@ -17,6 +17,8 @@ export const settings = {
   largestShownFile: 50 * 1024 * 1024,
   /** Bytes of a file that tools change: all of it is compared, and shown as a difference. */
   largestChangedFile: 50 * 1024 * 1024,
+  /** Milliseconds in which a prompt finds out which files have changed since the last answer: a disk may have gone to sleep. */
+  changesSought: 1000,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
   /** Bytes of a text that is read whole to know its encoding. */

@@ -131,6 +131,12 @@ export const programs_ended = (commands: ReadonlyArray<string>): string =>
     ].join("\n"),
   )
 
+/** Nobody reads a file again that he thinks he knows. */
+export const files_changed = (files: string): string =>
+  reminder(
+    `These files have changed since you read or wrote them, by the user's hand or another program:\n${files}\nRead them again before you rely on what they hold.`,
+  )
+
 /** What Corvane itself has added to the user's words. */
 export const isReminder = (part: Part): boolean =>
   part.type === "text" && part.synthetic === true && /^<system-reminder>[^]*<\/system-reminder>/.test(part.text)

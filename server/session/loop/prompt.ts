@@ -8,6 +8,7 @@ import type { Message, ModelRef, WithParts } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
+import { files_changed } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { Plugin, pluginNode } from "../../plugin/plugin.ts"
@@ -38,7 +39,7 @@ import { SessionBranches, sessionBranchesNode } from "./branches.ts"
 import { makeCommandPrompt } from "./command-prompt.ts"
 import type { CommandRequest } from "./command-prompt.ts"
 import { SessionLoop, sessionLoopNode } from "./loop.ts"
-import { SessionRevert, sessionRevertNode } from "./revert.ts"
+import { named, SessionRevert, sessionRevertNode } from "./revert.ts"
 import { makeShellTurn } from "./shell-turn.ts"
 import type { ShellRequest } from "./shell-turn.ts"
 import { resolveUserPart } from "./user-parts.ts"
@@ -233,22 +234,31 @@ const layer = Layer.effect(
       return { message, parts }
     })
 
+    /** What others have done to the files since the last answer. */
+    const changedByOthers = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const last = yield* sessions.findInfo(sessionID, (info) => info.role === "assistant" && !info.summary)
+      const end = last?.role === "assistant" && last.time.completed
+      const files = end ? yield* seen.changedSince(sessionID, end) : []
+      return files.length ? files_changed(named(files)) : undefined
+    })
+
     /** Whoever goes on from a revert makes it final. */
-    const store = ({ info, parts }: WithParts<UserMessage>) =>
-      reverts.goOn(info.sessionID, (left) =>
+    const store = Effect.fnUntraced(function* ({ info, parts }: WithParts<UserMessage>) {
+      // a summary is no word to the agent
+      const isForAgent = parts.every(({ type }) => type !== "compaction")
+      const changed = isForAgent ? yield* changedByOthers(info.sessionID) : undefined
+      return yield* reverts.goOn(info.sessionID, (left) =>
         Effect.gen(function* () {
           // reading the parts takes time: an answer that has begun meanwhile stands before the message
           const time = { created: yield* sessions.nextTime(info.sessionID) }
-          // a summary is no word to the agent
-          const ended = parts.some(({ type }) => type === "compaction")
-            ? undefined
-            : yield* leftRunning.tellEnded(info.sessionID)
-          const known = [left, ended].flatMap((text): Part[] =>
+          const ended = isForAgent ? yield* leftRunning.tellEnded(info.sessionID) : undefined
+          const known = [left, ended, changed].flatMap((text): Part[] =>
             text ? [{ ...partOf(info), type: "text", text, synthetic: true }] : [],
           )
           return yield* storeMessage(sessions, { info: { ...info, time }, parts: [...parts, ...known] })
         }),
       )
+    })
 
     const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (
       request: PromptRequest,

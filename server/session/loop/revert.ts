@@ -116,15 +116,17 @@ const hasUnseenWork = (messages: ReadonlyArray<WithParts>, undo: Undo | undefine
 /** Without git its turn has a patch, or says that it may lack one. Those of older versions have neither. */
 export const leavesTrace = (tool: string) => toolDoes(tool, "change", "run")
 
+/** One a line, but not hundreds. */
+export const named = (files: ReadonlyArray<string>): string => {
+  const rest = files.length - settings.namedFiles
+  return [...files.slice(0, settings.namedFiles), ...(rest > 0 ? [`and ${rest} more`] : [])].join("\n")
+}
+
 /** What a turn that is gone from the conversation has left: in the files, and in which groups its programs still run. */
 export const leftBy = ({ revert }: Info, running: ReadonlyArray<number>): string | undefined => {
   const { kept = [], conflicts = [], unsure, packages, rebasing, head } = revert ?? {}
   if (![kept, conflicts, running].some(({ length }) => length) && !unsure && !packages && !rebasing && !head)
     return undefined
-  const named = (files: ReadonlyArray<string>) => {
-    const rest = files.length - settings.namedFiles
-    return [...files.slice(0, settings.namedFiles), ...(rest > 0 ? [`and ${rest} more`] : [])].join("\n")
-  }
   return [
     "<system-reminder>",
     "The user has taken back the turn that stood here: its messages are gone, and its changes to files were undone.",

@@ -5,17 +5,19 @@ import { abortedByCrash } from "../../../contract/history-v2.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { PluginInternal } from "../../effect-plugins/boot.ts"
-import { lastRoundReminder } from "../../llm/prompts/reminders.ts"
+import { files_changed, lastRoundReminder } from "../../llm/prompts/reminders.ts"
 import { generationOptions, httpOptions, LLMRequest, updateRequest } from "../../llm/request.ts"
 import type { HttpOptions } from "../../llm/request.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { LeftRunning } from "../../tool/shell/left-running.ts"
 import { ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { AgentV2 } from "../agent/agent-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
 import { rulesFor } from "../asking/permission-v2.ts"
+import { named } from "../loop/revert.ts"
 import { titleFrom, titleRequest } from "../loop/title.ts"
 import { Session } from "../session.ts"
 import { settings as shared } from "../settings.ts"
@@ -197,6 +199,13 @@ export const takeUp = Effect.fnUntraced(function* (sessionID: SessionID) {
   return wasCutOff && !session.revert
 })
 
+/** What they have done to the files since the last answer. */
+const changedByOthers = Effect.fnUntraced(function* (sessionID: SessionID) {
+  const [last] = yield* newestOfKinds((yield* Database).db, sessionID, ["assistant"])
+  const end = last?.type === "assistant" && last.time.completed
+  return end ? yield* (yield* SeenFiles).changedSince(sessionID, end) : []
+})
+
 /** `answers`: the history ends with something that the model is to answer. */
 export const pass = Effect.fn("SessionRunner.pass")(function* (sessionID: SessionID, answers = false) {
   const { db } = yield* Database
@@ -208,8 +217,11 @@ export const pass = Effect.fn("SessionRunner.pass")(function* (sessionID: Sessio
       const plugins = yield* PluginInternal
       yield* plugins.settled
       yield* plugins.agentsRenewed
+      const changed = yield* changedByOthers(sessionID)
+      const wasCutOff = yield* takeUp(sessionID)
+      if (changed.length) yield* tellAgent(sessionID, files_changed(named(changed)))
       let title: Fiber.Fiber<void> | undefined
-      for (let isDue = (yield* takeUp(sessionID)) || answers; ; isDue = false) {
+      for (let isDue = wasCutOff || answers; ; isDue = false) {
         const steers = yield* SessionInput.promoteSteers(db, events, sessionID)
         if (!steers && !isDue) {
           const [next] = yield* SessionInput.pending(db, sessionID, "queue")

@@ -47,6 +47,8 @@ export class SeenFiles extends Context.Service<
     readonly recall: (sessionID: SessionID, path: string, content: Content | undefined) => Effect.Effect<Recalled>
     /** What a folder's sessions have read or written in it, the newest first. */
     readonly ofFolder: (directory: string) => Effect.Effect<ReadonlyArray<string>>
+    /** What others have changed since then of the files that the session has read or written. Nothing where that takes long. */
+    readonly changedSince: (sessionID: SessionID, time: number) => Effect.Effect<ReadonlyArray<string>>
     /** The file on the disk, right now. */
     readonly isAsKnown: (sessionID: SessionID, path: string) => Effect.Effect<boolean>
   }
@@ -102,6 +104,10 @@ const layer = Layer.effect(
         }),
         Effect.orDie,
       )
+    const isAsKnown: SeenFiles["Service"]["isAsKnown"] = Effect.fnUntraced(function* (sessionID, path) {
+      const found = yield* contentAt(path)
+      return !found || !(yield* recall(sessionID, path, found.content)).isChanged
+    })
     return SeenFiles.of({
       remember: (sessionID, path, content) => store(sessionID, path, content, 0, "replaced"),
       rememberPiece: (sessionID, path, content) => store(sessionID, path, content, linesOf(content), "kept"),
@@ -142,10 +148,17 @@ const layer = Layer.effect(
           group by path order by max(rowid) desc`.pipe(Effect.orDie)
         return rows.map(({ path }) => path)
       }),
-      isAsKnown: Effect.fnUntraced(function* (sessionID, path) {
-        const found = yield* contentAt(path)
-        return !found || !(yield* recall(sessionID, path, found.content)).isChanged
-      }),
+      changedSince: Effect.fnUntraced(
+        function* (sessionID, time) {
+          const known = yield* knownTo(sessionID)
+          const found = yield* Effect.promise(() => Promise.all(known.map((path) => stat(path).catch(() => undefined))))
+          // one that was moved there has an older time of its last change
+          const touched = known.filter((_, at) => (found[at]?.ctimeMs ?? 0) > time)
+          return yield* Effect.filter(touched, (path) => Effect.map(isAsKnown(sessionID, path), (is) => !is))
+        },
+        Effect.timeoutOrElse({ duration: settings.changesSought, orElse: () => Effect.succeed([]) }),
+      ),
+      isAsKnown,
     })
   }),
 )
