@@ -41,7 +41,7 @@ const startSite = async () => {
 journey("pages show beside the conversation, give way to menus, and are inspected", async ({ start }) => {
   const site = await startSite()
   const ownPage = `<meta charset=utf-8><title>Своя</title>
-    <iframe style="position: fixed; inset: 0" srcdoc="<textarea style='position: fixed; inset: 0'></textarea>"></iframe>`
+    <iframe style="position: fixed; inset: 0" srcdoc="<textarea style='position: fixed; inset: 0' oninput='parent.document.title = value'></textarea>"></iframe>`
   const app = await start({ files: { "index.html": ownPage } })
   const { page } = app
   await openSession(page, (await storeSession(app, { title: "Сайт" })).id)
@@ -145,6 +145,7 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await liesOverViewport()
   await page.mouse.click(place.x + 100, place.y + 100)
   await page.keyboard.type("Чай")
+  await expect(button("Чай")).toBeVisible() // it has arrived in the page
   writeFileSync(join(app.project, "index.html"), ownPage.replace("Своя", "Новая"))
   await expect(preview).toContainText("Страница изменилась. Обнови, когда закончишь.")
   await shoot(page, "preview-outdated")
