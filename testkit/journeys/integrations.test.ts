@@ -201,7 +201,10 @@ journey("a faulty agent, plug-in or path is told of and costs only itself", asyn
   for (const name of ["reviewer", "tester"])
     await expect(page.getByRole("menuitemradio", { name })).toHaveAttribute("aria-disabled", "true")
   await page.keyboard.press("Escape")
+  const notice = async () => (await page.locator(".toast-v2[data-front=true]").boundingBox())!.y
+  const overConversation = await notice()
   await openSettings(page, "Интеграции")
+  await expect.poll(notice).toBeGreaterThan(overConversation) // in the corner, and not on what one reads there
   await expect(section(page, "Плагины")).toContainText("guard.jsFailed to load plugin")
 
   const project = join(home, "my-project")
