@@ -48,6 +48,11 @@ const content = <Content extends (props: never) => JSX.Element>(
         own.onCloseAutoFocus?.(event)
         if (event.defaultPrevented) event.stopImmediatePropagation()
       })
+      // the key that chooses an item must not go on to the field or button that gets the focus by that
+      element.addEventListener("keydown", (event) => {
+        const isItem = (event.target as HTMLElement).matches("[role^=menuitem]")
+        if (isItem && (event.key === "Enter" || event.key === " ")) event.preventDefault()
+      })
     }
     return (
       <Marked {...rest} ref={listen}>
