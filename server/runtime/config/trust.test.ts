@@ -239,6 +239,15 @@ test("what a repository's own settings have git start waits for the user's word,
   expect(details((await read(clone, clone)).untrusted?.claims)).toContain("git-lfs filter-process")
 })
 
+/** Of a repository that fetches by a program what it lacks. */
+const lacking = {
+  "remote.origin.url": "ssh://localhost/x",
+  "remote.origin.promisor": "true",
+  "core.repositoryFormatVersion": "1",
+  "extensions.partialClone": "origin",
+  "core.sshCommand": "echo >> ran; false",
+}
+
 test("Corvane neither fetches what an archive's repository lacks by a program of that, nor runs its hooks", async () => {
   const archive = folder()
   git(archive, "init", "--quiet")
@@ -248,14 +257,7 @@ test("Corvane neither fetches what an archive's repository lacks by a program of
   const id = git(archive, "rev-parse", "HEAD:a").trim()
   rmSync(join(archive, ".git/objects", id.slice(0, 2), id.slice(2)))
   writeFiles(archive, { a: "two" })
-  const settings = {
-    "remote.origin.url": "ssh://localhost/x",
-    "remote.origin.promisor": "true",
-    "core.repositoryFormatVersion": "1",
-    "extensions.partialClone": "origin",
-    "core.sshCommand": "echo >> ran; false",
-  }
-  for (const [key, value] of Object.entries(settings)) git(archive, "config", key, value)
+  for (const [key, value] of Object.entries(lacking)) git(archive, "config", key, value)
   const gitDirectory = join(archive, ".git")
   const repository = { worktree: archive, gitDirectory, commonDirectory: gitDirectory }
   const diff = Effect.flatMap(Git, (git) => git.diff({ repository, path: archive, options: ["diff"] }))
@@ -271,6 +273,25 @@ test("Corvane neither fetches what an archive's repository lacks by a program of
   expect(existsSync(join(archive, "ran"))).toBe(false)
   const shown = [".git/hooks/post-index-change", "echo >> ran; false"]
   expect(details((await read(archive, archive)).untrusted?.claims)).toEqual(shown)
+})
+
+test("whoever opens an archive with a sparse index starts nothing that its repository names", async () => {
+  const archive = folder()
+  const commit = (directory: string) => {
+    git(directory, "add", "--all")
+    git(directory, "-c", "user.name=a", "-c", "user.email=a@b.c", "commit", "--quiet", "--message=one")
+  }
+  writeFiles(archive, { "seen/a": "1", "left-out/a": "2", "seen/inner/a": "3" })
+  for (const directory of [join(archive, "seen/inner"), archive]) {
+    git(directory, "init", "--quiet")
+    commit(directory)
+  }
+  git(archive, "sparse-checkout", "set", "--cone", "--sparse-index", "seen")
+  const id = git(archive, "rev-parse", "HEAD:left-out").trim()
+  rmSync(join(archive, ".git/objects", id.slice(0, 2), id.slice(2)))
+  for (const [key, value] of Object.entries(lacking)) git(archive, "config", key, value)
+  expect(details((await read(archive, archive)).untrusted?.claims)).toEqual(["echo >> ran; false"])
+  expect(existsSync(join(archive, "ran"))).toBe(false)
 })
 
 test("a repository that says that it lies elsewhere has nothing there looked at, and no proxy gets a password unasked", async () => {

@@ -66,8 +66,9 @@ const none: Settings = { own: new Map() }
 const known = new Map<string, { readonly signature: string; readonly settings: Settings }>()
 
 const ask = async (cwd: string, ...args: string[]) => {
-  // there, whatever the settings that are still to be judged say
-  const options = { cwd, env: childEnvironment({ GIT_WORK_TREE: cwd }), maxBuffer: Infinity, windowsHide: true }
+  // there, whatever the settings that are still to be judged say, and without fetching what is missing
+  const env = childEnvironment({ GIT_WORK_TREE: cwd, GIT_ALLOW_PROTOCOL: "" })
+  const options = { cwd, env, maxBuffer: Infinity, windowsHide: true }
   return (await promisify(execFile)(program(), ["-c", "core.fsmonitor=false", ...args], options)).stdout.split("\0")
 }
 
