@@ -24,6 +24,8 @@ import { State } from "../runtime/registry-state.ts"
 import { eventNode } from "../runtime/store/event.ts"
 import { fsUtilNode } from "../runtime/system/file-system.ts"
 import { agentPlugin, configAgentPlugin, configuredAgents } from "../session/agent/agent-plugins.ts"
+import type { AgentConfiguration } from "../session/agent/agent-plugins.ts"
+import { AgentV2, agentV2Node } from "../session/agent/agent-v2.ts"
 import { commandPlugin, configCommandPlugin } from "../session/command-v2.ts"
 import { skillPlugin } from "../tool/skill/skill-v2.ts"
 import { loadConfigured } from "./config-plugin.ts"
@@ -49,6 +51,7 @@ export class PluginInternal extends Context.Service<
 const needed = group([
   // by the plug-ins, in any order
   accountsNode,
+  agentV2Node,
   configNode,
   configV2Node,
   eventNode,
@@ -64,7 +67,7 @@ type Services = typeof needed extends Node<infer Provided> ? Provided : never
 
 const internalPlugins = Effect.fnUntraced(function* (
   entries: ReadonlyArray<ConfigEntry>,
-  agents: Parameters<typeof configAgentPlugin>[0],
+  agents: () => AgentConfiguration,
   external: EffectPlugin<Services>,
 ) {
   const place = { directory: (yield* Location).directory, home: (yield* Global).home }
@@ -104,6 +107,7 @@ const layer = Layer.effect(
     let unread: ConfigError | undefined
     /** What the agents were made from, and the configuration that was last looked at for it. */
     let made = ""
+    let configured: AgentConfiguration | undefined
     let seen: unknown
     const logged = (id: string) => (cause: Cause.Cause<unknown>) =>
       Effect.logError("failed to load internal plugin", { id, error: errorMessage(Cause.squash(cause)) })
@@ -128,9 +132,9 @@ const layer = Layer.effect(
           loading = yield* Effect.forkScoped(Effect.catchCause(later, logged("config-plugin")))
         }),
       }
-      const agents = yield* configuredAgents(entries)
-      made = JSON.stringify(agents)
-      yield* State.batch(Effect.forEach(yield* internalPlugins(entries, agents, external), add))
+      configured = yield* configuredAgents(entries)
+      made = JSON.stringify(configured)
+      yield* State.batch(Effect.forEach(yield* internalPlugins(entries, () => configured!, external), add))
     })
     yield* boot().pipe(
       Effect.catchCause(logged("boot")),
@@ -153,8 +157,9 @@ const layer = Layer.effect(
         seen = current
         const text = JSON.stringify(agents)
         if (text === made) return
-        // a turn that is stopped halfway would leave the agents without their rules
-        yield* Effect.uninterruptible(add(configAgentPlugin(agents)))
+        configured = agents
+        // in its place: what the user's plug-ins say of agents comes after it
+        yield* (yield* AgentV2).reload()
         made = text
       }).pipe(
         permit.withPermit,

@@ -222,6 +222,23 @@ describe.each(Object.entries({ first, second }))("the calls of one answer, %s ge
   })
 })
 
+test("what a plug-in forbids stays forbidden when the user saves a rule meanwhile", async () => {
+  const { directory, requests, prompt } = await openSecond(agent.server)
+  const rule = { action: "bash", resource: "touch *", effect: "deny" }
+  const code = `export default { id: "limits", setup: ({ agent }) => agent.transform((draft) =>
+    draft.update("build", ({ permissions }) => void permissions.push(${JSON.stringify(rule)}))) }`
+  writeFiles(directory, { ".kestrune/plugin/limits.js": code })
+  const writing = Promise.withResolvers<void>()
+  const calls = (name: string) => answer(bash(`touch ${name}`)).steps!
+  const turn = prompt("Go", { steps: calls("first") }, { steps: [{ pause: writing.promise }, ...calls("late")] })
+  await until(() => requests[1])
+  const document = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
+  writeFiles(directory, { "kestrune.json": JSON.stringify({ ...document, permission: { bash: "allow" } }) })
+  writing.resolve()
+  await turn
+  expect(["first", "late"].map((name) => existsSync(join(directory, name)))).toEqual([false, false])
+})
+
 test("a call that the model makes only after a refusal doesn't begin", async () => {
   const order = makeCallOrder()
   const begun: string[] = []

@@ -58,16 +58,19 @@ export const configuredAgents = Effect.fnUntraced(function* (entries: ReadonlyAr
   }
 })
 
-export const configAgentPlugin = (configuration: Effect.Success<ReturnType<typeof configuredAgents>>) => ({
+export type AgentConfiguration = Effect.Success<ReturnType<typeof configuredAgents>>
+
+/** `current` is asked each time the agents are made anew. */
+export const configAgentPlugin = (current: () => AgentConfiguration) => ({
   id: "config-agent",
   effect: Effect.fnUntraced(function* ({ agent }: Host) {
     const { home, data, tmp } = yield* Global
     const places = { data, tmp, worktree: (yield* Location).directory }
     const expand = (rules: ReadonlyArray<PermissionRule> = []) =>
       rules.map((rule) => ({ ...rule, resource: ruleResource(rule.action, rule.resource, home) }))
-    const { chosen, agents: configured } = configuration
-    const global = expand(configuration.forAll)
     yield* agent.transform((draft) => {
+      const { chosen, agents: configured, forAll } = current()
+      const global = expand(forAll)
       if (chosen !== undefined) draft.default(chosen)
       const own = new Map<string, PermissionRule[]>()
       for (const { id, permissions } of draft.list()) {
