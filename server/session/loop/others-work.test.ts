@@ -72,13 +72,14 @@ test("what the user writes while a request waits isn't the turn's", async () => 
 })
 
 test("the agent hears once which of its files others have changed since its answer", async () => {
-  const { directory, prompt, requests } = await agent.open()
+  const { client, sessionID, directory, prompt, requests } = await agent.open()
   const names = ["theirs.txt", "alike.txt", "own.txt"]
   writeFiles(directory, Object.fromEntries(names.map((name) => [name, "1\n"])))
   const reads = names.map((name) => ({ call: "read", input: { filePath: join(directory, name) } }))
   await prompt("Read", { steps: reads }, bash("echo 2 >> own.txt"), say("Read"))
   await sleep(20) // files are dated by a clock that ticks less often
   writeFiles(directory, { "theirs.txt": "2\n", "alike.txt": "1\n", "unread.txt": "1\n" })
+  await client.session.shell({ sessionID, agent: "build", command: "true" }) // no answer of the agent's
   await prompt("What do they hold?", say("This"))
   await prompt("And now?", say("The same"))
   const told = JSON.stringify(requests.at(-1)).match(/have changed since you read[^]*?Read them again/g)

@@ -1,5 +1,5 @@
 import { Cause, Context, Deferred, Effect, Fiber, Layer, Option, Schema } from "effect"
-import { isAnswer } from "../../../contract/answer.ts"
+import { isAnswer, isReply } from "../../../contract/answer.ts"
 import { CommandExecuted } from "../../../contract/command.ts"
 import { MessageID, PartID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
@@ -236,7 +236,9 @@ const layer = Layer.effect(
 
     /** What others have done to the files since the last answer. */
     const changedByOthers = Effect.fnUntraced(function* (sessionID: SessionID) {
-      const last = yield* sessions.findInfo(sessionID, (info) => info.role === "assistant" && !info.summary)
+      // what the user's own command has printed comes without a finish
+      const isAgents = (info: Message) => isReply(info) && (info.finish ?? info.error) !== undefined
+      const last = yield* sessions.findInfo(sessionID, isAgents)
       const end = last?.role === "assistant" && last.time.completed
       const files = end ? yield* seen.changedSince(sessionID, end) : []
       return files.length ? files_changed(named(files)) : undefined
