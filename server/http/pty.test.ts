@@ -162,7 +162,8 @@ test("a disposal leaves a terminal running, and its removal leaves nothing of it
 test("a terminal goes along with its folder", async () => {
   const directory = folder("before")
   const inFolder = (directory: string) => server.client({ directory })
-  const { id } = (await inFolder(directory).pty.create({ command: "bash", args: ["--norc"] })).data
+  const { id } = (await inFolder(directory).pty.create({ command: "bash", args: ["-c", "touch begun; cat"] })).data
+  await until(() => existsSync(join(directory, "begun"))) // it can't begin in a folder that has gone
   const moved = join(server.home, "after")
   renameSync(directory, moved)
   await client.project.move({ from: directory, to: moved })
