@@ -150,7 +150,7 @@ export const settings = {
   outputPause: 30,
   /** Milliseconds between two looks at what commands have left in the background. */
   backgroundCheck: 5000,
-  /** Characters of its command when the agent hears that it has ended with the server. */
+  /** Characters of its command that a session keeps, for when it ends with the server. */
   programTold: 300,
 
   /** Characters of a difference that is shown. */

@@ -1,6 +1,7 @@
 // What commands have left running in the background, as the sessions know it. It ends with the server: then the
 // conversation still says that it runs.
 import { Context, Effect, Layer } from "effect"
+import type { Statement } from "effect/sql"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { Session as Info, SessionProgram } from "../../../contract/session.ts"
 import { programs_ended } from "../../llm/prompts/reminders.ts"
@@ -40,35 +41,41 @@ const layer = Layer.effect(
     const change = (sessionID: SessionID, change: Change) =>
       Effect.ignore(sessions.changePrograms({ sessionID, change }))
     /** Forks have it from their source. The sessions of other servers are theirs. */
-    const changeAll = Effect.fnUntraced(function* (apply: Change) {
+    const changeAll = Effect.fnUntraced(function* (having: Statement.Fragment, apply: Change) {
       const found = yield* Effect.orDie(
         db<{ id: SessionID }>`select id from session
-          where programs is not null and workspace_id is ${Flag.KESTRUNE_WORKSPACE_ID ?? null}`,
+          where programs is not null and workspace_id is ${Flag.KESTRUNE_WORKSPACE_ID ?? null}
+          and exists (select 1 from json_each(programs) where ${having})`,
       )
       yield* Effect.forEach(found, ({ id }) => change(id, apply), { discard: true })
     })
-    yield* changeAll((programs) => programs.map((program) => ({ ...program, ended: true })))
+    yield* changeAll(db`value ->> '$.ended' is null`, (programs) =>
+      programs.map((program) => ({ ...program, ended: true })),
+    )
 
     const forget = Effect.fnUntraced(function* (group: Group, time: number) {
       while (group.exists()) yield* Effect.sleep(settings.backgroundCheck)
       if (isEnding()) return // the next server tells it
-      yield* changeAll((programs) => programs.filter((other) => other.group !== group.pid || other.time !== time))
+      yield* changeAll(db`value ->> '$.group' = ${group.pid} and value ->> '$.time' = ${time}`, (programs) =>
+        programs.filter((other) => other.group !== group.pid || other.time !== time),
+      )
     })
 
     return LeftRunning.of({
       keep: Effect.fn("LeftRunning.keep")(function* ({ command, group, sessionID }) {
         if (!group.exists()) return
-        const time = Date.now()
+        // each event of the session holds it
+        const program = { group: group.pid, command: command.slice(0, settings.programTold), time: Date.now() }
         // who has given the task to a sub-agent reads of it in the answer
         for (let id: SessionID | undefined = sessionID; id; id = (yield* find(id)).parentID)
-          yield* change(id, (programs) => [...programs, { group: group.pid, command, time }])
-        yield* Effect.forkIn(forget(group, time), scope)
+          yield* change(id, (programs) => [...programs, program])
+        yield* Effect.forkIn(forget(group, program.time), scope)
       }),
       tellEnded: Effect.fn("LeftRunning.tellEnded")(function* (sessionID) {
         const ended = ((yield* find(sessionID)).programs ?? []).filter((program) => program.ended)
         if (!ended.length) return undefined
         yield* change(sessionID, (programs) => programs.filter((program) => !program.ended))
-        return programs_ended(ended.map(({ command }) => command.slice(0, settings.programTold)))
+        return programs_ended(ended.map(({ command }) => command))
       }),
     })
   }),
