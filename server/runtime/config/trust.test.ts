@@ -263,7 +263,7 @@ test("Corvane neither fetches what an archive's repository lacks by a program of
   const diff = Effect.flatMap(Git, (git) => git.diff({ repository, path: archive, options: ["diff"] }))
   const failed = await Effect.runPromise(Effect.flip(diff).pipe(Effect.provide(compile(gitNode))))
   expect(failed.message).toContain("transport 'ssh' not allowed")
-  for (const hook of ["post-checkout", "post-index-change"])
+  for (const hook of ["post-checkout", "post-index-change", "reference-transaction"])
     writeFileSync(join(gitDirectory, "hooks", hook), `#!/bin/sh\necho >> '${archive}/ran'`, { mode: 0o755 })
   git(archive, "rm", "--quiet", "--cached", "a")
   git(archive, "-c", "core.hooksPath=/dev/null", "commit", "--quiet", "--message=two")
@@ -271,7 +271,7 @@ test("Corvane neither fetches what an archive's repository lacks by a program of
   const add = Effect.flatMap(Git, (git) => git.createWorktree({ repository, directory: `${archive}-linked` }))
   await Effect.runPromise(add.pipe(Effect.provide(compile(gitNode))))
   expect(existsSync(join(archive, "ran"))).toBe(false)
-  const shown = [".git/hooks/post-index-change", "echo >> ran; false"]
+  const shown = [".git/hooks/post-index-change", ".git/hooks/reference-transaction", "echo >> ran; false"]
   expect(details((await read(archive, archive)).untrusted?.claims)).toEqual(shown)
 })
 

@@ -52,8 +52,8 @@ const usual = new RegExp(
 )
 /** By these settings git-lfs starts further programs. */
 const startsMore = /^lfs\.(?:extension|customtransfer|standalonetransferagent)\b/
-/** The hook of "git status" and "git diff". */
-const lookingHook = "post-index-change"
+/** The hook of "git status" and "git diff", and that of "git fetch". */
+const lookingHooks = ["post-index-change", "reference-transaction"]
 
 /** By their keys, those of a filter together. */
 type Own = ReadonlyMap<string, ReadonlyArray<string>>
@@ -106,12 +106,14 @@ const readOfOne = async (repository: Repository): Promise<Own> => {
   const { worktree, commonDirectory } = repository
   const { own, hooks } = await readSettings(repository)
   const folder = hooks === undefined ? join(commonDirectory, "hooks") : hooks.replace(/^~(?=[\\/])/, home())
-  const isHook = await access(join(resolve(worktree, folder), lookingHook), constants.X_OK).then(
-    () => true,
-    () => false,
+  const found = lookingHooks.map((hook) =>
+    access(join(resolve(worktree, folder), hook), constants.X_OK).then(
+      // a folder that has moved is still the same
+      () => [[hook, [`${hooks ?? ".git/hooks"}/${hook}`]] as const],
+      () => [],
+    ),
   )
-  // a folder that has moved is still the same
-  return isHook ? new Map([...own, [lookingHook, [`${hooks ?? ".git/hooks"}/${lookingHook}`]]]) : own
+  return new Map([...own, ...(await Promise.all(found)).flat()])
 }
 
 const readSettings = async (repository: Repository): Promise<Settings> => {
