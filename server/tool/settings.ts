@@ -19,6 +19,8 @@ export const settings = {
   largestChangedFile: 50 * 1024 * 1024,
   /** Milliseconds in which a prompt finds out which files have changed since the last answer: a disk may have gone to sleep. */
   changesSought: 1000,
+  /** Files that it reads at a time. */
+  filesCompared: 8,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
   /** Bytes of a text that is read whole to know its encoding. */
