@@ -1,3 +1,5 @@
+import { llmSettings } from "./settings.ts"
+
 /** One of the calls that a script makes. */
 export interface CodeModeToolCall {
   readonly tool: string
@@ -6,8 +8,16 @@ export interface CodeModeToolCall {
 }
 
 /** For who would run the script again: what has been done stays done. */
-export const callsMade = (calls: ReadonlyArray<CodeModeToolCall>) =>
-  calls.length > 0 &&
-  ["These calls were made before that. Don't repeat those that are completed:"]
-    .concat(calls.map(({ tool, status, input = {} }) => `- ${tool} (${status}) ${JSON.stringify(input)}`))
-    .join("\n")
+export const callsMade = (calls: ReadonlyArray<CodeModeToolCall>) => {
+  const earlier = calls.length - llmSettings.callsTold
+  return (
+    calls.length > 0 &&
+    [
+      "These calls were made before that. Don't repeat those that are completed:",
+      ...(earlier > 0 ? [`- ${earlier} earlier ones`] : []),
+      ...calls
+        .slice(-llmSettings.callsTold)
+        .map(({ tool, status, input = {} }) => `- ${tool} (${status}) ${JSON.stringify(input)}`),
+    ].join("\n")
+  )
+}

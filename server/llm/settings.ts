@@ -5,6 +5,8 @@ export const llmSettings = {
   libraryPause: 200,
   /** Characters that are told of what a command had printed when its server died. */
   cutOutput: 4000,
+  /** Calls that are told one by one of a script that broke off: it may have made thousands. */
+  callsTold: 100,
   /** Tokens that one answer may have when its model could give more. */
   outputTokenMax: 32_000,
   /** Tokens that a thinking budget leaves for the visible answer. */

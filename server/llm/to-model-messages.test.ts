@@ -92,6 +92,10 @@ test("tells what became of an answer or a task that was stopped", () => {
   expect(outputs({ ...cut, metadata: { interrupted: true, toolCalls } })).toEqual([
     { type: "error-text", value: expect.stringMatching(/Don't repeat.*\n- shop\.pay \(completed\) \{"sum":5\}$/) },
   ])
+  const many = Array.from({ length: 5000 }, (_, page) => ({ ...toolCalls[0]!, input: { page } }))
+  const listed = JSON.stringify(outputs({ ...cut, metadata: { interrupted: true, toolCalls: many } }))
+  expect(listed.length).toBeLessThan(10_000)
+  expect(listed).toContain("- 4900 earlier ones")
   const error = { status: "error" as const, input: {}, error: "Task cancelled", metadata: { sessionId: "ses_2" }, time }
   expect(outputs(error)).toMatchObject([{ value: expect.stringContaining("task_id: ses_2") }])
   const own = { ...error, metadata: { sessionId: "ses_2", changed: ["/own"] } }
