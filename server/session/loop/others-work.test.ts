@@ -318,7 +318,8 @@ test.each([true, false])(
           if (before[file] === after[file] || unsure.has(file)) continue
           // a missing file may have been deleted by its own turn
           if (before[file] !== undefined) expect(before[file], `${where}: ${file} of ${who}`).toContain(who)
-          expect(after[file] ?? "", `${where}: ${file} of ${who}`).not.toContain(who)
+          // without Git the undo may know only the last of several versions, and says that there may be more
+          if (hasGit || !record?.unsure) expect(after[file] ?? "", `${where}: ${file} of ${who}`).not.toContain(who)
         }
         const edited = random(3) === 0 ? name() : undefined
         if (edited) writeFileSync(join(directory, edited), `user ${++count}`)
