@@ -1,5 +1,5 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
-import { createMemo, For, Show } from "solid-js"
+import { createMemo, For, Show, type ParentProps } from "solid-js"
 import { strangeSettings } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
@@ -88,20 +88,25 @@ export const SessionPermissionDock = (props: {
     </Button>
   )
 
+  const Rows = (rows: ParentProps) => (
+    <ul
+      data-slot="permission-patterns"
+      data-scrollable=""
+      tabIndex={0}
+      aria-label={ui.t("ui.scrollView.ariaLabel")}
+      translate="no"
+    >
+      {rows.children}
+    </ul>
+  )
   const Lines = (lines: { title: string; text: string }) => (
     <>
       <p data-slot="permission-hint">{lines.title}</p>
-      <ul
-        data-slot="permission-patterns"
-        data-scrollable=""
-        tabIndex={0}
-        aria-label={ui.t("ui.scrollView.ariaLabel")}
-        translate="no"
-      >
+      <Rows>
         <li>
           <code dir="ltr">{shownLines(lines.text)}</code>
         </li>
-      </ul>
+      </Rows>
     </>
   )
 
@@ -156,13 +161,7 @@ export const SessionPermissionDock = (props: {
         )}
       </Show>
       <Show when={!isDesktopControl() && props.request.patterns.length && !(sent() && isUntargeted()) && !hasFates()}>
-        <ul
-          data-slot="permission-patterns"
-          data-scrollable=""
-          tabIndex={0}
-          aria-label={ui.t("ui.scrollView.ariaLabel")}
-          translate="no"
-        >
+        <Rows>
           <For each={asked()}>
             {(pattern) => (
               <li>
@@ -175,7 +174,7 @@ export const SessionPermissionDock = (props: {
               </li>
             )}
           </For>
-        </ul>
+        </Rows>
       </Show>
       <Show when={strangeSettings(props.request).join("\n")}>
         {(programs) => <Lines title={t("corvane.permission.gitSettings")} text={programs()} />}
