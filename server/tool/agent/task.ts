@@ -222,6 +222,7 @@ export const taskTool = define(
         const text = `The background task "${task.title}" has ended.\n${result}`
         yield* ops.prompt({
           sessionID,
+          system: last.system,
           agent: last.agent,
           model,
           variant: variant ?? "default",
