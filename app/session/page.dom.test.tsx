@@ -136,7 +136,7 @@ it("shows a far server's page as the file that it is there: under its path this 
   expect(file).not.toHaveBeenCalled()
 })
 
-it("says of a call that was stopped that it was, and not that it has failed", async () => {
+it("says how calls have ended, and of folded ones the same: a stop is no failure", async () => {
   const server = new FakeServer()
   const session = { ...info, id: "ses_stopped" }
   const talk = conversation(session.id as SessionID)
@@ -144,12 +144,18 @@ it("says of a call that was stopped that it was, and not that it has failed", as
   const stopped = failure("Tool execution aborted", { interrupted: true })
   talk.answer(talk.user(text("Run.")), {}, tool("bash", stopped))
   talk.answer(talk.user(text("Write.")), {}, tool("write", stopped))
-  talk.answer(talk.user(text("Change.")), {}, tool("edit", failure("Nothing to change")))
+  const failed = tool("edit", failure("Nothing to change"))
+  talk.answer(talk.user(text("Change.")), {}, failed)
+  const refused = tool("write", { status: "error", refusal: "forbidden" } as never)
+  const cut = tool("bash", { metadata: { interrupted: true } })
+  talk.answer(talk.user(text("All.")), {}, failed, refused, tool("bash"), cut, text("Done."))
+  talk.answer(talk.user(text("Again.")), {}, tool("edit"), tool("bash"), cut)
   server.memory.store({ sessions: [session as never], messages: talk.messages })
   const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: session.id }))
   const ends = () => [...document.querySelectorAll("[data-slot=tool-status]")].map(({ textContent }) => textContent)
-  await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed"]))
+  const folded = ["Done with errors", "1 forbidden by the rules", "1 stopped"]
+  await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed", ...folded, "1 stopped"]))
 })
 
 it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {

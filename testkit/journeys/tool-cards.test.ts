@@ -50,7 +50,7 @@ journey("a command's output grows in its card, and one that is stopped isn't don
   await expect(flooded).toContainText("200000")
   expect((await flooded.boundingBox())!.height).toBeLessThan(320)
   await stopButton(page).click()
-  await expect(lastCommand(page).getByRole("button", { name: "остановлен" })).toBeVisible()
+  await expect(lastCommand(page).getByRole("button", { name: "остановлено" })).toBeVisible()
 })
 
 journey("reads are counted in one line, a failure says why, and a retry counts down", async ({ share }) => {
@@ -139,7 +139,7 @@ journey("a sub-agent's card follows its session, and reads as stopped after Stop
   await card.getByRole("button", { name: "Найти остальное" }).click()
   await expect(card.last()).toContainText("Ищу дальше")
   await stopButton(page).click()
-  await expect(card.getByRole("status")).toHaveText(["готово", "остановлен"])
+  await expect(card.getByRole("status")).toHaveText(["готово", "остановлено"])
 })
 
 const inputs = {

@@ -231,7 +231,7 @@ export const dict = {
   "ui.strategyAgent.running": "в работе",
   "ui.strategyAgent.scan": "Поиск секретов",
   "ui.strategyAgent.skipped": "пропущено после ошибки",
-  "ui.strategyAgent.stopped": "остановлен",
+  "ui.strategyAgent.stopped": "остановлено",
   "ui.strategyAgent.timedOut": "время вышло",
   "ui.strategyAgent.unasked": "не спрошено",
   "ui.strategyAgent.waiting": "Здесь появится отчёт.",

@@ -24,7 +24,7 @@ import { earlierNames } from "../../storage/renamed-folders.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { isSessionNotFoundError } from "../../sync/error-text.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { hasFailed, isToolPart, wasRejected } from "../timeline/rows/tool-call.ts"
+import { isToolPart, outcomeOf, wasRejected } from "../timeline/rows/tool-call.ts"
 import { followupQueueOf, type FollowupItem } from "./queue.ts"
 import { queueState } from "./state.ts"
 import { placeKey, useWaitingPlaces } from "./waiting-places.ts"
@@ -125,7 +125,9 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const isBroken = ({ id, error }: AssistantMessage): boolean =>
     error !== undefined ||
     sync().data.part[id]?.some(
-      (part) => isToolPart(part) && (wasRejected(part.state) || (part.tool === "question" && hasFailed(part.state))),
+      (part) =>
+        isToolPart(part) &&
+        (wasRejected(part) || (part.tool === "question" && ["error", "stopped"].includes(outcomeOf(part)))),
     ) === true
   const isCutOff = (sessionID: string): boolean => {
     const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")

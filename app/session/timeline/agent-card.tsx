@@ -7,11 +7,11 @@ import { Markdown } from "../../markdown/markdown.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
-import { backgroundOutcome, taskOutcome, type AgentOutcome, type AgentStatus } from "./agent-state.ts"
+import { backgroundOutcome, taskOutcome, type AgentOutcome } from "./agent-state.ts"
 import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
-import { useCards, useParts, useToolState } from "./context.ts"
+import { useCards, useOutcome, useParts } from "./context.ts"
 import { SessionRetry } from "./retry.tsx"
-import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { inputOf, isBusy, isToolPart, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
 import { STAGE_ACTIONS } from "./settings.ts"
 import { getToolInfo, taskTitle, type ToolInfo } from "./tool-info.ts"
 import { TurnError } from "./turn-error.tsx"
@@ -26,6 +26,7 @@ export interface AgentActivity {
 
 interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange"> {
   state: ToolState
+  outcome: Outcome
   /** The child session, when it is known. */
   sessionID: string | undefined
   /** False for a stage of a strategy. */
@@ -84,8 +85,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   }
   const outcome = createMemo((before: AgentOutcome | undefined) => {
     const { state, sessionID = "" } = props
-    if (!props.inline || state.status !== "completed" || metadataOf(state).background !== true)
-      return taskOutcome(state)
+    if (props.outcome !== "background") return taskOutcome(state, props.outcome)
     const isWorking = data.store.session_working(sessionID)
     const last = answers().at(-1)
     const now = backgroundOutcome({ isWorking, last, lastText, failed: ui.t("ui.strategyAgent.error") })
@@ -98,7 +98,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
     if (id && status() === "background" && !data.store.message[id]) onCleanup(data.observeSession(id))
   })
   const report = () => outcome().report
-  const isActive = () => status() === "pending" || status() === "running"
+  const isActive = () => isBusy(status())
   const isAtWork = () => isActive() || status() === "background"
   const retry = () => {
     const status = isAtWork() ? data.store.session_status[props.sessionID ?? ""] : undefined
@@ -177,13 +177,13 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   )
 }
 
-const statusIcons: Partial<Record<AgentStatus, FirstIconName>> = {
+const statusIcons: Partial<Record<Outcome, FirstIconName>> = {
   completed: "check",
   error: "warning",
   stopped: "stop",
 }
 
-const TaskActivityIcon = (props: { active: boolean; status: AgentStatus }) => (
+const TaskActivityIcon = (props: { active: boolean; status: Outcome }) => (
   <Show when={props.active} fallback={<ToolSign icon={statusIcons[props.status] ?? "subagent"} />}>
     <span data-slot="tool-sign" aria-hidden="true">
       <span data-component="task-activity">
@@ -197,7 +197,7 @@ const TaskActivityIcon = (props: { active: boolean; status: AgentStatus }) => (
 
 const StageAction = (props: { part: ToolPart }) => {
   const ui = useI18n()
-  const stateOf = useToolState()
+  const outcomeOf = useOutcome()
   const info = createMemo((): ToolInfo => {
     const { tool, state } = props.part
     if (tool === "corvane_scan_secrets") return { icon: "shield", title: ui.t("ui.strategyAgent.scan") }
@@ -208,7 +208,7 @@ const StageAction = (props: { part: ToolPart }) => {
     <div data-component="tool-line">
       <ToolSign icon={info().icon} />
       <ToolTitle title={info().title} subtitle={info().subtitle} />
-      <CallStatus status={stateOf(props.part).status} />
+      <CallStatus status={outcomeOf(props.part)} />
     </div>
   )
 }

@@ -1,26 +1,21 @@
 // How a sub-agent is doing, and what it has reported.
 import type { AssistantMessage, ToolState } from "../../../contract/message.ts"
 import { taskFailureCause, taskResult } from "../../../contract/task.ts"
-import { errorOf, metadataOf, textOf, wasStopped, type ToolStatus } from "./rows/tool-call.ts"
+import { errorOf, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
 
-export type AgentStatus = ToolStatus | "stopped" | "background" | "rejected"
 export interface AgentOutcome {
-  readonly status: AgentStatus
+  readonly status: Outcome
   /** Empty for none. */
   readonly report: string
 }
 
-/** Of a call that waits for its sub-agent. */
-export const taskOutcome = (state: ToolState): AgentOutcome => {
-  if (state.status === "completed") {
-    const output = textOf(state.output)
-    const report = taskResult(output) ?? output.trim()
-    return { status: metadataOf(state).refused === true ? "rejected" : "completed", report }
-  }
-  if (state.status !== "error") return { status: state.status, report: "" }
-  return wasStopped(state)
-    ? { status: "stopped", report: "" }
-    : { status: "error", report: taskFailureCause(errorOf(state)) }
+/** Of a call that waits for its sub-agent. `status` is the call's. */
+export const taskOutcome = (state: ToolState, status: Outcome): AgentOutcome => {
+  if (state.status !== "completed")
+    return { status, report: status === "error" ? taskFailureCause(errorOf(state)) : "" }
+  const output = textOf(state.output)
+  const report = taskResult(output) ?? output.trim()
+  return { status: metadataOf(state).refused === true ? "rejected" : status, report }
 }
 
 /** Of a sub-agent that goes on after its call has returned: its own session tells. */

@@ -15,7 +15,7 @@ import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
 import { visibleText } from "../../ui/visible-text.ts"
 import { ContextToolGroup } from "./context-group.tsx"
-import { useCards, useParts } from "./context.ts"
+import { useCards, useOutcome, useParts } from "./context.ts"
 import { TimelinePreviewButton } from "./result.tsx"
 import { refOf, refsOf, type PartGroup, type PartRef } from "./rows/groups.ts"
 import { fileActivityPath, hasResult, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
@@ -177,6 +177,7 @@ const followReference = (event: MouseEvent, view: TimelineView, far: ReturnType<
 const SingleCall = (props: GroupProps & { part: ToolPart }) => {
   const data = useData()
   const cards = useCards()
+  const outcomeOf = useOutcome()
   const { general } = useSettings()
   const { t } = useLanguage()
   const diff = createMemo(() => {
@@ -203,7 +204,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
             data-slot="file-activity"
             data-timeline-part-id={props.part.id}
             data-chat-file={path()}
-            data-pending={isBusy(props.part.state.status) && !cards.isOver(props.part.sessionID) ? "" : undefined}
+            data-pending={isBusy(outcomeOf(props.part)) ? "" : undefined}
             aria-description={diff() ? reviewLabel(diff()!) : undefined}
             title={path()}
             onClick={() => (diff() ? review(diff()!) : props.view.openFile(path()))}

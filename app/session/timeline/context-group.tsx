@@ -4,21 +4,23 @@ import { Dynamic } from "solid-js/web"
 import type { ToolPart } from "../../../contract/message.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { BasicTool, CallStatus, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
-import { useToolState } from "./context.ts"
+import { BasicTool, CallEnds, CallStatus, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
+import { useOutcome } from "./context.ts"
 import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
 import { contextToolSummary } from "./rows/groups.ts"
 import {
   cleanError,
   errorOf,
-  hasFailed,
-  refusalOf,
   hasResult,
   inputOf,
   isBusy,
   isExploreContextTool,
+  isRefusal,
+  jointOutcome,
   metadataOf,
   partDefaultOpen,
+  wasLeft,
+  type Outcome,
 } from "./rows/tool-call.ts"
 import { exploreDetails, exploreLine } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
@@ -33,19 +35,17 @@ export const ContextToolGroup = (props: {
   shellDefaultOpen: boolean
 }) => {
   const ui = useI18n()
-  const stateOf = useToolState()
-  const pending = () => props.busy || props.parts.some((part) => isBusy(stateOf(part).status))
-  const refusals = createMemo(() => props.parts.flatMap((part) => refusalOf(part.state) ?? []))
-  const outcome = () => {
-    if (props.parts.some((part) => hasFailed(stateOf(part)))) return "failed"
-    return refusals().length < props.parts.length ? "done" : "refused"
-  }
+  const outcomeOf = useOutcome()
+  const outcomes = createMemo(() => props.parts.map(outcomeOf))
+  const pending = () => props.busy || outcomes().some(isBusy)
   const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
     // "2 files read" is said of what has been read, also while the user is asked about a third one
-    const isCounted = ({ state }: ToolPart) => !refusalOf(state) && (hasCommands() || !isBusy(state.status))
-    const { read, search, list, run, other } = contextToolSummary(props.parts.filter(isCounted))
+    const isCounted = (outcome: Outcome) => !isRefusal(outcome) && (hasCommands() || !isBusy(outcome))
+    const { read, search, list, run, other } = contextToolSummary(
+      props.parts.filter((_, at) => isCounted(outcomes()[at]!)),
+    )
     if (hasCommands())
       return [
         { key: "ui.messagePart.activity.files", count: read },
@@ -69,19 +69,18 @@ export const ContextToolGroup = (props: {
         <ToolStatusTitle
           active={pending()}
           activeText={ui.t("ui.messagePart.activity.running")}
-          doneText={ui.t(`ui.messagePart.activity.${outcome()}`)}
+          doneText={ui.t(`ui.messagePart.activity.${jointOutcome(outcomes())}`)}
         />
         <AnimatedCountList items={counts()} />
-        <Show when={refusals()[0]}>
-          {(refusal) => (
-            <CallStatus status={refusal()} count={refusals().length < props.parts.length && refusals().length} />
-          )}
-        </Show>
+        <CallEnds outcomes={outcomes()} isTitled />
       </Match>
       <Match when={true}>
         <ToolSign icon="magnifying-glass" />
         <ToolStatusTitle active={pending()} activeText={files()} doneText={files()} />
         <AnimatedCountList items={counts()} />
+        <Show when={!pending()}>
+          <CallEnds outcomes={outcomes()} />
+        </Show>
       </Match>
     </Switch>
   )
@@ -110,16 +109,14 @@ export const ContextToolGroup = (props: {
 const useCall = (props: { part: ToolPart }) => {
   const ui = useI18n()
   const data = useData()
-  const stateOf = useToolState()
-  const state = createMemo(() => stateOf(props.part))
-  const refusal = () => refusalOf(props.part.state)
-  const error = () => (refusal() ? "" : cleanError(errorOf(state())))
+  const outcomeOf = useOutcome()
+  const outcome = createMemo(() => outcomeOf(props.part))
+  const error = () => (outcome() === "error" ? cleanError(errorOf(props.part.state)) : "")
   return {
-    state,
-    refusal,
+    outcome,
     error,
     failure: () => errorInWords(ui, error()) ?? error(),
-    line: () => exploreLine(ui, props.part.tool, inputOf(state()), data.directory),
+    line: () => exploreLine(ui, props.part.tool, inputOf(props.part.state), data.directory),
   }
 }
 
@@ -130,13 +127,10 @@ const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
   return (
     <>
       <ToolSign icon={line().icon} />
-      <ToolTitle
-        title={line().title}
-        subtitle={line().subtitle}
-        args={line().args}
-        busy={isBusy(call.state().status)}
-      />
-      <Show when={call.refusal()}>{(refusal) => <CallStatus status={refusal()} />}</Show>
+      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(call.outcome())} />
+      <Show when={wasLeft(call.outcome())}>
+        <CallStatus status={call.outcome()} />
+      </Show>
       <Show when={!props.hideError && call.error()}>
         <span data-slot="tool-failure" dir="auto" translate="no">
           {call.failure()}
@@ -153,7 +147,7 @@ const ErrorDetail = (props: { error: string }) => (
 )
 
 const GroupEntry = (props: { part: ToolPart }) => {
-  const { state, error } = useCall(props)
+  const { outcome, error } = useCall(props)
   const [isExpanded, setExpanded] = createSignal(false)
   return (
     <>
@@ -169,14 +163,14 @@ const GroupEntry = (props: { part: ToolPart }) => {
       <Show when={isExpanded()}>
         <ErrorDetail error={error()} />
       </Show>
-      <InnerCalls calls={metadataOf(state()).toolCalls} status={state().status} />
+      <InnerCalls calls={metadataOf(props.part.state).toolCalls} status={outcome()} />
     </>
   )
 }
 
 const SingleDetails = (props: { part: ToolPart }) => {
-  const { state, error } = useCall(props)
-  const details = () => exploreDetails(inputOf(state()))
+  const { error } = useCall(props)
+  const details = () => exploreDetails(inputOf(props.part.state))
   return (
     <>
       <Show when={details()}>

@@ -1,13 +1,12 @@
 // What the cards inside a timeline share with it.
 import { createContext, useContext } from "solid-js"
-import type { Part, ToolPart, ToolState } from "../../../contract/message.ts"
+import type { Part, ToolPart } from "../../../contract/message.ts"
 import { corvaneAgentLabel } from "../../composer/wiring/labels.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { ResolveFileReference } from "../../markdown/decorate.ts"
 import type { LoadPicture } from "../../markdown/project-pictures.ts"
 import { useData } from "../../state/data.ts"
-import { useI18n } from "../../ui/i18n.tsx"
-import { isBusy, metadataOf, wasStopped } from "./rows/tool-call.ts"
+import { isBusy, outcomeOf, type Outcome } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 
 export interface Cards {
@@ -36,21 +35,9 @@ export const useCards = (): Cards => {
   return cards
 }
 
-/** Gives a call's state. One that has died with its server reads like one that the server has closed: as stopped. */
-export const useToolState = () => {
-  const ui = useI18n()
+export const useOutcome = () => {
   const { isOver } = useCards()
-  return ({ state, sessionID }: ToolPart): ToolState => {
-    const isStopped = isBusy(state.status) ? isOver(sessionID) : wasStopped(state)
-    if (!isStopped) return state
-    return {
-      status: "error",
-      input: state.input,
-      error: ui.t("ui.message.interrupted"),
-      metadata: { ...metadataOf(state), interrupted: true },
-      time: { start: 0, end: 0 },
-    }
-  }
+  return (part: ToolPart): Outcome => outcomeOf(part, isBusy(part.state.status) && isOver(part.sessionID))
 }
 
 /** Gives who has answered, as the composer names them: the agent and the model. */

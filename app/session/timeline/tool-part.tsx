@@ -3,7 +3,7 @@ import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack } from "so
 import { Dynamic } from "solid-js/web"
 import { withoutNotice } from "../../../contract/cut-output.ts"
 import { getFilename } from "../../../contract/file-name.ts"
-import type { AssistantMessage, Part, Refusal, ToolPart } from "../../../contract/message.ts"
+import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
@@ -13,10 +13,10 @@ import { visibleText } from "../../ui/visible-text.ts"
 import { StrategyAgentCard, type AgentActivity, type AgentJob } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { CallResults } from "./call-results.tsx"
-import { useCards, useParts, useToolState } from "./context.ts"
+import { useCards, useOutcome, useParts } from "./context.ts"
 import { followNewest } from "./follow-newest.ts"
 import { makesMedia, renderable } from "./rows/groups.ts"
-import { errorOf, inputOf, isToolPart, metadataOf, refusalOf, textOf, wasStopped } from "./rows/tool-call.ts"
+import { errorOf, inputOf, isBusy, isRefusal, isToolPart, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
@@ -31,12 +31,12 @@ export const ToolPartDisplay = (props: {
   const ui = useI18n()
   const data = useData()
   const cards = useCards()
-  const stateOf = useToolState()
+  const outcomeOf = useOutcome()
   const { id, tool, sessionID } = untrack(() => props.part)
-  const state = createMemo(() => stateOf(props.part))
+  const state = () => props.part.state
+  const outcome = createMemo(() => outcomeOf(props.part))
   const input = () => inputOf(state())
   const metadata = () => metadataOf(state())
-  const error = () => errorOf(state())
   const output = () => {
     const now = state()
     return now.status === "completed" ? withoutNotice(textOf(now.output), textOf(metadata().outputPath)) : undefined
@@ -49,9 +49,8 @@ export const ToolPartDisplay = (props: {
   const open = () => cards.toolOpen(id)
   const setOpen = (open: boolean) => cards.setToolOpen(id, open)
 
-  /** Of a question that was stopped, and of a command, the card still shows what there is to read. */
-  const isReadable = tool === "question" || toolDoes(tool, "run")
-  const isStopped = () => error() !== "" && wasStopped(state())
+  /** A question that was stopped, a command and a sub-agent have a card all the same: there is something to read. */
+  const isReadable = tool === "question" || tool === "task" || toolDoes(tool, "run")
   const isStage = () => textOf(input().corvaneStrategyStage) !== ""
   const child = () => {
     const isSought = !isStage() && textOf(input().description) !== ""
@@ -73,7 +72,7 @@ export const ToolPartDisplay = (props: {
       input={input()}
       metadata={metadata()}
       output={output()}
-      status={state().status}
+      status={outcome()}
       attachments={isMedia() ? undefined : attachments()}
       defaultOpen={props.defaultOpen}
       open={open()}
@@ -92,13 +91,17 @@ export const ToolPartDisplay = (props: {
   return (
     <div data-component="tool-part" data-tool={tool}>
       <Switch>
-        <Match when={tool === "question" && refusalOf(state()) === "dismissed"}>
+        <Match when={tool === "question" && outcome() === "dismissed"}>
           <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
         </Match>
-        <Match when={refusalOf(state())}>{(refusal) => <UnfinishedCall info={info()} status={refusal()} />}</Match>
+        <Match when={isRefusal(outcome()) || (outcome() === "stopped" && !isReadable)}>
+          <UnfinishedCall info={info()} status={outcome()} />
+          <InnerCalls calls={metadata().toolCalls} status={outcome()} />
+        </Match>
         <Match when={tool === "task"}>
           <StrategyAgentCard
             state={state()}
+            outcome={outcome()}
             sessionID={child()}
             inline={!isStage()}
             defaultOpen={props.defaultOpen}
@@ -107,21 +110,17 @@ export const ToolPartDisplay = (props: {
             renderActivity={isStage() ? undefined : renderActivity}
           />
         </Match>
-        <Match when={isStopped() && !isReadable}>
-          <UnfinishedCall info={info()} status="stopped" />
-          <InnerCalls calls={metadata().toolCalls} status="error" />
-        </Match>
-        <Match when={!isStopped() && error()}>
+        <Match when={outcome() === "error"}>
           <ToolErrorCard
             tool={tool}
-            error={error()}
+            error={errorOf(state())}
             title={info().title}
             subject={info().subtitle}
             defaultOpen={props.defaultOpen}
             open={open()}
             onOpenChange={setOpen}
           />
-          <InnerCalls calls={metadata().toolCalls} status={state().status} />
+          <InnerCalls calls={metadata().toolCalls} status={outcome()} />
         </Match>
         <Match when={true}>
           <ErrorBoundary fallback={fallBack}>
@@ -136,7 +135,7 @@ export const ToolPartDisplay = (props: {
   )
 }
 
-const UnfinishedCall = (props: { info: ToolInfo; status: Refusal | "stopped" }) => (
+const UnfinishedCall = (props: { info: ToolInfo; status: Outcome }) => (
   <BasicTool
     icon={props.info.icon}
     trigger={
@@ -201,9 +200,9 @@ const InlineAgentActivity = (props: { sessionID: string; job: AgentJob; active: 
 
 const AgentEntry = (props: { part: Part; message: AssistantMessage; active: boolean }) => {
   const { readPartText } = useParts()
-  const stateOf = useToolState()
+  const outcomeOf = useOutcome()
   const isFileRow = (part: ToolPart) =>
-    ["read", "write", "edit"].includes(part.tool) && stateOf(part).status !== "error"
+    ["read", "write", "edit"].includes(part.tool) && (isBusy(outcomeOf(part)) || outcomeOf(part) === "completed")
   return (
     <Switch>
       <Match when={props.part.type === "text" && props.part}>
@@ -225,6 +224,7 @@ const AgentEntry = (props: { part: Part; message: AssistantMessage; active: bool
 
 const AgentFileRow = (props: { part: ToolPart }) => {
   const ui = useI18n()
+  const outcomeOf = useOutcome()
   const { resolveFileReference } = useCards()
   const info = () => getToolInfo(ui, props.part.tool)
   const path = () => textOf(inputOf(props.part.state).filePath).trim()
@@ -243,7 +243,7 @@ const AgentFileRow = (props: { part: ToolPart }) => {
       >
         {visibleText(getFilename(path()))}
       </Dynamic>
-      <CallStatus status={props.part.state.status} />
+      <CallStatus status={outcomeOf(props.part)} />
     </div>
   )
 }

@@ -1,7 +1,7 @@
 // The tools that have a card of their own. tools/index.ts lists who registers one.
 import type { Component } from "solid-js"
 import type { KnownTool } from "../../../contract/tools.ts"
-import type { Fields, ToolStatus } from "./rows/tool-call.ts"
+import type { Fields, Outcome } from "./rows/tool-call.ts"
 
 /** What every renderer gets, and hands on to `BasicTool`. Nothing in `input` and `metadata` can be relied on. */
 export interface ToolProps {
@@ -10,7 +10,7 @@ export interface ToolProps {
   input: Fields
   metadata: Fields
   output: string | undefined
-  status: ToolStatus
+  status: Outcome
   /** The files that came back, unless they are shown elsewhere. */
   attachments?: ReadonlyArray<{ readonly url: string; readonly filename?: string | undefined }> | undefined
   hideDetails?: boolean | undefined

@@ -12,6 +12,7 @@ import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { CardsContext, type Cards } from "./context.ts"
 import { countWords } from "./counts.tsx"
+import { outcomeOf } from "./rows/tool-call.ts"
 import { splitToolError } from "./tool-error.tsx"
 import { folderLabel, taskSession, taskTitle as titleOfTask } from "./tool-info.ts"
 import { ToolRegistry } from "./tool-registry.ts"
@@ -57,8 +58,20 @@ test.for([
   [{ status: "error", error: `Tool execution failed: ${taskFailure("ses_a", "No model")}` }, "error", "No model"],
   [{ status: "error", error: "", metadata: { interrupted: true } }, "stopped", ""],
 ] as const)("a sub-agent whose call is %j", ([state, status, report]) => {
-  expect(taskOutcome(state as ToolState)).toEqual({ status, report })
+  expect(taskOutcome(state as ToolState, outcomeOf({ state: state as ToolState }))).toEqual({ status, report })
 })
+
+test.for([
+  [{ status: "running" }, "running"],
+  [{ status: "running" }, "stopped", true],
+  [{ status: "completed", metadata: { interrupted: true } }, "stopped"],
+  [{ status: "completed", metadata: { interrupted: true, timedOut: true } }, "timedOut"],
+  [{ status: "completed", metadata: { background: true } }, "background"],
+  [{ status: "error", refusal: "planning" }, "planning"],
+  [{ status: "error", metadata: { interrupted: true, isOpenOrder: true } }, "error"],
+] as const)("the end of a call that is %j is called %s", ([state, outcome, isOver]) =>
+  expect(outcomeOf({ state: state as ToolState }, isOver)).toBe(outcome),
+)
 
 test("a call that doesn't name its child finds the newest one that fits", () => {
   const child = (id: string, created: number, more = {}) =>
@@ -156,9 +169,9 @@ test("a question that was left with the application can still be answered, by a 
         tool="question"
         sessionID="s"
         input={{ questions: [{ question: "Which colour?", header: "Colour", options }] }}
-        metadata={{ interrupted: true }}
+        metadata={{}}
         output={undefined}
-        status="error"
+        status="stopped"
       />
     </CardsContext.Provider>
   ))

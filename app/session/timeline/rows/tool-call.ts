@@ -19,7 +19,6 @@ export const inputOf = (state: ToolState): Fields => fieldsOf(metadataOf(state).
 export const errorOf = (state: ToolState): string => (state.status === "error" ? textOf(state.error) : "")
 export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
 
-export const isBusy = (status: ToolStatus | undefined): boolean => status === "pending" || status === "running"
 export const isToolPart = (part: Part | undefined): part is ToolPart => part?.type === "tool"
 
 const isCallThat =
@@ -33,19 +32,44 @@ export const isFileChange = isCallThat("change")
 export const hasResult = ({ tool }: ToolPart): boolean =>
   !toolNature(tool) || toolDoes(tool, "run", "web", "watch", "operate")
 
-/** While it ran, by the user or with its server. Of an order that may have been taken there is more to say than that. */
-export const wasStopped = (state: ToolState): boolean =>
-  state.status === "error" && metadataOf(state).interrupted === true && metadataOf(state).isOpenOrder !== true
+// ---- how a call has ended ----
 
-export const refusalOf = (state: ToolState): Refusal | undefined =>
-  state.status === "error" ? state.refusal : undefined
-/** The user has said no, and the turn ended there. */
-export const wasRejected = (state: ToolState): boolean =>
-  ["rejected", "unasked", "dismissed"].includes(refusalOf(state) ?? "")
+export type Outcome = ToolStatus | "stopped" | "timedOut" | "background" | Refusal
 
-/** Also a command that was stopped or ran out of time, though it has an output. */
-export const hasFailed = (state: ToolState): boolean =>
-  (state.status === "error" && !refusalOf(state)) || metadataOf(state).interrupted === true
+/** `isOver`: nobody works on its session any more, so a call without an end has died with its server. */
+export const outcomeOf = ({ state }: Pick<ToolPart, "state">, isOver = false): Outcome => {
+  if (isBusy(state.status)) return isOver ? "stopped" : state.status
+  if (state.status === "error" && state.refusal) return state.refusal
+  const { interrupted, timedOut, isOpenOrder, background } = metadataOf(state)
+  // of an order that may have been taken there is more to say than that it was stopped
+  if (interrupted === true && isOpenOrder !== true) return timedOut === true ? "timedOut" : "stopped"
+  return state.status === "completed" && background === true ? "background" : state.status
+}
+
+export const isBusy = (outcome: Outcome | undefined): boolean => outcome === "pending" || outcome === "running"
+
+/** Whether the user has said no, and the turn ended there. */
+const endsTurn: Record<Refusal, boolean> = {
+  rejected: true,
+  unasked: true,
+  dismissed: true,
+  skipped: false,
+  forbidden: false,
+  planning: false,
+}
+export const isRefusal = (outcome: Outcome): outcome is Refusal => outcome in endsTurn
+export const wasRejected = (part: ToolPart): boolean => {
+  const outcome = outcomeOf(part)
+  return isRefusal(outcome) && endsTurn[outcome]
+}
+
+/** Of several calls at once. */
+export const jointOutcome = (outcomes: ReadonlyArray<Outcome>): "failed" | "done" | "refused" => {
+  if (outcomes.some((outcome) => outcome === "error" || outcome === "timedOut")) return "failed"
+  return outcomes.every(wasLeft) ? "refused" : "done"
+}
+/** Somebody has kept the call from its end. */
+export const wasLeft = (outcome: Outcome): boolean => outcome === "stopped" || isRefusal(outcome)
 
 /** The file that an "edit" or a "write" works on, unless it has failed. */
 export const fileActivityPath = (part: Part | undefined): string | undefined => {

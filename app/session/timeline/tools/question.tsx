@@ -6,7 +6,7 @@ import { Button } from "../../../ui/controls/button.tsx"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { BasicTool } from "../basic-tool.tsx"
 import { useCards } from "../context.ts"
-import { fieldsOf, listOf, textOf, type Fields } from "../rows/tool-call.ts"
+import { fieldsOf, isBusy, listOf, textOf, type Fields } from "../rows/tool-call.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 import "./question.css"
 
@@ -16,7 +16,6 @@ const QuestionTool = (props: ToolProps) => {
   const questions = () => listOf(props.input.questions)
   const answers = () => listOf(props.metadata.answers)
   const isAnswered = () => answers().length > 0
-  const isOver = () => isAnswered() || props.status === "error"
   const subtitle = () => {
     const count = questions().length
     if (!count) return ""
@@ -25,14 +24,14 @@ const QuestionTool = (props: ToolProps) => {
       : `${count} ${ui.plural("ui.common.question", count)}`
   }
   /** The application was left while they stood there. The call has ended: an answer of now is a new prompt. */
-  const choices = (question: Fields) => (props.metadata.interrupted === true ? listOf(question.options) : [])
+  const choices = (question: Fields) => (props.status === "stopped" ? listOf(question.options) : [])
   const answer = (index: number) => listOf(answers()[index]).map(textOf).join(", ") || ui.t("ui.question.answer.none")
   return (
     <BasicTool
       {...props}
       icon="bubble-5"
-      defaultOpen={isOver()}
-      hideDetails={props.hideDetails || !isOver()}
+      defaultOpen={!isBusy(props.status)}
+      hideDetails={props.hideDetails || isBusy(props.status)}
       trigger={{ title: ui.t("ui.tool.questions"), subtitle: subtitle(), subtitleClass: "tool-words" }}
     >
       <dl data-component="question-answers" translate="no">

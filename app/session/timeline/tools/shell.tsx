@@ -36,8 +36,8 @@ const ShellTool = (props: ToolProps) => {
           <Show when={typeof props.metadata.exit === "number" && props.metadata.exit}>
             {(code) => <span data-slot="tool-status">{t("corvane.task.exit", { code: code() })}</span>}
           </Show>
-          <Show when={props.metadata.interrupted === true}>
-            <CallStatus status={props.metadata.timedOut === true ? "timedOut" : "stopped"} />
+          <Show when={["stopped", "timedOut"].includes(props.status)}>
+            <CallStatus status={props.status} />
           </Show>
         </>
       }
