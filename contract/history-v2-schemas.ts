@@ -3,7 +3,7 @@ import { Schema } from "effect"
 import type { SessionMessageV2, SessionV2 } from "./history-v2.ts"
 import { Metadata, Tokens } from "./message.ts"
 import { flag, number, text } from "./operation.ts"
-import { SessionModel } from "./session.ts"
+import { SessionModel, SessionRevert } from "./session.ts"
 
 const { Array, Finite, Literal, optional, String, Struct, Union, Unknown } = Schema
 
@@ -19,17 +19,7 @@ export const SessionV2Info: Schema.Codec<SessionV2> = Struct({
   cost: Finite,
   tokens: Tokens,
   time: Struct({ created: Finite, updated: Finite, archived: number }),
-  revert: optional(
-    Struct({
-      messageID: String,
-      partID: text,
-      snapshot: text,
-      kept: optional(Array(String)),
-      unsure: flag,
-      packages: flag,
-      head: optional(Struct({ commit: String, branch: text })),
-    }),
-  ),
+  revert: optional(SessionRevert),
 }).annotate({ identifier: "SessionV2.Info" })
 
 export const Mention = Struct({ text: String, start: Finite, end: Finite })

@@ -1,6 +1,7 @@
 // A session of the second generation and its history, as server and page both hold them.
 import type { EventType } from "./events.ts"
 import type { Refusal, Tokens } from "./message.ts"
+import type { SessionRevert } from "./session.ts"
 
 /** The type of a failure that a server has left behind by dying: nobody has stopped what it did. */
 export const abortedByCrash = "aborted-by-crash"
@@ -28,17 +29,7 @@ export interface SessionV2 {
   cost: number
   tokens: Tokens
   time: { created: number; updated: number; archived?: number }
-  revert?: {
-    messageID: string
-    partID?: string
-    snapshot?: string
-    /** Files that have stayed as they were. */
-    kept?: ReadonlyArray<string>
-    unsure?: boolean
-    packages?: boolean
-    /** Where git stood before, when it stands elsewhere now. */
-    head?: { commit: string; branch?: string }
-  }
+  revert?: SessionRevert
 }
 
 export interface Mention {

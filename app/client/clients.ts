@@ -124,7 +124,7 @@ interface Gets {
 }
 
 /** With any text for an identifier: other servers have their own, and the page takes them from addresses. */
-type Plain<T> = T extends string
+export type Plain<T> = T extends string
   ? {} extends Record<T, true>
     ? string
     : T

@@ -42,8 +42,7 @@ test("a second-generation session is the record that all of the page knows", () 
   const tokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
   const location = { directory: "/a", workspaceID: "w" }
   const own = { id: "ses_1", projectID: "p", cost: 1, tokens, time: { created: 0, updated: 1 } }
-  const kept = ["a.ts"]
-  const revert = { messageID: "msg_1", kept, files: [] }
+  const revert = { messageID: "msg_1", kept: ["a.ts"], packages: true, conflicts: ["b.ts"], rebasing: true } as const
   expect(sessionRecord({ ...own, location, subpath: "b", revert })).toEqual({
     ...own,
     ...{
@@ -52,7 +51,7 @@ test("a second-generation session is the record that all of the page knows", () 
       directory: "/a",
       workspaceID: "w",
       path: "b",
-      revert: { messageID: "msg_1", kept },
+      revert,
     },
     title: "New session - 1970-01-01T00:00:00.000Z",
   })

@@ -238,6 +238,19 @@ test("what a turn had changed when its server died is listed later, and an undo 
   expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
 })
 
+test("an undo says that there may be more when the server died before a finished step had its changes", async () => {
+  const { client, sessionID, prompt } = await agent.open(repository())
+  const { parentID: messageID, id } = await prompt("go", bash("echo 1 > one.txt"), say("Done"))
+  const database = new DatabaseSync(globSync(join(agent.home, "**/kestrune*.db"))[0]!)
+  database.prepare("update message set data = json_remove(data, '$.finish', '$.time.completed') where id = ?").run(id)
+  const undo = async () => (await client.session.revert({ sessionID, messageID })).data.revert
+  expect(await undo()).not.toHaveProperty("unsure")
+  await client.session.unrevert({ sessionID })
+  database.prepare("delete from part where session_id = ? and data ->> '$.type' = 'patch'").run(sessionID)
+  database.close()
+  expect(await undo()).toHaveProperty("unsure", true)
+})
+
 test.each([
   [
     "the server died",

@@ -112,7 +112,7 @@ export const SessionRevert = {
       .map(({ patch }) => patch)
       .join("")
       .trim()
-    const around = undo && { snapshot: undo.snapshot, reverted: undo.reverted, time: Date.now() }
+    const around = undo && { snapshot: undo.snapshot, reverted: undo.reverted, changed: undo.changed, time: Date.now() }
     const unsure = input.files !== false && (undo?.isUnsure || hasUnseenWork(taken, undo))
     const revert: Revert = {
       ...{ messageID, ...around, diff, files },
