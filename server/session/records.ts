@@ -7,8 +7,9 @@ import type { PromptMarks } from "../../contract/prompt.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import type { Session } from "./session.ts"
 
-/** What a message takes over from the prompt in whose name it is written. */
-type Origin = Pick<UserMessage, "sessionID" | "agent" | "model" | "system" | "tools" | "format">
+/** What a message takes over from the prompt in whose name it is written. For `system` see `OwnRequest`. */
+type Origin = Pick<UserMessage, "sessionID" | "agent" | "model" | "tools" | "format"> &
+  (Pick<UserMessage, "id" | "system"> | { readonly system: string | undefined })
 
 const userMessage = (
   { sessionID, agent, model, system, tools, format }: Origin,

@@ -12,7 +12,15 @@ import {
   PartRemoved,
   PartUpdated,
 } from "../../contract/message.ts"
-import type { AssistantMessage, Message, Part, ReasoningPart, TextPart, WithParts } from "../../contract/message.ts"
+import type {
+  AssistantMessage,
+  Message,
+  Part,
+  ReasoningPart,
+  TextPart,
+  UserMessage,
+  WithParts,
+} from "../../contract/message.ts"
 import type { PermissionRuleset } from "../../contract/permission.ts"
 import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
 import type {
@@ -136,6 +144,8 @@ export class Session extends Context.Service<
       sessionID: SessionID,
       predicate: (message: Message) => boolean,
     ) => Effect.Effect<Message | undefined>
+    /** The newest message of the user's role, whoever has written it. */
+    readonly lastAsked: (sessionID: SessionID) => Effect.Effect<UserMessage | undefined>
     /** When a new message is created: after everything that the session holds, whatever the clock says. */
     readonly nextTime: (sessionID: SessionID) => Effect.Effect<number>
 
@@ -529,6 +539,10 @@ const layer = Layer.effect(
         return cut.result()
       }),
       findInfo,
+      lastAsked: Effect.fn("Session.lastAsked")(function* (sessionID) {
+        const found = yield* findInfo(sessionID, ({ role }) => role === "user")
+        return found?.role === "user" ? found : undefined
+      }),
       findMessage: Effect.fn("Session.findMessage")(function* (sessionID, predicate) {
         const found = yield* findInfo(sessionID, predicate)
         if (!found) yield* get(sessionID)

@@ -16,9 +16,15 @@ import type { StageCall, StrategyPolicy } from "./strategy/policy.ts"
 
 export type PromptRequest = Prompt & { readonly sessionID: SessionID }
 
+/**
+ * Of the server's own. `system` is what came with the session's last prompt, as the language to answer in: without it the
+ * answer is in another one, and the whole conversation is paid for again.
+ */
+export type OwnRequest = PromptRequest & { readonly system: string | undefined }
+
 /** What a tool may do with other sessions. */
 export interface PromptOps {
-  readonly prompt: (request: PromptRequest) => Effect.Effect<WithParts, unknown>
+  readonly prompt: (request: OwnRequest) => Effect.Effect<WithParts, unknown>
   readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   /** A run that begins with `first`, and only when the session is doing nothing else. */
   readonly runIfIdle: (sessionID: SessionID, first: Effect.Effect<void, unknown>) => Effect.Effect<unknown, RunnerBusy>

@@ -304,7 +304,7 @@ const layer = Layer.effect(
         const request = yield* sessions.message({ sessionID, messageID })
         const kept = history.find(({ info }) => info.id === compactionOf(request)?.tail_start_id)
         const words = isSummarised ? yield* ownWordsBefore(sessions, sessionID, kept?.info ?? user) : ""
-        const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
+        const newest = yield* sessions.lastAsked(sessionID)
         if (newest && newest.id !== messageID) {
           // a prompt that has come meanwhile leads on by itself, but may only add to what came before it
           const text = `${summarisedText} Before this message you were working on a request. In the user's own words:\n\n${words}`

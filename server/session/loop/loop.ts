@@ -576,7 +576,7 @@ const layer = Layer.effect(
             const end = yield* answer(run, { ...next, history, created })
             if (!end) break
             // mostly nothing was asked meanwhile, and the conversation needn't be read again
-            const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
+            const newest = yield* sessions.lastAsked(sessionID)
             const whole = newest?.id === end.parentID && (yield* sessions.message({ sessionID, messageID: end.id }))
             if (whole) return whole
           }

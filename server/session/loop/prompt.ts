@@ -171,8 +171,7 @@ const layer = Layer.effect(
 
     const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
       if (model) return { providerID: model.providerID, modelID: model.id }
-      const last = yield* sessions.findInfo(id, ({ role }) => role === "user")
-      return last?.role === "user" ? last.model : yield* providers.defaultModel()
+      return (yield* sessions.lastAsked(id))?.model ?? (yield* providers.defaultModel())
     })
     /** An agent's variant belongs to the agent's own model. */
     const agentVariant = Effect.fnUntraced(function* (own: ModelRef | undefined, variant: string, model: ModelRef) {
@@ -384,6 +383,7 @@ const layer = Layer.effect(
     const refuse = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
       const reason = Cause.squash(cause)
+      yield* sessions.get(sessionID) // one that was deleted meanwhile has no faults to tell
       const message = errorMessage(reason)
       if (!(reason instanceof PromptStoppedError))
         yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
@@ -459,8 +459,9 @@ const layer = Layer.effect(
       summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
         const session = yield* sessions.get(sessionID)
         const agent = session.agent ?? (yield* agents.defaultInfo()).name
+        const system = (yield* sessions.lastAsked(sessionID))?.system
         const request = compactionRequest(
-          { sessionID, agent, model: { providerID, modelID } },
+          { sessionID, agent, system, model: { providerID, modelID } },
           { auto: false, created: 0 },
         )
         // the run may go on with the task that it was at

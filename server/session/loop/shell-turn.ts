@@ -35,7 +35,8 @@ export const makeShellTurn = Effect.gen(function* () {
   ) {
     const metadata = { corvaneLine: `!${command}`, ownCommand: true }
     const content = { text: calledByUser, id: messageID, created: yield* nextTime, metadata }
-    const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model }, content))
+    const system = (yield* sessions.lastAsked(sessionID))?.system
+    const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model, system }, content))
     const info = yield* newAnswer(user.info, yield* nextTime)
     const state = { status: "running", input: { command }, time: { start: Date.now() } } as const
     const part: ToolPart = { ...partOf(info), type: "tool", tool: "bash", callID: randomUUID(), state }

@@ -19,7 +19,7 @@ import type { JobEnd } from "../../session/jobs.ts"
 import { Session } from "../../session/session.ts"
 import { strategyPolicy, strategyRules } from "../../session/strategy/policy.ts"
 import type { StageCall } from "../../session/strategy/policy.ts"
-import type { PromptOps, PromptRequest } from "../../session/turn.ts"
+import type { OwnRequest, PromptOps } from "../../session/turn.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
@@ -174,7 +174,7 @@ export const taskTool = define(
       return { model: { providerID: info.providerID, modelID: info.modelID }, variant: info.variant }
     })
 
-    const work = (ops: PromptOps, request: PromptRequest, stage: StageCall | undefined) =>
+    const work = (ops: PromptOps, request: OwnRequest, stage: StageCall | undefined) =>
       Effect.gen(function* () {
         const { info, parts } = yield* ops.prompt(request)
         if (info.role === "user" || info.error?.name === "MessageAbortedError") return yield* Effect.interrupt
@@ -214,8 +214,8 @@ export const taskTool = define(
         // the call may have been taken back for good
         const calling = yield* sessions.message({ sessionID, messageID })
         if (!calling?.parts.some((part) => part.type === "tool" && part.callID === callID)) return
-        const last = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
-        if (last?.role !== "user") return
+        const last = yield* sessions.lastAsked(sessionID)
+        if (!last) return
         const result =
           end.status === "completed" ? taskOutput(task.id, end.report) : taskFailure(task.id, errorMessage(end.error))
         const { variant, ...model } = last.model
@@ -276,10 +276,10 @@ export const taskTool = define(
       const metadata = { sessionId: id, model: chosen.model }
       yield* context.metadata({ title, metadata })
       // what was said with the user's own prompt, such as the language to answer in
-      const asked = context.messages.findLast(({ info }) => info.role === "user")?.info
-      const request: PromptRequest = {
+      const asked = latest(context.messages).user?.info
+      const request: OwnRequest = {
         ...chosen,
-        ...(asked?.role === "user" && asked.system !== undefined && { system: asked.system }),
+        system: asked?.system,
         sessionID: id,
         messageID: MessageID.ascending(),
         agent: agent.name,
