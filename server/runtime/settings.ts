@@ -37,6 +37,8 @@ export const databaseTry = 10
 /** Pages of the database that go back to the disk at once, and the pause after them, in milliseconds. */
 export const pagesAtOnce = 500
 export const vacuumPause = 20
+/** Pages of 4 KB that wait in the database's log at most: to move 100 MB holds the server for a third of a second. */
+export const pagesLogged = 25_000
 /** Changes of a file within this time are reported as one, in milliseconds. */
 export const watchPause = 50
 /** How many of the files are followed that were opened in folders that nobody watches. */

@@ -10,6 +10,8 @@ export const settings = {
   partKept: 1000,
   /** Milliseconds between two tries to store how an answer has ended, as while the disk is full. */
   storeAgain: 10_000,
+  /** Milliseconds without a turn after which the database tidies up. */
+  restAfter: 5000,
   /** Messages that a fork copies in one transaction; other writers wait for it. */
   messagesCopied: 100,
   /** Milliseconds for the instructions that stand on the web. */

@@ -4,7 +4,9 @@ import { SessionIdle, SessionStatusChanged } from "../../contract/session.ts"
 import type { SessionStatus as Status } from "../../contract/session.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
+import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { settings } from "./settings.ts"
 
 /** What each session is doing. */
 export class SessionStatus extends Context.Service<
@@ -24,7 +26,13 @@ const layer = Layer.effect(
   SessionStatus,
   Effect.gen(function* () {
     const events = yield* EventBridge
+    const database = yield* Database
+    const scope = yield* Effect.scope
     const busy = new Map<SessionID, { readonly directory: string; readonly status: Status }>()
+    const rest = Effect.suspend(() => (busy.size ? Effect.void : database.settle)).pipe(
+      Effect.delay(settings.restAfter),
+      Effect.ignoreCause({ log: "Warn" }),
+    )
     return SessionStatus.of({
       set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
         const { directory } = yield* requireInstance
@@ -32,6 +40,7 @@ const layer = Layer.effect(
         if (status.type !== "idle") busy.set(sessionID, { directory, status })
         yield* events.publish(SessionStatusChanged, { sessionID, status })
         if (ended) yield* events.publish(SessionIdle, { sessionID })
+        if (ended && !busy.size) yield* Effect.forkIn(rest, scope)
       }),
       get: (sessionID) => Effect.sync(() => busy.get(sessionID)?.status ?? { type: "idle" }),
       list: Effect.fn("SessionStatus.list")(function* () {
@@ -47,5 +56,5 @@ const layer = Layer.effect(
 export const sessionStatusNode = makeGlobalNode({
   service: SessionStatus,
   implementation: layer,
-  dependencies: [eventBridgeNode],
+  dependencies: [eventBridgeNode, databaseNode],
 })

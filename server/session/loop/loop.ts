@@ -26,7 +26,7 @@ import { DeclaredReferences, declaredReferencesNode } from "../../runtime/projec
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
-import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
+import { diskTrouble, mayPass } from "../../runtime/system/disk-trouble.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { makeLanguageErrors, writtenBy } from "../../tool/change/language-errors.ts"
 import { seenFilesNode } from "../../tool/change/seen-files.ts"
@@ -598,7 +598,7 @@ const layer = Layer.effect(
         Effect.sandbox,
         // anything else would only fail again
         Effect.retry({
-          while: (left) => diskTrouble(Cause.squash(left)) !== undefined,
+          while: (left) => mayPass(Cause.squash(left)),
           schedule: Schedule.spaced(settings.storeAgain),
         }),
         Effect.catch((left) => Effect.logError("an answer stays open", { sessionID, messageID: current }, left)),
