@@ -1,4 +1,6 @@
+import { isUtf8 } from "node:buffer"
 import { doubleByteEncoding } from "./double-byte.ts"
+import { singleByteEncoding } from "./single-byte.ts"
 
 /** That of a text in UTF-16, as some programs of Windows write it. */
 export const markedEncoding = (bytes: Uint8Array): string | undefined => {
@@ -6,27 +8,50 @@ export const markedEncoding = (bytes: Uint8Array): string | undefined => {
   return bytes[0] === 0xfe && bytes[1] === 0xff ? "utf-16be" : undefined
 }
 
+/** The older encoding in which the bytes make words. `last` is that of what was read before them. */
+export const guessEncoding = (bytes: Uint8Array, last?: string): string | undefined =>
+  doubleByteEncoding(bytes) ?? singleByteEncoding(bytes, last)
+
 /** Nothing for what is no text. `guess` names an older encoding, which only the text itself gives away. */
 export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly guess?: string } | undefined => {
   const mark = markedEncoding(bytes)
   if (mark) return { text: new TextDecoder(mark).decode(bytes) }
   if (bytes.includes(0)) return undefined
-  const text = new TextDecoder().decode(bytes)
-  const count = (letters: RegExp) => text.match(letters)?.length ?? 0
-  const broken = count(/\ufffd/g)
+  const plain = new TextDecoder().decode(bytes)
+  if (isUtf8(bytes)) return { text: plain }
+  const older = Buffer.concat(
+    splitLines(bytes)
+      .filter((line) => !isUtf8(line))
+      .flatMap((line) => [line, newline]),
+  )
+  const read = new TextDecoder().decode(older)
+  const count = (letters: RegExp) => read.match(letters)?.length ?? 0
   // a few broken letters among sound ones are damage, not another encoding
-  if (!broken || count(/[^\0-\x7f\ufffd]/g) > broken) return { text }
-  const inEncoding = (guess: string) => ({ text: new TextDecoder(guess).decode(bytes), guess })
-  const eastern = doubleByteEncoding(bytes)
-  if (eastern) return inEncoding(eastern)
-  // Cyrillic words are made of such letters; in Western ones they stand alone
-  const isCyrillic = /[\xc0-\xff]{3}/.test(Buffer.from(bytes).toString("latin1"))
-  if (!isCyrillic) return inEncoding("windows-1252")
-  const windows = inEncoding("windows-1251")
-  const other = inEncoding("koi8-r")
-  const letters = ({ text }: { readonly text: string }, range: RegExp) => text.match(range)?.length ?? 0
-  // capitals and small letters have each other's places in the two; but a text may be all in capitals
-  const isTurned = letters(windows, /[А-Я]/g) > letters(windows, /[а-я]/g)
-  const frequent = /[оеаинтсрвл]/gi
-  return isTurned && letters(other, frequent) > letters(windows, frequent) ? other : windows
+  if (count(/[^\0-\x7f\ufffd]/g) > count(/\ufffd/g)) return { text: plain }
+  const guess = guessEncoding(older) ?? "windows-1252"
+  return { text: decodeLines(bytes, guess), guess }
 }
+
+/** A text in an older encoding, some lines of which may have been written in UTF-8 later on. */
+export const decodeLines = (bytes: Uint8Array, encoding: string): string => {
+  const older = new TextDecoder(encoding)
+  const newer = new TextDecoder()
+  return splitLines(bytes)
+    .map((line) => (isWrittenAnew(line) ? newer : older).decode(line))
+    .join("\n")
+}
+
+const newline = Buffer.from("\n")
+export const splitLines = (bytes: Uint8Array): Buffer[] => {
+  const all = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const lines: Buffer[] = []
+  let from = 0
+  for (let at = all.indexOf(10); at >= 0; at = all.indexOf(10, from)) {
+    lines.push(all.subarray(from, at))
+    from = at + 1
+  }
+  return [...lines, all.subarray(from)]
+}
+
+/** A few letters of an older encoding can look like UTF-8 by chance. */
+const isWrittenAnew = (line: Uint8Array) => isUtf8(line) && line.filter((byte) => byte >= 0xc0).length > 5

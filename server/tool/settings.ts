@@ -23,6 +23,8 @@ export const settings = {
   filesCompared: 8,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
+  /** How many files a search names one by one. */
+  filesNamed: 500,
   /** Bytes of a text that is read whole to know its encoding. */
   wholeSample: 1024 * 1024,
   /** Characters of a line on which a program may have drawn a progress bar. */

@@ -1,7 +1,7 @@
 // Reads what `git diff --raw --numstat --patch -z` prints.
 import { isUtf8 } from "node:buffer"
 import type { FileDiff } from "../../../contract/file-diff.ts"
-import { decodeText } from "../decode-text.ts"
+import { decodeLines, decodeText } from "../decode-text.ts"
 
 /** The options that make git's output the same whatever the user has configured. */
 export const plainDiff = [
@@ -58,7 +58,7 @@ export const decodeOutput = (
   output: Uint8Array,
   contentOf: (file: string) => Uint8Array | undefined = () => undefined,
 ): string => {
-  const decode = (bytes: Uint8Array, encoding?: string) => new TextDecoder(encoding).decode(bytes)
+  const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
   if (isUtf8(output)) return decode(output)
   const files = Buffer.from(output)
     .toString("latin1")
@@ -72,7 +72,7 @@ export const decodeOutput = (
       const name = /^\+\+\+ ("?b\/.+?)\t?$/m.exec(header)?.[1]
       const whole = name && contentOf(unquoteGitPath(name).slice("b/".length))
       const encoding = whole && decodeText(whole)?.guess
-      return header + (encoding ? decode(lines, encoding) : (decodeText(lines)?.text ?? decode(lines)))
+      return header + (encoding ? decodeLines(lines, encoding) : (decodeText(lines)?.text ?? decode(lines)))
     })
     .join("")
 }

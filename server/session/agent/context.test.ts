@@ -196,6 +196,12 @@ test.each([
   ["\xd6\xe5\xed\xe0;\xc3\xee\xf0\xee\xe4", "latin1", "Цена;Город", "windows-1251"],
   ["\xc2\xcd\xc8\xcc\xc0\xcd\xc8\xc5", "latin1", "ВНИМАНИЕ", "windows-1251"],
   ["\xd7\xce\xc9\xcd\xc1\xce\xc9\xc5", "latin1", "внимание", "koi8-r"],
+  ["\x8f\xa5\xe7\xa0\xe2\xec", "latin1", "Печать", "ibm866"],
+  ["Sprzeda\xbf: \xb3\xb9czna warto\x9c\xe6", "latin1", "Sprzedaż: łączna wartość", "windows-1250"],
+  ["\xf8\xedzen\xed z\xe1sob, p\xf8\xedli\xb9", "latin1", "řízení zásob, příliš", "iso-8859-2"],
+  ["\xd3\xfd\xed\xef\xeb\xef \xf0\xf1\xef\xfa\xfc\xed\xf4\xf9\xed", "latin1", "Σύνολο προϊόντων", "windows-1253"],
+  ["say\xfds\xfd, \xfeube, a\xf0\xfdrl\xfdk", "latin1", "sayısı, şube, ağırlık", "windows-1254"],
+  ["\xd6\xe5\xed\xe0\n\xd0\xa1\xd1\x82\xd1\x80\xd0\xb0\xd0\xbd\xd0\xb0", "latin1", "Цена\nСтрана", "windows-1251"], // then UTF-8
   ["Z\xfcrich;M\xfcnchen", "latin1", "Zürich;München", "windows-1252"],
   ["\xb6\xc1\xc8\xa1\xc5\xe4\xd6\xc3", "latin1", "读取配置", "gbk"],
   ["\xc5\xaa\xa8\xfa\xb3]\xa9w\xc0\xc9\xae\xd7", "latin1", "讀取設定檔案", "big5"],

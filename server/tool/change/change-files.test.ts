@@ -527,6 +527,31 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("lines in another encoding than the rest, and damaged ones, keep their bytes", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const file = join(directory, "changes.txt")
+      const edit = (oldString: string, newString: string) =>
+        Effect.map(
+          tryTool("edit", { filePath: "changes.txt", oldString, newString }, { directory }),
+          ({ error }) => error?.message,
+        )
+      const windows = Buffer.from("cff0e8e2e5f2", "hex")
+      const written = (last: string) => Buffer.concat([windows, Buffer.from(`\r\n2016 Переезд\n${last}\n`)])
+      writeFileSync(file, written("end"))
+      assert.isUndefined(yield* edit("end", "start"))
+      assert.deepEqual(readFileSync(file), written("start"))
+      const damaged = (last: string) =>
+        Buffer.concat([Buffer.from("Приве\xd1\n", "utf8").subarray(0, 11), Buffer.from(`\n${last}\n`)])
+      writeFileSync(file, damaged("конец"))
+      assert.isUndefined(yield* edit("конец", "начало"))
+      assert.deepEqual(readFileSync(file), damaged("начало"))
+      assert.include(yield* edit("Приве", "Ответ"), "can't be read")
+      assert.isUndefined(yield* edit("Приве\ufffd", "Привет"))
+      assert.equal(readFileSync(file, "utf8"), "Привет\nначало\n")
+    }),
+  )
+
   it.effect("refuses what it can't do without damage", () =>
     Effect.gen(function* () {
       const { directory } = yield* project

@@ -24,7 +24,8 @@ import { FileMutation } from "./file-mutation.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 import { SeenFiles } from "./seen-files.ts"
 import type { Content } from "./seen-files.ts"
-import { decodeText, encoderFor } from "./text-file.ts"
+import { decodeText } from "./text-file.ts"
+import type { DecodedText } from "./text-file.ts"
 
 /** A file as it stands on disk. */
 export interface Found {
@@ -32,7 +33,7 @@ export interface Found {
   /** Without the byte-order mark. Nothing for a file that is no text. */
   readonly text: string | undefined
   readonly bom: boolean
-  readonly encoding?: string | undefined
+  readonly encode?: DecodedText["encode"]
   /** Since the session read it. */
   readonly isChanged?: boolean
 }
@@ -255,15 +256,15 @@ export const makeChangeFiles = Effect.gen(function* () {
       for (const [path, now] of yield* readAll)
         if (isStale(path, now)) return yield* new ToolError({ message: staleText })
       const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
-      const encodingOf = (source: Found | undefined, place: string) => (source ?? before.get(place))?.encoding
+      const encoderOf = (source: Found | undefined, place: string) => (source ?? before.get(place))?.encode
       const put = (path: string, text: string, source: Found | undefined) => {
         const found = before.get(path)
-        const encoding = encodingOf(source, path)
+        const encode = encoderOf(source, path)
         return Effect.gen(function* () {
           const content = yield* attempt(() =>
-            encoding === undefined
-              ? joinBom(text, (source?.bom ?? false) || (found?.bom ?? false) || splitBom(text).bom)
-              : encoderFor(encoding)(text),
+            encode
+              ? encode(text)
+              : joinBom(text, (source?.bom ?? false) || (found?.bom ?? false) || splitBom(text).bom),
           )
           if (found) yield* files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
           else yield* files.create({ target: target(path), content })
@@ -336,7 +337,7 @@ export const makeChangeFiles = Effect.gen(function* () {
         Effect.gen(function* () {
           const { path, text, movePath = path } = plan
           // formatters take every file for UTF-8, and some write what they couldn't read
-          if (text === undefined || encodingOf(before.get(path), movePath) !== undefined) return
+          if (text === undefined || encoderOf(before.get(path), movePath)) return
           if (!(yield* format.file(movePath))) return
           const now = yield* attempt(() => readFound(movePath))
           // the user may have saved the file meanwhile

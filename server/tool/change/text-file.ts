@@ -1,41 +1,65 @@
 // The text of a file without what its bytes only carry along: the byte-order mark and the encoding.
 import { isUtf8 } from "node:buffer"
 import { sameBytes, splitBom } from "../../runtime/bytes.ts"
-import { decodeText as decodeAny, markedEncoding } from "../../runtime/decode-text.ts"
+import { decodeText as decodeAny, markedEncoding, splitLines } from "../../runtime/decode-text.ts"
 import { doubleByteLetters } from "../../runtime/double-byte.ts"
 import { ToolError } from "../tool.ts"
 
 export interface DecodedText {
   readonly text: string
   readonly bom: boolean
-  /** Another one than UTF-8, in which the file has to be written, too. */
-  readonly encoding?: string | undefined
+  /** For a file that isn't UTF-8: writes a new text as this one is written. Throws what the model should read. */
+  readonly encode?: Encode
 }
+type Encode = (text: string) => Uint8Array
 
 /** The older encoding that a text seems to have. */
 export const olderEncoding = (bytes: Uint8Array): string | undefined =>
   isUtf8(bytes) ? undefined : decodeAny(bytes)?.guess
 
-/** Nothing for what is no text, or a damaged one: writing such a file back would destroy it. */
+/** Nothing for what is no text. */
 export const decodeText = (bytes: Uint8Array): DecodedText | undefined => {
   if (isUtf8(bytes)) return splitBom(new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes))
-  const encoding = markedEncoding(bytes) ?? olderEncoding(bytes)
-  if (encoding === undefined) return undefined
-  const text = new TextDecoder(encoding).decode(bytes)
-  return canBeWritten(text, encoding, bytes) ? { text, bom: false, encoding } : undefined
+  const read = decodeAny(bytes)
+  if (!read) return undefined
+  const marked = markedEncoding(bytes)
+  const encode = marked ? encoderFor(marked) : keepingLines(read.text, bytes, encoderFor(read.guess ?? "utf-8"))
+  return encode && canBeWritten(read.text, encode, bytes) ? { text: read.text, bom: false, encode } : undefined
 }
 
-/** Some encodings have two ways to write a character, and damaged texts have characters of none. */
-const canBeWritten = (text: string, encoding: string, bytes: Uint8Array) => {
+/**
+ * A line that stays keeps its bytes: some are damaged, some written in another encoding than the rest, and some encodings
+ * have two ways to write a character. Nothing where two lines only look the same.
+ */
+const keepingLines = (text: string, bytes: Uint8Array, encode: Encode): Encode | undefined => {
+  const lines = splitLines(bytes)
+  const known = new Map<string, Uint8Array>()
+  for (const [at, line] of text.split("\n").entries()) {
+    const before = known.get(line)
+    if (before && !sameBytes(before, lines[at]!)) return undefined
+    known.set(line, lines[at]!)
+  }
+  return (text) =>
+    Buffer.concat(text.split("\n").flatMap((line, at) => [...(at ? [newline] : []), known.get(line) ?? encode(line)]))
+}
+const newline = Buffer.from("\n")
+
+const canBeWritten = (text: string, encode: Encode, bytes: Uint8Array) => {
   try {
-    return sameBytes(encoderFor(encoding)(text), bytes)
+    return sameBytes(encode(text), bytes)
   } catch {
     return false
   }
 }
 
-/** What it gives writes text in an older encoding, and throws when that lacks a character. */
-export const encoderFor = (encoding: string): ((text: string) => Uint8Array) => {
+/** What it gives writes text in that encoding, and throws when that lacks a character. */
+export const encoderFor = (encoding: string): Encode => {
+  if (encoding === "utf-8")
+    return (text) => {
+      if (text.includes("\ufffd"))
+        throw new ToolError({ message: "A line has a letter that can't be read: replace that, too, or keep the line" })
+      return Buffer.from(text)
+    }
   if (encoding.startsWith("utf-16"))
     return (text) => {
       const bytes = Buffer.from(`\ufeff${text}`, "utf16le")

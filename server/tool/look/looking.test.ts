@@ -87,7 +87,7 @@ layer(toolLayer)("tools that look", (it) => {
       // a sound file may hold the very sign that stands for what can't be read
       writeFiles(directory, { sound: "a\uFFFD", damaged: Buffer.concat([Buffer.from("é".repeat(9)), Buffer.of(0xff)]) })
       assert.equal((yield* call("read", { filePath: "sound" })).result?.output, "1\ta\uFFFD")
-      assert.include((yield* call("read", { filePath: "damaged" })).result?.output, "not UTF-8")
+      assert.include((yield* call("read", { filePath: "damaged" })).result?.output, "is damaged")
     }),
   )
 

@@ -10,6 +10,7 @@ import type { FileEntry, FileFindInput, FileMatch } from "../../../contract/file
 import { fuzzyMatch } from "../../../contract/fuzzy.ts"
 import { findRepository } from "../../runtime/git/git-repository.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { singleByteEncodingsOf } from "../../runtime/single-byte.ts"
 import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { encoderFor } from "../change/text-file.ts"
@@ -128,25 +129,31 @@ export const searchNode = makeGlobalNode({
             const isMeant = include && !file ? matcher(include, cwd) : () => true
             const isWanted = (path: string) => isMeant(path) && isOpen(native(path))
             const fewer = include && !file ? narrowing(include) : []
-            const place = file ? `./${file}` : "./"
+            const places = [file ? `./${file}` : "./"]
             const encodingOf = encodingsIn(cwd)
             // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
-            const search = (isMeant: IsMeant, count: number, ...order: string[]) =>
+            const search = (places: ReadonlyArray<string>, isMeant: IsMeant, count: number, ...order: string[]) =>
               matches(
-                start(["--json", "--crlf", `--max-count=${count}`, ...order, ...fewer, "-e", pattern, "--", place]),
+                start(["--json", "--crlf", `--max-count=${count}`, ...order, ...fewer, "-e", pattern, "--", ...places]),
                 encodingOf,
                 isMeant,
                 count,
               )
+            const encodings = encodingsOf(pattern)
+            let older: Promise<ReadonlyArray<string>> | undefined
+            const olderFiles = async () => {
+              const found = await names(start, isWanted, [...fewer, ...withOlderText, "--", ...places])
+              return found.length > settings.filesNamed ? places : found.map((path) => `./${path}`)
+            }
             const first = async (count: number, ...order: string[]) => {
-              const found = await search(isWanted, count, ...order)
+              const found = await search(places, isWanted, count, ...order)
               const known = new Set(found.map(lineKey))
-              for (const encoding of encodingsOf(pattern)) {
-                if (found.length >= count) break
+              for (const encoding of encodings) {
+                if (found.length >= count || !(await (older ??= olderFiles())).length) break
                 const isOlder = isWrittenIn(encoding, encodingOf)
                 const isNew: IsMeant = async (path, line) => isWanted(path) && isOlder(path, line)
-                const older = await search(isNew, count - found.length, ...order, `--encoding=${encoding}`)
-                found.push(...older.filter((match) => !known.has(lineKey(match))))
+                const more = await search(await older, isNew, count - found.length, ...order, `--encoding=${encoding}`)
+                found.push(...more.filter((match) => !known.has(lineKey(match))))
               }
               return found
             }
@@ -245,7 +252,8 @@ const someOfEach = (matches: ReadonlyArray<FileMatch>, limit: number): ReadonlyA
     return cut.has(match.entry.path) ? { ...match, hasMore: true as const } : match
   })
 }
-const byPath = (a: FileMatch, b: FileMatch) => compare(orderKey(a.entry.path), orderKey(b.entry.path))
+const byPath = (a: FileMatch, b: FileMatch) =>
+  compare(orderKey(a.entry.path), orderKey(b.entry.path)) || a.line - b.line
 
 /** The paths with the lowest keys, in order, without sorting all of them. A path without a key is left out. */
 const least = <Key extends string | number>(
@@ -300,8 +308,12 @@ const narrowing = (include: string): string[] => {
 }
 
 /** Only what is wanted is kept: a whole disk has millions. */
-const names = async (start: Start, isWanted?: (path: string) => boolean): Promise<string[]> => {
-  const child = start(["--files", "--null", "./"])
+const names = async (
+  start: Start,
+  isWanted?: (path: string) => boolean,
+  which: ReadonlyArray<string> = ["--files", "./"],
+): Promise<string[]> => {
+  const child = start(["--null", ...which])
   const end = ended(child)
   end.catch(() => {}) // looked at below
   const found: string[] = []
@@ -359,13 +371,19 @@ const ended = async (child: Child) => {
   throw new Error(errors.toString().trim() || `The search broke off (${child.signalCode ?? code})`)
 }
 
+/** Lists the files that have bytes no text in UTF-8 has: each further encoding is only looked for in these. */
+const withOlderText = [
+  "--files-with-matches",
+  "--encoding=none",
+  String.raw`--regexp=(?-u:(?:^|[\x00-\x7f])[\x80-\xbf]|[\xc0-\xff](?:[\x00-\x7f\xc0-\xff]|$))`,
+]
+
 /** Older ones in which such letters are written. */
 const encodingsOf = (pattern: string): ReadonlyArray<string> => {
   const has = (letters: RegExp) => letters.test(pattern)
-  if (has(/[а-яё]/i)) return ["windows-1251"]
   if (has(/\p{Script=Hangul}/u)) return ["euc-kr"]
   if (has(/[\p{Script=Hiragana}\p{Script=Katakana}]/u)) return ["shift_jis", "euc-jp"]
-  return has(/\p{Script=Han}/u) ? ["gbk", "big5", "shift_jis", "euc-jp"] : []
+  return has(/\p{Script=Han}/u) ? ["gbk", "big5", "shift_jis", "euc-jp"] : singleByteEncodingsOf(pattern)
 }
 
 /** The older encoding of the file, which a single line may not give away. Each file is looked at once. */

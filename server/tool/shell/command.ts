@@ -124,7 +124,7 @@ export const startCommand = (
     const read = (chunk: Buffer) => {
       clearTimeout(pause)
       add(decoder.write(chunk))
-      if (decoder.flush) pause = globalThis.setTimeout(() => add(decoder.flush!()), settings.outputPause).unref()
+      pause = globalThis.setTimeout(() => add(decoder.flush()), settings.outputPause).unref()
     }
     const end = () => {
       clearTimeout(pause)

@@ -6,14 +6,14 @@ const encode = (text: string, encoding: string): Buffer => {
   const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
   return Buffer.from(Array.from(text, (letter) => letters.indexOf(letter)))
 }
-const read = (chunks: Buffer[], platform?: NodeJS.Platform) => {
-  const decoder = createOutputDecoder(platform)
+const read = (chunks: Buffer[]) => {
+  const decoder = createOutputDecoder()
   return [...chunks.map((chunk) => decoder.write(chunk)), decoder.end()]
 }
 /** With a pause after each chunk. */
 const follow = (chunks: Buffer[]) => {
-  const decoder = createOutputDecoder("win32")
-  return chunks.map((chunk) => decoder.write(chunk) + decoder.flush!())
+  const decoder = createOutputDecoder()
+  return chunks.map((chunk) => decoder.write(chunk) + decoder.flush())
 }
 const said = [
   "Ошибка: файл не найден\r\n",
@@ -27,13 +27,13 @@ const said = [
 test.each(["utf-8", "windows-1251", "ibm866"])(
   "a program of Windows that writes in %s is read, however it is cut",
   (encoding) => {
-    for (const line of said) expect(read([encode(line, encoding)], "win32").join("")).toBe(line)
+    for (const line of said) expect(read([encode(line, encoding)]).join("")).toBe(line)
     const whole = encode(said.join(""), encoding)
     for (const length of [1, 7, 40]) {
       const chunks = Array.from({ length: Math.ceil(whole.length / length) }, (_, index) =>
         whole.subarray(index * length, (index + 1) * length),
       )
-      const text = read(chunks, "win32").join("")
+      const text = read(chunks).join("")
       expect(text).toBe(said.join(""))
     }
   },
@@ -46,10 +46,10 @@ test("programs in different encodings can follow each other, and a question show
     encode("Привет\n", "utf-8"),
   ]
   expect(follow(chunks)).toEqual(["Готово\n", "Отказано в доступе.\r\nПароль: ", "Привет\n"])
-  expect(read([Buffer.from("Введите имя: ")], "win32")[0]).toBe("Введите имя: ")
+  expect(read([Buffer.from("Введите имя: ")])[0]).toBe("Введите имя: ")
 })
 
-test("elsewhere all is UTF-8, also a letter in two parts", () => {
-  const [first, second] = [Buffer.from("й").subarray(0, 1), Buffer.from("й").subarray(1)]
-  for (const platform of ["linux", "win32"] as const) expect(read([first, second], platform)).toEqual(["", "й", ""])
+test("a letter can come in two parts, and what is no text doesn't wait for the end of its line", () => {
+  expect(read([Buffer.from("й").subarray(0, 1), Buffer.from("й").subarray(1)])).toEqual(["", "й", ""])
+  expect(read([Buffer.alloc(100_000, 0xff)])[0]).not.toBe("")
 })
