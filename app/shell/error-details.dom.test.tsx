@@ -51,12 +51,16 @@ it("writes any value as JSON", () => {
   expect(safeJson(undefined, "")).toBe("undefined")
 })
 
-it("names a local server that can't start", () => {
-  const thrown = new Error("port taken")
-  const marked = markLocalServerStartup(thrown)
-  expect([marked, thrown.cause, "x"].map(errorDescriptionKey)).toEqual([
+it("names a local server that can't start, and calls no conversation safe that isn't", () => {
+  const marked = markLocalServerStartup(new Error("port taken"))
+  const damaged = new Error("The database with the conversations is damaged. Only a copy helps")
+  expect([marked, damaged, "x"].map((error) => errorDescriptionKey(error))).toEqual([
     "error.page.description.localServerStartup",
+    "error.disk.damaged",
     "error.page.description",
-    "error.page.description",
+  ])
+  expect([damaged, "x"].map((error) => errorDescriptionKey(error, true))).toEqual([
+    "error.disk.damaged",
+    "error.page.description.session",
   ])
 })

@@ -1,6 +1,7 @@
 // Any failure as a text that a person can read and pass on.
 import { isRecord } from "../../contract/record.ts"
 import type { Language } from "../i18n/language.tsx"
+import { isDatabaseDamaged } from "../sync/error-text.ts"
 import { isLocalServerStartup } from "./start.ts"
 
 type T = Language["t"]
@@ -129,5 +130,8 @@ const ownText = (header: string, stack: string, isRepeated: boolean): string => 
 
 export const formatError = (error: unknown, t: T): string => formatErrorChain(error, t)
 
-export const errorDescriptionKey = (error: unknown) =>
-  isLocalServerStartup(error) ? "error.page.description.localServerStartup" : "error.page.description"
+export const errorDescriptionKey = (error: unknown, isSession = false) => {
+  if (isLocalServerStartup(error)) return "error.page.description.localServerStartup"
+  if (isDatabaseDamaged(error)) return "error.disk.damaged" // the others say that nothing is lost
+  return isSession ? "error.page.description.session" : "error.page.description"
+}

@@ -54,7 +54,7 @@ export const ErrorPage = (props: { error: unknown; retry?: () => void }) => {
           <Wordmark />
         </span>
         <h1>{t("error.page.title")}</h1>
-        <p>{t(props.retry ? "error.page.description.session" : errorDescriptionKey(props.error))}</p>
+        <p>{t(errorDescriptionKey(props.error, props.retry !== undefined))}</p>
         <TextField
           value={details()}
           readOnly

@@ -32,6 +32,7 @@ const serverTexts: ReadonlyArray<readonly [said: RegExp, key: keyof typeof engli
   [/^The disk is full$/, "error.disk.full"],
   [/^The folder is read-only, or access to it is denied$/, "error.disk.readOnly"],
   [/^Another program has locked the database$/, "error.disk.locked"],
+  [/^The database with the conversations is damaged\b/, "error.disk.damaged"],
   [/^Git is not installed$/, "session.error.noGit"],
   [/^The file is too large to be shown: (?<size>\d+) MB, the limit is (?<limit>\d+) MB$/, "corvane.files.tooLarge"],
   [/^The files have changed meanwhile: try again\.$/, "session.error.filesChanged"],
@@ -55,6 +56,8 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   }
   return text || fallback || tr(translate, "error.chain.unknown")
 }
+
+export const isDatabaseDamaged = (error: unknown): boolean => formatServerError(error) === english["error.disk.damaged"]
 
 /** No answer came. The browser's own words for this are English, and tell the user nothing. */
 export const isUnreachable = (error: unknown): boolean =>

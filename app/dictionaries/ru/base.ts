@@ -218,6 +218,7 @@ export const dict = {
   "error.disk.full": "Диск заполнен",
   "error.disk.readOnly": "В эту папку нельзя записать: она только для чтения или не твоя",
   "error.disk.locked": "Базу данных Corvane заняла другая программа",
+  "error.disk.damaged": "База данных Corvane повреждена. Переписку вернёт только её прежняя копия.",
   "error.chain.namedMissing": "В файле {{path}} указано «{{name}}», но такого нет.",
   "error.chain.permissionUnknown":
     "Ни один инструмент о таком не спрашивает: правило в файле {{path}} ничего не запрещает.",
