@@ -187,6 +187,13 @@ export class Session extends Context.Service<
   }
 >()("@kestrune/Session") {}
 
+/** As a conversation knows them that goes back to before that time. What it has begun since and still runs goes on. */
+export const programsBefore = (programs: ReadonlyArray<SessionProgram>, before: number): SessionProgram[] =>
+  programs.flatMap(({ told, ...program }) => {
+    if (program.ended && program.time >= before) return []
+    return [told !== undefined && told < before ? { ...program, told } : program]
+  })
+
 /** Where the storage keeps the changes that a session's last revert took back. */
 export const sessionDiffKey = (sessionID: SessionID) => ["session_diff", sessionID]
 
@@ -431,7 +438,8 @@ const layer = Layer.effect(
           half.parts.findIndex(({ id }) => id === partID),
         )
         const copied = half && first?.length ? [...kept, { info: half.info, parts: first }] : kept
-        const programs = source.programs?.filter(({ time }) => time < (all[kept.length]?.info.time.created ?? Infinity))
+        const next = all[kept.length]?.info.time.created ?? Infinity
+        const programs = programsBefore(source.programs ?? [], next).filter(({ time }) => time < next)
         const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title, programs }
         const session = yield* store(
           parentID ? { ...own, parentID, metadata: { ...metadata, corvaneCopyOf: sessionID } } : own,
@@ -441,11 +449,13 @@ const layer = Layer.effect(
         // what came after the copied messages, the fork hasn't seen: it would write the work of that time over
         const later = all.slice(kept.length, reverted < 0 ? undefined : reverted)
         const changed = later.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "patch" ? part.files : [])))
-        yield* Effect.orDie(db`insert into seen_file (session_id, path, hash, unread)
+        yield* Effect.orDie(db`insert into seen_file (session_id, path, hash, unread, time)
           select ${session.id}, path,
             case when path in (select value from json_each(${JSON.stringify(changed.map((path) => realTarget(path)))})) then 'later' else hash end,
-            max(unread, ${later.length ? 1 : 0})
+            max(unread, ${later.length ? 1 : 0}), time
           from seen_file where session_id = ${sessionID}`)
+        yield* Effect.orDie(db`insert into seen_earlier (session_id, path, hash, unread, time)
+          select ${session.id}, path, hash, unread, time from seen_earlier where session_id = ${sessionID}`)
         return session
       }),
       get,

@@ -156,6 +156,8 @@ export const settings = {
   backgroundCheck: 5000,
   /** Characters of its command that a session keeps, for when it ends with the server. */
   programTold: 300,
+  /** So many programs a session keeps: an undo may take back what the agent was told of them. */
+  programsKept: 20,
 
   /** Characters of a difference that is shown. */
   longestPatch: 1_000_000,

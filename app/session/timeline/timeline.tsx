@@ -4,6 +4,7 @@ import type { VirtualItem } from "@tanstack/virtual-core"
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
 import type { Accessor } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
+import { isLost } from "../../../contract/session.ts"
 import type { SessionStatus } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -215,7 +216,7 @@ const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["
   const status = () => data.store.session_status[id] ?? idle
   const statusType = createMemo(() => status().type)
   const isOver = createMemo(() => cards.isOver(id))
-  const lostPrograms = createMemo(() => info()?.programs?.some(({ ended }) => ended) ?? false)
+  const lostPrograms = createMemo(() => info()?.programs?.some(isLost) ?? false)
   const previewEnabled = createMemo(() => props.openPreview !== undefined)
   const projection = createTimelineProjection({
     messages: timeline.messages,

@@ -470,7 +470,10 @@ test("a lost store deletes nothing, and neither a left lock nor a damaged index 
   loseStores()
   const before = copyOf(directory)
   await expect(client.session.unrevert({ sessionID })).rejects.toThrow("no longer stored")
-  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID: second.parentID })
+  expect((await client.session.get({ sessionID })).data.revert).toEqual({
+    messageID: second.parentID,
+    time: expect.any(Number),
+  })
   expect((await client.session.unrevert({ sessionID })).data.revert).toBeUndefined()
   const { data } = await client.session.revert({ sessionID, messageID: first.parentID })
   expect(data.revert?.kept).toEqual(["one.txt", "two.txt"])

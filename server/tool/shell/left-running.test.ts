@@ -3,6 +3,7 @@ import { afterAll, expect, test, vi } from "vitest"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { inInstance } from "../../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../../app.ts"
+import { withoutUndone } from "../../session/loop/revert.ts"
 import { Session } from "../../session/session.ts"
 import { settings } from "../settings.ts"
 import { LeftRunning } from "./left-running.ts"
@@ -28,4 +29,24 @@ test("a program in the background costs its own session a line, and others nothi
       expect(events.filter(({ data }) => (data as { sessionID?: string }).sessionID === old.id)).toEqual([])
       expect((yield* sessions.get(old.id)).programs).toEqual([lost])
     }).pipe(inInstance("/work/app"), Effect.scoped) as Effect.Effect<void>,
+  ))
+
+test("that a program has ended is told once, and again when an undo has taken that back", () =>
+  AppRuntime.runPromise(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { tellEnded } = yield* LeftRunning
+      const { id: sessionID } = yield* sessions.create()
+      const lost = { group: 1, command: "serve", time: 10, ended: true }
+      yield* sessions.changePrograms({ sessionID, change: () => [lost] })
+      const undo = (created: number) => sessions.changePrograms(withoutUndone({ id: sessionID }, { time: { created } }))
+      expect(yield* tellEnded(sessionID, 20)).toContain("- serve")
+      expect(yield* tellEnded(sessionID, 30)).toBeUndefined()
+      yield* undo(25)
+      expect(yield* tellEnded(sessionID, 30)).toBeUndefined()
+      yield* undo(20)
+      expect(yield* tellEnded(sessionID, 30)).toContain("- serve")
+      yield* undo(10)
+      expect(yield* tellEnded(sessionID, 40)).toBeUndefined()
+    }).pipe(inInstance("/work/app")) as Effect.Effect<void>,
   ))
