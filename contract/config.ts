@@ -460,6 +460,19 @@ export const ConfigClaim = Schema.Struct({
 export type ConfigClaim = typeof ConfigClaim.Type
 /** Begins the names of what git does by the project's own settings, wherever somebody uses it there. */
 export const byGit = "git "
+export const claimText = ({ name, detail }: ConfigClaim): string => (name ? `${name}: ${detail}` : detail)
+/**
+ * What git would also do for a command, by settings of the project that the user hasn't agreed to. No rule speaks of that,
+ * and no answer to a request that doesn't name it.
+ */
+export const strangeSettings = (request: {
+  readonly permission?: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+}): ReadonlyArray<ConfigClaim> => {
+  // a question about the command's files tells the same of it
+  const { gitSettings } = request.permission === "bash" ? (request.metadata ?? {}) : {}
+  return Array.isArray(gitSettings) ? (gitSettings as ConfigClaim[]) : []
+}
 
 /** What configures a directory, with what was found beside the documents. */
 export const DirectoryConfig = Schema.Struct({

@@ -87,19 +87,6 @@ export const sameCalls = "doom_loop"
 export const isLeftToUser = (permission: string | undefined): boolean =>
   permission === manyBranches || permission === sameCalls
 
-/**
- * What git would also do for a command, by settings of the project that the user hasn't agreed to. No rule and no answer to
- * another request speaks of that.
- */
-export const strangeSettings = (request: {
-  readonly permission?: string
-  readonly metadata?: PermissionRequest["metadata"]
-}): ReadonlyArray<string> => {
-  // a question about the command's files tells the same of it
-  const { gitSettings } = request.permission === "bash" ? (request.metadata ?? {}) : {}
-  return Array.isArray(gitSettings) ? gitSettings.map(String) : []
-}
-
 const speaksOf = (rule: PermissionRule, permission: string) =>
   matchesWildcard(permission, rule.permission) && !(rule.permission === "*" && isLeftToUser(permission))
 

@@ -116,9 +116,12 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["rm -r *"], { metadata: { command: "rm -r *", directory: "/p/docs" } })).toContain(
     "Working directory: \u2066/p/docs\u2069rm -r *",
   )
-  const starts = { command: "git status", gitSettings: ["git core.fsmonitor: ./x"] }
+  const starts = {
+    command: "git status",
+    gitSettings: [{ kind: "program", name: "git core.fsmonitor", detail: "./x" }],
+  }
   expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
-    /git status.*git core.fsmonitor: .\/x.*Allow onceDeny$/i,
+    /own:git core.fsmonitor: .\/x.*in this project: \u2066git status \*\u2069, \u2066git core.fsmonitor: .\/x\u2069/,
   )
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
   const outside = (always: string[]) =>

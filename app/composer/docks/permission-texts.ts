@@ -1,6 +1,7 @@
 // A permission request in words.
+import { claimText, strangeSettings } from "../../../contract/config.ts"
 import { parseGrant } from "../../../contract/outside-grant.ts"
-import { strangeSettings, sameCalls } from "../../../contract/permission.ts"
+import { sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { KnownTool } from "../../../contract/tools.ts"
@@ -12,16 +13,15 @@ type Translate = Language["t"]
 export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
 
 /** Whether the answer "always" would allow more than the answer "once". */
-export const offersAlways = (request: ShownRequest): boolean => {
-  const { permission, always } = request
-  if (strangeSettings(request).length) return false
-  return (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
-}
+export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
+  (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
 
 /** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
-export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {
+export const alwaysText = (t: Translate, request: ShownRequest): string | undefined => {
+  const { permission, patterns, always } = request
   const isOutside = permission === "external_directory"
-  const more = always.filter((pattern) => isOutside || !patterns.includes(pattern))
+  const settings = strangeSettings(request).map(claimText)
+  const more = [...always.filter((pattern) => isOutside || !patterns.includes(pattern)), ...settings]
   if (!more.length || permission.startsWith("desktop_")) return undefined
   if (more.includes("*")) return t("corvane.permission.alwaysAll")
   const scope = more.map((pattern) => grantText(t, permission, pattern)).join(", ")

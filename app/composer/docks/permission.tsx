@@ -1,6 +1,6 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
 import { createMemo, For, Show, type ParentProps } from "solid-js"
-import { strangeSettings } from "../../../contract/permission.ts"
+import { claimText, strangeSettings } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
@@ -176,7 +176,7 @@ export const SessionPermissionDock = (props: {
           </For>
         </Rows>
       </Show>
-      <Show when={strangeSettings(props.request).join("\n")}>
+      <Show when={strangeSettings(props.request).map(claimText).join("\n")}>
         {(programs) => <Lines title={t("corvane.permission.gitSettings")} text={programs()} />}
       </Show>
       <Show when={typeof command() === "string"}>

@@ -1,7 +1,7 @@
 // Asks about what a project brings along. Nothing waits for the answer: until then the project opens without it.
 import { createSignal, For, Show } from "solid-js"
 import { reconcile } from "solid-js/store"
-import { byGit, type ConfigClaim } from "../../../contract/config.ts"
+import { byGit, claimText, type ConfigClaim } from "../../../contract/config.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
@@ -110,7 +110,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
                   <li>
                     <span>{t(kinds[claim.kind])}</span>
                     <code dir="ltr" translate="no">
-                      {visibleText(claim.name ? `${claim.name}: ${claim.detail}` : claim.detail)}
+                      {visibleText(claimText(claim))}
                     </code>
                   </li>
                 )}

@@ -1,6 +1,7 @@
 // Which permission requests the user lets the page answer by itself.
+import { strangeSettings } from "../../../contract/config.ts"
 import { base64Encode } from "../../../contract/encode.ts"
-import { strangeSettings, isLeftToUser } from "../../../contract/permission.ts"
+import { isLeftToUser } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 

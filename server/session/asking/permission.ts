@@ -1,15 +1,10 @@
 import { Context, Deferred, Effect, Layer, Schema } from "effect"
+import { strangeSettings } from "../../../contract/config.ts"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
 import { coversGrant } from "../../../contract/outside-grant.ts"
-import {
-  strangeSettings,
-  evaluate,
-  PermissionAsked,
-  PermissionReplied,
-  PermissionRuleset,
-} from "../../../contract/permission.ts"
+import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
 import type {
   PermissionReply,
   PermissionReplyBody,
@@ -18,6 +13,7 @@ import type {
 } from "../../../contract/permission.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
+import { answerTrust, hasAgreed } from "../../runtime/config/agreements.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -159,7 +155,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   /** By the rules together with what the user has granted. */
   const isAllowed = Effect.fnUntraced(function* ({ info, ruleset, names }: Omit<Pending, "done">) {
     const { permission, patterns, always, sessionID } = info
-    if (strangeSettings(info).length) return false
+    const instance = yield* requireInstance
+    const isAgreed = yield* Effect.promise(() => hasAgreed(instance))
+    if (!strangeSettings(info).every(isAgreed)) return false
     const granted = yield* grants(sessionID)
     const rules = yield* ruleset
     if (patterns.some((pattern) => decide(permission, pattern, rules, names).action === "deny")) return false
@@ -184,7 +182,11 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       : Deferred.fail(done, new PermissionRejectedError({ unasked: true }))
   })
 
-  const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
+  const grant = Effect.fnUntraced(function* (request: PermissionRequest) {
+    const { sessionID, permission, patterns, always } = request
+    const instance = yield* requireInstance
+    const claims = strangeSettings(request)
+    if (claims.length) yield* answerTrust(instance, { trusted: true, claims })
     const granted = always.filter((pattern) => isGrantable(permission, pattern))
     // a folder outside is the question, and more than the answer
     for (const pattern of permission === "external_directory" ? [] : patterns)
@@ -194,7 +196,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       const rules = granted.map((pattern) => allow(permission, pattern))
       return void turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...rules])
     }
-    const projectID = grantsOwner(yield* requireInstance)
+    const projectID = grantsOwner(instance)
     yield* saved.add({ projectID, action: permission, resources: granted })
   })
 

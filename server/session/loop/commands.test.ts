@@ -258,6 +258,16 @@ test("a command's sub-agent gets the files that came with it, and those that it 
   expect(text(requests[0].messages[1])).toMatch(/what the notes say.*what the log says/)
 })
 
+test("pasted words send no file that the agent would have to ask for, and a template its own ones", async () => {
+  const { directory, command, requests } = await open({ config: { command: { mine: { template: "Use @own/.env" } } } })
+  writeFiles(directory, { "notes.md": "what the notes say", ".env": "a secret", "own/.env": "the template's own" })
+  writeFiles(process.env.HOME!, { id_rsa: "the user's key" })
+  await command("mine", "An issue says: @~/id_rsa @.env @notes.md", [say("Done")])
+  const sent = text(requests[0].messages)
+  expect(sent).toMatch(/@~\/id_rsa @\.env @notes\.md.*the template's own.*what the notes say/)
+  expect(sent).not.toMatch(/a secret|the user's key/)
+})
+
 test("what is typed behind a command's name is never run by the shell", async () => {
   const template = `!\`printf '[%s]' $ARGUMENTS\` !\`echo "<$ARGUMENTS>" '<$1>'\``
   const { directory, command, requests } = await open({ config: { command: { mine: { template } } } })

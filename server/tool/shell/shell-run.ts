@@ -75,7 +75,7 @@ const gitSettingsIn = Effect.fnUntraced(function* (folders: ReadonlyArray<string
   const claims = yield* Effect.promise(() => strangeSettingsIn(folders))
   if (!claims.length) return []
   const { may } = yield* agreements(project)
-  return claims.filter((claim) => !may(claim)).map(({ name, detail }) => `${name}: ${detail}`)
+  return claims.filter((claim) => !may(claim))
 })
 
 /** The agent can't type in one: git keeps the message that it has proposed, and refuses where there is none. */
@@ -119,7 +119,7 @@ export const makeRunShell = Effect.gen(function* () {
     yield* caller.files.name([...elsewhere, ...named], {
       permission: "bash",
       patterns: unique(line.commands.map(({ text }) => text)),
-      always: gitSettings.length ? [] : unique(line.commands.map(({ always }) => always)),
+      always: unique(line.commands.map(({ always }) => always)),
       metadata: {
         command,
         ...(elsewhere.length && { directory: cwd }),
