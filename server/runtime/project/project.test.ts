@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
-import { dirname, join, parse } from "node:path"
+import { dirname, join, parse, sep } from "node:path"
 import { Effect, Layer } from "effect"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { GlobalEvent } from "../../../contract/event.ts"
@@ -269,6 +269,11 @@ test("a folder without a repository, or inside one, takes all along when the use
         rmSync(to, { recursive: true })
         renameSync(from, to)
         expect(yield* projects.move({ from, to })).toBe(true)
+        expect(yield* db`select directory from session where id = ${id}`).toEqual([{ directory: join(to, "src") }])
+        // the same data on another system
+        const [foreign, source] = sep === "/" ? [`C:\\${id}`, "\\src"] : [`/${id}`, "/src"]
+        yield* db`update session set directory = ${foreign + source} where id = ${id}`
+        expect(yield* projects.move({ from: foreign, to })).toBe(true)
         expect(yield* db`select directory from session where id = ${id}`).toEqual([{ directory: join(to, "src") }])
         yield* db`delete from session where id = ${id}`
       }

@@ -18,6 +18,12 @@ export const contains = (parent: string, child: string, platform = process.platf
 /** Offered to others; nothing here calls it. */
 export const overlaps = (a: string, b: string): boolean => contains(a, b) || contains(b, a)
 
+/** Data that came along from another computer may have the paths of another system. */
+export const separatorOf = (path: string): string => {
+  if (path.startsWith("/")) return "/"
+  return /^(?:[a-z]:|\\)\\/i.test(path) ? "\\" : sep
+}
+
 export const mimeType = (path: string): string => lookup(extname(path)) ?? "application/octet-stream"
 
 /** Shells on Windows write C:\Users as /c/Users, /cygdrive/c/Users or /mnt/c/Users. */
