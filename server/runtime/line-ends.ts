@@ -1,4 +1,7 @@
 // The style of a text's line ends.
+import { diffArrays } from "diff"
+import { diffTimeout } from "./settings.ts"
+
 export type LineEnd = "\n" | "\r\n"
 
 /** The one that most lines have. */
@@ -12,9 +15,35 @@ export const lineEndOf = (text: string): LineEnd => {
   return windows * 2 > all ? "\r\n" : "\n"
 }
 
-/** What a whole new text becomes in place of an old one: a file with Windows line ends keeps them. */
-export const inStyleOf = (before: string | undefined, text: string): string =>
-  before !== undefined && lineEndOf(before) === "\r\n" && !text.includes("\r\n") ? withLineEnd(text, "\r\n") : text
+/**
+ * What a new text becomes in place of an old one, unless it has Windows line ends of its own: each line keeps its line end,
+ * and one that comes new gets that of the line above it.
+ */
+export const inStyleOf = (before: string | undefined, text: string): string => {
+  if (before === undefined || text.includes("\r\n")) return text
+  const most = lineEndOf(before)
+  if (withLineEnd(before, most) === before) return withLineEnd(text, most)
+  const old = before.split("\n")
+  const ends = old.slice(0, -1).map((line) => (line.endsWith("\r") ? "\r" : ""))
+  const parts = diffArrays(
+    old.map((line) => line.replace(/\r$/, "")),
+    text.split("\n"),
+    { timeout: diffTimeout },
+  )
+  if (!parts) return withLineEnd(text, most)
+  const lines: string[] = []
+  let end = ""
+  /** Those of the old lines that others stand for now. */
+  let gone: ReadonlyArray<string> = []
+  let at = 0
+  for (const { added, removed, value } of parts) {
+    const own = added ? gone : ends.slice(at, at + value.length)
+    gone = removed ? own : []
+    if (!added) at += value.length
+    if (!removed) for (const [index, line] of value.entries()) lines.push(line + (end = own[index] ?? end))
+  }
+  return lines.join("\n").replace(/\r$/, "")
+}
 
 export const withLineEnd = (text: string, end: LineEnd): string => {
   const plain = text.replaceAll("\r\n", "\n")

@@ -1,5 +1,5 @@
 // The patch format in which a model changes several files at once.
-import { withLineEnd, lineEndOf } from "../../runtime/line-ends.ts"
+import { inStyleOf, withLineEnd } from "../../runtime/line-ends.ts"
 import { runsOf } from "../output/lines.ts"
 import { indentLike } from "./indentation.ts"
 
@@ -293,19 +293,14 @@ export const computeReplacements = (
 
 /** The file's new text. It ends with a line break, and what is new has the style of the file's line ends. */
 export const patchedText = (path: string, chunks: ReadonlyArray<Chunk>, text: string): string => {
-  const isWindows = lineEndOf(text) === "\r\n"
-  const ended = (line: string) => (isWindows && !line.endsWith("\r") ? `${line}\r` : line)
-  const lines = text.split("\n")
-  const open = lines.pop()
-  if (open) lines.push(ended(open))
+  const lines = withLineEnd(text, "\n").split("\n")
+  if (!lines.at(-1)) lines.pop()
   const result: string[][] = []
   let done = 0
   for (const { start, count, lines: put } of computeReplacements(lines, path, chunks)) {
-    result.push(lines.slice(done, start), put.map(ended))
+    result.push(lines.slice(done, start), [...put])
     done = start + count
   }
-  return [...result, lines.slice(done)]
-    .flat()
-    .map((line) => `${line}\n`)
-    .join("")
+  const patched = [...result, lines.slice(done)].flat().map((line) => `${line}\n`)
+  return inStyleOf(text, patched.join(""))
 }

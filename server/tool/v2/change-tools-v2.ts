@@ -5,7 +5,7 @@ import { FileDiff } from "../../../contract/file-diff.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { formatNode } from "../../lsp/format.ts"
 import { snapshotNode } from "../../runtime/git/snapshot.ts"
-import { inStyleOf, lineEndOf, withLineEnd } from "../../runtime/line-ends.ts"
+import { inStyleOf, withLineEnd } from "../../runtime/line-ends.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
@@ -118,12 +118,12 @@ const register = Effect.gen(function* () {
       const changed = yield* change(context, [path], (at, read) => {
         const found = read(at(path))?.text
         if (found === undefined) throw new ToolError({ message: "No text file" })
-        const end = lineEndOf(found)
-        const pieces = found.split(withLineEnd(oldString, end))
+        const pieces = withLineEnd(found, "\n").split(withLineEnd(oldString, "\n"))
         replacements = pieces.length - 1
         if (!replacements) throw new ToolError({ message: notFoundText })
         if (replacements > 1 && !replaceAll) throw new ToolError({ message: severalText })
-        return [{ path: at(path), text: pieces.join(withLineEnd(newString, end)), keepsRest: true }]
+        const text = pieces.join(withLineEnd(newString, "\n"))
+        return [{ path: at(path), text: inStyleOf(found, text), keepsRest: true }]
       }).pipe(
         Effect.mapError(
           fail(
