@@ -7,10 +7,13 @@ export const FILES: ReadonlyArray<string> = [
   ...["**/*.log", "**/coverage/**", "**/.nyc_output/**"],
 ]
 
+/** There version control keeps copies of all files. */
+export const versionFolders: ReadonlyArray<string> = [".git", ".svn", ".hg"]
+
 /** Directly below the watched directory. */
 export const FOLDERS: ReadonlySet<string> = new Set([
   ...["node_modules", "bower_components", ".pnpm-store", "vendor", ".npm", "dist", "build", "out", ".next", "target"],
-  ...["bin", "obj", ".git", ".svn", ".hg", ".vscode", ".idea", ".turbo", ".output", "desktop", ".cache"],
+  ...["bin", "obj", ...versionFolders, ".vscode", ".idea", ".turbo", ".output", "desktop", ".cache"],
   ...[".webkit-cache", "__pycache__", ".pytest_cache", "mypy_cache", ".history", ".gradle"],
 ])
 

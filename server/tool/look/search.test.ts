@@ -25,6 +25,7 @@ test("globs mean what people write, and never bring ignored files back", async (
     ...routes,
     ".hidden/e.ts",
     "node_modules/f.ts",
+    ".svn/pristine/h.ts",
     "g.log",
   ]
   writeFiles(cwd, { ...Object.fromEntries(names.map((name) => [name, "x"])), ".gitignore": "node_modules\n*.log\n" })

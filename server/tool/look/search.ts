@@ -1,4 +1,5 @@
-// Finding files and texts with ripgrep. Hidden files count; what the project's ignore files name doesn't, nor does ".git".
+// Finding files and texts with ripgrep. Hidden files count; what the project's ignore files name doesn't, nor do the
+// folders of version control.
 import { isUtf8 } from "node:buffer"
 import { stat } from "node:fs/promises"
 import { isAbsolute, join, sep } from "node:path"
@@ -10,6 +11,7 @@ import type { FileEntry, FileFindInput, FileMatch } from "../../../contract/file
 import { fuzzyMatch } from "../../../contract/fuzzy.ts"
 import { findRepository } from "../../runtime/git/git-repository.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { versionFolders } from "../../runtime/project/watch-lists.ts"
 import { singleByteEncodingsOf } from "../../runtime/single-byte.ts"
 import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
@@ -77,7 +79,7 @@ export class Search extends Context.Service<
   }
 >()("@kestrune/Search") {}
 
-const common = ["--no-config", "--no-messages", "--hidden", "--glob=!.git"]
+const common = ["--no-config", "--no-messages", "--hidden", ...versionFolders.map((name) => `--glob=!${name}`)]
 
 export const searchNode = makeGlobalNode({
   service: Search,

@@ -1,3 +1,5 @@
+import { versionFolders } from "../../runtime/project/watch-lists.ts"
+
 /** What one check of a strategy may cost, however large the project. */
 export const budget = {
   /** Files that a scan visits. */
@@ -5,7 +7,7 @@ export const budget = {
   fileBytes: 256 * 1024,
   scanBytes: 32 * 1024 * 1024,
   findings: 100,
-  neverWalked: [".git", "node_modules", "dist", "build", "coverage", ".next", ".venv", "vendor"],
+  neverWalked: [...versionFolders, "node_modules", "dist", "build", "coverage", ".next", ".venv", "vendor"],
 
   /** Milliseconds. */
   gitTimeout: 10_000,
