@@ -254,8 +254,8 @@ export const changes: Readonly<Partial<Record<EventType, (source: Source, event:
     const { state } = tool
     if (state.status !== "streaming" && state.status !== "running") return tool
     const before = state.status === "running" ? state : { input: {}, metadata: undefined }
-    const { metadata = before.metadata ?? {}, content, error, refusal } = event.data
-    const end = { input: before.input, metadata, content, error, refusal }
+    const { metadata = before.metadata ?? {}, content, error, refusal, reason } = event.data
+    const end = { input: before.input, metadata, content, error, refusal, reason }
     return { ...toolEnded(tool, event), state: { status: "error", ...end } }
   }),
 

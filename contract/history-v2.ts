@@ -1,6 +1,6 @@
 // A session of the second generation and its history, as server and page both hold them.
 import type { EventType } from "./events.ts"
-import type { Refusal, Tokens } from "./message.ts"
+import type { Refusal, Tokens, ToolReason } from "./message.ts"
 import type { SessionRevert } from "./session.ts"
 
 /** The type of a failure that a server has left behind by dying: nobody has stopped what it did. */
@@ -69,6 +69,7 @@ type ToolStateV2 =
       content?: ToolContentV2[]
       error: { message: string }
       refusal?: Refusal
+      reason?: ToolReason
     }
 export interface ToolItemV2 {
   type: "tool"

@@ -206,6 +206,25 @@ const Input = Metadata
 export const Refusal = Schema.Literals(["rejected", "unasked", "skipped", "forbidden", "planning", "dismissed"])
 export type Refusal = typeof Refusal.Type
 
+/**
+ * Why a call has failed, for the page to say in the user's language; the error's own words are the model's. A failure that
+ * only the model can do something about needs none.
+ */
+export const ToolReason = Schema.Literals([
+  "missing",
+  "notInFile",
+  "ambiguous",
+  "changed",
+  "unread",
+  "slow",
+  "status",
+  "openOrder",
+  "noTool",
+  "noSearch",
+  "cancelled",
+])
+export type ToolReason = typeof ToolReason.Type
+
 export const ToolState = Schema.Union([
   Schema.Struct({ status: Schema.Literal("pending"), input: Input, raw: Schema.String }),
   Schema.Struct({
@@ -232,6 +251,7 @@ export const ToolState = Schema.Union([
     input: Input,
     error: Schema.String,
     refusal: Schema.optional(Refusal),
+    reason: Schema.optional(ToolReason),
     metadata: Schema.optional(Metadata),
     time: Schema.Struct({ start: Time, end: Time }),
   }),

@@ -41,6 +41,7 @@ export const closePart = (
       status: "error",
       input,
       error: error ?? broken,
+      ...(error === undefined && record(metadata).isOpenOrder === true && { reason: "openOrder" as const }),
       metadata: { ...record(metadata), ...(error === undefined && { interrupted: true }) },
       time: { start: time.start, end: now },
     },

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { makeFormatterStandardSchemaV1 } from "effect/SchemaIssue"
 import type { Agent as AgentInfo } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
-import type { FilePart, WithParts } from "../../contract/message.ts"
+import { ToolReason, type FilePart, type WithParts } from "../../contract/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
 import { isRecord } from "../../contract/record.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
@@ -133,7 +133,13 @@ export const decodeArguments =
   }
 
 /** A call can't be done. The model reads the message. */
-export class ToolError extends Schema.TaggedError<ToolError>()("ToolError", { message: Schema.String }) {}
+export class ToolError extends Schema.TaggedError<ToolError>()("ToolError", {
+  message: Schema.String,
+  reason: Schema.optional(ToolReason),
+}) {}
+
+export const toolError = (error: unknown): ToolError =>
+  error instanceof ToolError ? error : new ToolError({ message: errorMessage(error) })
 
 /** The definition with the arguments checked before its work and the output limited after it. */
 export const wrap = ({ id, init }: Tool, truncate: Truncate["Service"]): Effect.Effect<Definition> =>

@@ -269,6 +269,8 @@ test("files that hold commands or secrets are guarded; a rejection ends the turn
   await prompt("Search", call("grep", { pattern: "SECRET" }), say("Nothing"))
   expect(sent(requests.at(-1))).toContain("Left out, to read them needs permission: .env")
   expect(JSON.stringify([requests, await opened.messages()])).not.toContain("SECRET=1")
+  await prompt("Mend", call("edit", { path: ".gitignore", oldString: "none", newString: "x" }), say("Sorry"))
+  expect((await opened.calls()).at(-1)!.state).toMatchObject({ reason: "notInFile" })
 
   const ask = () => api.permission.create({ sessionID, action: "bash", resources: ["ls"], save: ["ls *"] })
   expect(await ask()).toMatchObject({ effect: "ask" })

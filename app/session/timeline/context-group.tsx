@@ -9,7 +9,6 @@ import { useOutcome } from "./context.ts"
 import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
 import { contextToolSummary } from "./rows/groups.ts"
 import {
-  cleanError,
   errorOf,
   hasResult,
   inputOf,
@@ -111,11 +110,11 @@ const useCall = (props: { part: ToolPart }) => {
   const data = useData()
   const outcomeOf = useOutcome()
   const outcome = createMemo(() => outcomeOf(props.part))
-  const error = () => (outcome() === "error" ? cleanError(errorOf(props.part.state)) : "")
+  const error = () => (outcome() === "error" ? errorOf(props.part.state) : "")
   return {
     outcome,
     error,
-    failure: () => errorInWords(ui, error()) ?? error(),
+    failure: () => errorInWords(ui, props.part.state) ?? error(),
     line: () => exploreLine(ui, props.part.tool, inputOf(props.part.state), data.directory),
   }
 }

@@ -1,29 +1,29 @@
 import { createMemo, Show } from "solid-js"
+import type { ToolState } from "../../../contract/message.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { CopyButton } from "./action-button.tsx"
 import { BasicTool, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
-import { cleanError } from "./rows/tool-call.ts"
+import { errorOf } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 import { errorInWords } from "./tool-words.ts"
 import "./tool-error.css"
 
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
-  const cleaned = cleanError(error)
-  const said = [`${tool}: `, `${tool} `].find((start) => cleaned.startsWith(start)) ?? ""
-  const [start = "", ...rest] = cleaned.slice(said.length).split(": ")
+  const said = [`${tool}: `, `${tool} `].find((start) => error.startsWith(start)) ?? ""
+  const [start = "", ...rest] = error.slice(said.length).split(": ")
   const first = start.trim()
   const heading = /[\\/]|\.\w/.test(first) ? first : capitalize(first) // a path keeps its letters
   const body = rest.join(": ").trim()
-  if (/^\d+$/.test(body)) return { heading: `${heading}: ${body}`, body: cleaned } // as a status code is
-  return { heading: rest.length ? heading : "", body: body || cleaned.slice(said.length) }
+  if (/^\d+$/.test(body)) return { heading: `${heading}: ${body}`, body: error } // as a status code is
+  return { heading: rest.length ? heading : "", body: body || error.slice(said.length) }
 }
 
 /** A call that has failed. */
 export const ToolErrorCard = (
   props: {
     tool: string
-    error: string
+    state: ToolState
     title: string
     /** What it was to work on: the command, the file. */
     subject?: string | undefined
@@ -31,9 +31,9 @@ export const ToolErrorCard = (
 ) => {
   const ui = useI18n()
   const error = createMemo(() => {
-    const cleaned = cleanError(props.error)
-    const heading = errorInWords(ui, cleaned)
-    return heading ? { heading, body: cleaned } : splitToolError(props.tool, props.error)
+    const said = errorOf(props.state)
+    const heading = errorInWords(ui, props.state)
+    return heading ? { heading, body: said } : splitToolError(props.tool, said)
   })
   return (
     <div data-component="tool-error">
@@ -67,7 +67,7 @@ export const ToolErrorCard = (
       >
         <Show when={error().body}>
           <div data-slot="tool-error-body">
-            <CopyButton label={ui.t("ui.toolErrorCard.copyError")} text={() => cleanError(props.error)} />
+            <CopyButton label={ui.t("ui.toolErrorCard.copyError")} text={() => errorOf(props.state)} />
             <p data-component="tool-detail" dir="auto" translate="no">
               {error().body}
             </p>

@@ -16,7 +16,7 @@ import { CallResults } from "./call-results.tsx"
 import { useCards, useOutcome, useParts } from "./context.ts"
 import { followNewest } from "./follow-newest.ts"
 import { makesMedia, renderable } from "./rows/groups.ts"
-import { errorOf, inputOf, isBusy, isRefusal, isToolPart, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
+import { inputOf, isBusy, isRefusal, isToolPart, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, type ToolInfo } from "./tool-info.ts"
@@ -113,7 +113,7 @@ export const ToolPartDisplay = (props: {
         <Match when={outcome() === "error"}>
           <ToolErrorCard
             tool={tool}
-            error={errorOf(state())}
+            state={state()}
             title={info().title}
             subject={info().subtitle}
             defaultOpen={props.defaultOpen}

@@ -22,7 +22,7 @@ import { plainOutput } from "./tools/shell-text.ts"
 import { urls } from "./tools/web.tsx"
 
 test.for([
-  ["Error: read file not found: /w/a: b", "File not found", "/w/a: b"],
+  ["read file not found: /w/a: b", "File not found", "/w/a: b"],
   ["It went wrong", "", "It went wrong"],
   ["test/late.ts: changed since", "test/late.ts", "changed since"],
   ["read: It is closed", "", "It is closed"],
@@ -40,8 +40,15 @@ test.for([
   ["src/a.ts: changed since you read it. Read it again before changing it.", "The file has changed meanwhile"],
   ["The connection broke off after the order had left. It may …", "The order may have been taken: look in the studio"],
   ["There is no tool open_file. There are: read, edit", "The agent has no such tool"],
+  [
+    "The change fits several places of a.ts, at the lines 1, 9.",
+    "The text to replace stands in the file more than once",
+  ],
   ["The disk is full", undefined],
-])("the error %s is told as %s", ([said, told]) => expect(errorInWords(english, said!)).toBe(told))
+  ["A sentence of tomorrow", "The agent has to read the file first", "unread"],
+] as const)("the error %s is told as %s", ([error, told, reason]) =>
+  expect(errorInWords(english, { status: "error", error, reason, input: {}, time: { start: 0, end: 1 } })).toBe(told),
+)
 
 test.for([
   [{ status: "completed", output: taskOutput("ses_a", { answer: "Found it" }) }, "completed", "Found it"],

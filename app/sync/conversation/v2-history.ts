@@ -162,8 +162,8 @@ const toolPart = (sessionID: string, messageID: string, place: number, tool: Too
     return record({ ...part, metadata, state: { status: "running", ...known, time: { start } } })
   const ended = { ...known, time: { start, end: time.completed ?? start } }
   if (state.status === "error") {
-    const { error, refusal } = state
-    return record({ ...part, metadata, state: { status: "error", ...ended, error: error.message, refusal } })
+    const { error, refusal, reason } = state
+    return record({ ...part, metadata, state: { status: "error", ...ended, error: error.message, refusal, reason } })
   }
   const attachments = state.content.flatMap((item, index) => {
     if (item.type !== "file") return []

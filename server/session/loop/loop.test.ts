@@ -22,6 +22,7 @@ import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { application } from "../../services.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
+import { ToolError } from "../../tool/tool.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { Permission, PermissionRejectedError } from "../asking/permission.ts"
 import { Session } from "../session.ts"
@@ -476,11 +477,12 @@ test("a refused permission ends the turn, other errors of tools are read by the 
       answers = [call()]
       expect((yield* prompt(id, "go")).info).toMatchObject({ finish: "stop" })
       expect(asked).toHaveLength(1)
-      tool = () => Promise.reject(new Error("no such file"))
+      tool = () => Promise.reject(new ToolError({ message: "no such file", reason: "missing" }))
       answers = [call(), say("Sorry")]
       yield* prompt(id, "again")
       expect(asked).toHaveLength(3)
       expect(JSON.stringify(asked[2]!.messages)).toContain("no such file")
+      expect(JSON.stringify(yield* messagesOf(id))).toContain('"reason":"missing"')
     }),
   ))
 

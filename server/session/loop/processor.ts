@@ -26,7 +26,7 @@ import { UntakenCallError } from "../../llm/tool.ts"
 import { maxOutputTokens } from "../../llm/transform/options.ts"
 import type { makeLanguageErrors } from "../../tool/change/language-errors.ts"
 import { blockKinds } from "../asking/permission.ts"
-import { refusalOf } from "../asking/refusal.ts"
+import { marksOf } from "../asking/refusal.ts"
 import { closePart, stopError } from "../close.ts"
 import { fromError } from "../error.ts"
 import type { SessionRunState } from "../run-state.ts"
@@ -299,9 +299,9 @@ export const makeProcessor = (input: {
           const { state } = calls.get(event.id)!.part
           const metadata = state.status === "running" ? state.metadata : undefined
           const withheld = event.error instanceof UntakenCallError && input.isForbidden?.(event.name)
-          const refusal = withheld ? "forbidden" : refusalOf(event.error, message.agent)
+          const marks = withheld ? { refusal: "forbidden" as const } : marksOf(event.error, message.agent)
           const error = withheld ? `The rules forbid the tool ${event.name}.${event.error.offered}` : event.message
-          const end = { error, ...(refusal && { refusal }), time: { start, end: Date.now() } }
+          const end = { error, ...marks, time: { start, end: Date.now() } }
           return { status: "error", input: state.input, ...end, ...withMetadata(metadata) }
         })
         // a correction also refuses the calls beside it, but the model goes on from what the user has said

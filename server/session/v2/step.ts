@@ -4,7 +4,7 @@ import { Cause, Effect, Exit, Stream } from "effect"
 import type { SessionMessageV2 } from "../../../contract/history-v2.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
-import type { MessageError, Refusal } from "../../../contract/message.ts"
+import type { MessageError } from "../../../contract/message.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Failure } from "../../../contract/session-v2.ts"
@@ -27,7 +27,7 @@ import type { Settled, ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { PermissionV2 } from "../asking/permission-v2.ts"
 import { blockKinds } from "../asking/permission.ts"
 import { RejectedError } from "../asking/question-v2.ts"
-import { refusalOf } from "../asking/refusal.ts"
+import { marksOf } from "../asking/refusal.ts"
 import { enterUntaken, makeCallOrder } from "../call-order.ts"
 import { fromError } from "../error.ts"
 import { SavedChanges } from "../loop/saved-changes.ts"
@@ -108,9 +108,9 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID, agent: 
     }
     return calls.get(callID)!
   })
-  const failCall = (callID: string, error: Failure, refusal?: Refusal) => {
+  const failCall = (callID: string, error: Failure, marks: ReturnType<typeof marksOf> = {}) => {
     calls.get(callID)!.isOpen = false
-    return tell(sessionID, SessionEvent.ToolFailed, { assistantMessageID, callID, error, refusal })
+    return tell(sessionID, SessionEvent.ToolFailed, { assistantMessageID, callID, error, ...marks })
   }
 
   const write = Effect.fnUntraced(function* (event: LLMEvent) {
@@ -170,7 +170,7 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID, agent: 
       }
       case "tool-error":
         yield* call(event)
-        return yield* failCall(event.id, { type: "tool", message: event.message }, refusalOf(event.error, agent))
+        return yield* failCall(event.id, { type: "tool", message: event.message }, marksOf(event.error, agent))
     }
   }, Effect.uninterruptible)
 
@@ -216,7 +216,8 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
     // the tools put their own words in the place of a refusal
     const refusal = permission.takeRefusal(assistantMessageID, call.id)
     if (Exit.isSuccess(exit) && exit.value.output) return exit.value.output
-    const reason = refusal ?? (Exit.isSuccess(exit) ? exit.value.result.value : Cause.squash(exit.cause))
+    const reason =
+      refusal ?? (Exit.isSuccess(exit) ? (exit.value.failure ?? exit.value.result.value) : Cause.squash(exit.cause))
     isRejected ||= reason instanceof RejectedError || (refusal !== undefined && blockKinds[refusal._tag] === "rejected")
     return yield* Effect.fail(reason)
   })

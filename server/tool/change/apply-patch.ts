@@ -4,7 +4,7 @@ import { withTags } from "../../llm/prompts/reminders.ts"
 import { inStyleOf } from "../../runtime/line-ends.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathMeant } from "../../runtime/system/path.ts"
-import { define, ToolError } from "../tool.ts"
+import { define, ToolError, toolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { editorOf, makeChangeFiles, notesOn, replacedText } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
@@ -88,7 +88,7 @@ export const applyPatchTool = define(
         const { directory } = yield* requireInstance
         const hunks = yield* Effect.try({
           try: () => parsePatch(patchText),
-          catch: (error) => new ToolError({ message: (error as Error).message }),
+          catch: toolError,
         })
         if (!hunks.length) return yield* new ToolError({ message: "No files were modified." })
         const at = (path: string) => pathMeant(directory, path)

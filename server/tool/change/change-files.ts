@@ -8,7 +8,6 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { whenFree } from "../../../contract/when-free.ts"
 import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
-import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { EventBridge } from "../../runtime/store/event-bridge.ts"
@@ -16,7 +15,7 @@ import { aborted } from "../../runtime/system/aborted.ts"
 import { pathMeant, realTarget } from "../../runtime/system/path.ts"
 import { nameOf } from "../file-access.ts"
 import { settings } from "../settings.ts"
-import { ToolError } from "../tool.ts"
+import { ToolError, toolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
@@ -77,14 +76,11 @@ export const notesOn = ({ isFormatted, isUnlikeRead }: Pick<Changed, "isFormatte
     .filter(Boolean)
     .join("")
 
-const changedText = "changed since you read it"
-const unreadText = "that the read tool hasn't shown you"
-/** Read in part, or so long ago that a summary stands in its place. */
-const partlyReadText = ", and you may not know them all"
-/** Whether a refusal is one that reading the file settles. */
-export const asksToRead = (message: string): boolean =>
-  [changedText, unreadText, partlyReadText].some((text) => message.includes(text))
-export const staleText = "File changed after permission approval. Read it again before editing."
+const stale = () =>
+  new ToolError({
+    message: "File changed after permission approval. Read it again before editing.",
+    reason: "changed",
+  })
 
 /** For what removes a file: a link goes itself, not what it leads to. */
 const ownPlace = (path: string) => join(realTarget(dirname(path)), basename(path))
@@ -135,7 +131,7 @@ const isLaidOutAnew = (before: string, after: string) => {
 const attempt = <A>(run: () => A | Promise<A>) =>
   Effect.tryPromise({
     try: async () => run(),
-    catch: (cause) => (cause instanceof ToolError ? cause : new ToolError({ message: errorMessage(cause) })),
+    catch: toolError,
   })
 
 /** Who changes files, and how the changes are shown. */
@@ -182,7 +178,10 @@ export const makeChangeFiles = Effect.gen(function* () {
       const changedAmong = (paths: ReadonlyArray<string>) => {
         const changed = [...new Set(paths)].filter((path) => known.get(path)?.isChanged).map(nameOf)
         if (!changed.length) return undefined
-        return new ToolError({ message: `${changed.join(", ")}: ${changedText}. Read it again before changing it.` })
+        return new ToolError({
+          message: `${changed.join(", ")}: changed since you read it. Read it again before changing it.`,
+          reason: "changed",
+        })
       }
       const read = (path: string) => {
         const found = before.get(path)
@@ -209,9 +208,14 @@ export const makeChangeFiles = Effect.gen(function* () {
         const sizes = unread.map(({ path, found, knows }) => {
           const lines = (found.text ?? "").replace(/\n$/, "").split("\n").length
           const which = `${lines} ${lines === 1 ? "line" : "lines"}`
-          return `${nameOf(path)} has ${which}${knows === "part" ? partlyReadText : ` ${unreadText}`}.`
+          // read in part, or so long ago that a summary stands in its place
+          const unknown = knows === "part" ? ", and you may not know them all" : " that the read tool hasn't shown you"
+          return `${nameOf(path)} has ${which}${unknown}.`
         })
-        return yield* new ToolError({ message: `${sizes.join(" ")} Read it, or write again to replace it.` })
+        return yield* new ToolError({
+          message: `${sizes.join(" ")} Read it, or write again to replace it.`,
+          reason: "unread",
+        })
       }
       const impossible = plans.find(({ path, text, movePath = path }) => text !== undefined && isImpossible(movePath))
       if (impossible)
@@ -245,16 +249,18 @@ export const makeChangeFiles = Effect.gen(function* () {
       yield* ask(touched, changes)
 
       if (!existsSync(directory))
-        return yield* new ToolError({ message: `The working directory does not exist: ${directory}` })
+        return yield* new ToolError({
+          message: `The working directory does not exist: ${directory}`,
+          reason: "missing",
+        })
       // a link that has come meanwhile would lead to a file that nobody has agreed to
-      if (places().some((place, index) => place !== touched[index])) return yield* new ToolError({ message: staleText })
+      if (places().some((place, index) => place !== touched[index])) return yield* stale()
       const { wrote } = yield* snapshots.writing(sessionID, touched)
       const isStale = (path: string, now: Found | undefined) => {
         const found = before.get(path)
         return now && found ? !sameBytes(now.bytes, found.bytes) : now !== found
       }
-      for (const [path, now] of yield* readAll)
-        if (isStale(path, now)) return yield* new ToolError({ message: staleText })
+      for (const [path, now] of yield* readAll) if (isStale(path, now)) return yield* stale()
       const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
       const encoderOf = (source: Found | undefined, place: string) => (source ?? before.get(place))?.encode
       const put = (path: string, text: string, source: Found | undefined) => {
@@ -274,7 +280,7 @@ export const makeChangeFiles = Effect.gen(function* () {
       const removed = new Set<string>()
       const remove = Effect.fnUntraced(function* (path: string) {
         // somebody may have changed it while the files before it were written
-        if (isStale(path, yield* attempt(() => readFound(path)))) return yield* new ToolError({ message: staleText })
+        if (isStale(path, yield* attempt(() => readFound(path)))) return yield* stale()
         yield* files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
         removed.add(path)
       })
@@ -322,10 +328,11 @@ export const makeChangeFiles = Effect.gen(function* () {
         Effect.flatMap(write(plan), (content) => finish(plan, content)),
       ).pipe(
         Effect.mapError((error) => {
-          const reason = error._tag.startsWith("FileMutation.") ? staleText : error.message
+          const { message, reason } = error._tag.startsWith("FileMutation.") ? stale() : toolError(error)
           const names = done.map(({ path, movePath = path }) => nameOf(movePath)).join(", ")
           return new ToolError({
-            message: names ? `${reason}\nThese files were changed before that: ${names}` : reason,
+            message: names ? `${message}\nThese files were changed before that: ${names}` : message,
+            reason,
           })
         }),
         Effect.uninterruptible,

@@ -59,7 +59,7 @@ export const editTool = define(
               if (found?.bytes.length) throw new ToolError({ message: emptyText })
               return newString
             }
-            if (!found) throw new ToolError({ message: `File ${path} not found` })
+            if (!found) throw new ToolError({ message: `File ${path} not found`, reason: "missing" })
             if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
             const text = withLineEnd(found.text, "\n")
             const sought = withLineEnd(withTags(oldString, text), "\n")

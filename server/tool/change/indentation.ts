@@ -15,6 +15,7 @@ const unclear = () =>
   new ToolError({
     message:
       "The indentation of the quoted lines is not the file's. Read them again and quote them exactly, with their blanks and tabs.",
+    reason: "notInFile",
   })
 
 /**

@@ -123,8 +123,8 @@ test("a large file, and one whose lines are alike, are no problem", () => {
 })
 
 test("a place that isn't there is named", () => {
-  expect(() => apply("a\n", "@@ y", "-a")).toThrow(new Error("Failed to find context 'y' in f"))
-  expect(() => apply("a\n", "@@", "-b", "-c")).toThrow(new Error("Failed to find expected lines in f:\nb\nc"))
+  expect(() => apply("a\n", "@@ y", "-a")).toThrow("Failed to find context 'y' in f")
+  expect(() => apply("a\n", "@@", "-b", "-c")).toThrow("Failed to find expected lines in f:\nb\nc")
   expect(() => apply("a\n", "@@", "-a", "new")).toThrow("Failed to find expected lines in f:\na\nnew")
   expect(seekSequence(["a"], [], 0)).toBe(-1)
 })

@@ -1,6 +1,7 @@
 // The patch format in which a model changes several files at once.
 import { inStyleOf, withLineEnd } from "../../runtime/line-ends.ts"
 import { runsOf } from "../output/lines.ts"
+import { ToolError } from "../tool.ts"
 import { indentLike } from "./indentation.ts"
 
 export interface Chunk {
@@ -229,9 +230,10 @@ const checkPlaces = (path: string, placed: ReadonlyArray<Placed>, length: number
     }
     if (places.length === 1) continue
     const numbers = [...new Set(places)].map((at) => at + 1).join(", ")
-    throw new Error(
-      `The change fits several places of ${path}, at the lines ${numbers}. Add unchanged lines around it, or behind "@@" a line that stands only above the right one.`,
-    )
+    throw new ToolError({
+      message: `The change fits several places of ${path}, at the lines ${numbers}. Add unchanged lines around it, or behind "@@" a line that stands only above the right one.`,
+      reason: "ambiguous",
+    })
   }
 }
 
@@ -246,7 +248,10 @@ export const computeReplacements = (
   for (const { change_context, old_lines, new_lines, is_end_of_file, with_blanks } of chunks) {
     const context = change_context === undefined ? undefined : seek(lines, [change_context], cursor)
     if (change_context !== undefined && !context)
-      throw new Error(`Failed to find context '${change_context}' in ${path}`)
+      throw new ToolError({
+        message: `Failed to find context '${change_context}' in ${path}`,
+        reason: "notInFile",
+      })
     if (context) cursor = context.at + 1
     /** Behind the same line further down. */
     const furtherContexts = () =>
@@ -274,7 +279,11 @@ export const computeReplacements = (
       put = with_blanks.new_lines
       found = seek(lines, sought, cursor, is_end_of_file)
     }
-    if (!found) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
+    if (!found)
+      throw new ToolError({
+        message: `Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`,
+        reason: "notInFile",
+      })
     const { at: start, plain } = found
     const end = start + sought.length
     const wanted = sought.map(plain)

@@ -269,11 +269,16 @@ export const replace = (
       }
       return result + content.slice(done)
     }
-  throw new ToolError({
-    message: wasFound
-      ? "Found multiple matches for oldString. Provide more surrounding context to make the match unique."
-      : "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings.",
-  })
+  throw wasFound
+    ? new ToolError({
+        message: "Found multiple matches for oldString. Provide more surrounding context to make the match unique.",
+        reason: "ambiguous",
+      })
+    : new ToolError({
+        message:
+          "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings.",
+        reason: "notInFile",
+      })
 }
 
 export const identicalText = "No changes to apply: oldString and newString are identical."

@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import { logFile } from "../../runtime/log.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
+import { ToolError } from "../tool.ts"
 import { emitDesktopTarget } from "./activity.ts"
 import type { DesktopRequest } from "./request.ts"
 
@@ -35,7 +36,7 @@ export const runProgram = async (
   argv: ReadonlyArray<string>,
   { timeoutMs, signal, input, limit = settings.desktop.largestReply, onLine }: RunOptions,
 ): Promise<{ code: number; stdout: string; stderr: string }> => {
-  const cancelled = () => new Error("Действие отменено.")
+  const cancelled = () => new ToolError({ message: "Действие отменено.", reason: "cancelled" })
   if (signal?.aborted) throw cancelled()
   const stopping = new AbortController()
   const abort = signal ? AbortSignal.any([signal, stopping.signal]) : stopping.signal

@@ -1,10 +1,11 @@
 // What is the same on every system: pauses, series of actions, and waiting for a window or a control.
 import { isPermissionWaiting } from "../../session/asking/permission.ts"
 import { settings } from "../settings.ts"
+import { ToolError } from "../tool.ts"
 import { MacDesktopTimeout, warn } from "./program.ts"
 import { namesWindow, windowOf, type DesktopRequest, type ProgramCall } from "./request.ts"
 
-const aborted = () => new Error("Desktop action aborted.")
+const aborted = () => new ToolError({ message: "Desktop action aborted.", reason: "cancelled" })
 
 export const abortableRace = <Value>(promise: Promise<Value>, signal?: AbortSignal, onAbort?: () => void) =>
   new Promise<Value>((resolve, reject) => {

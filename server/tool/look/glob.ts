@@ -43,7 +43,7 @@ export const globTool = define(
         const place = placeOf(pattern, asked)
         const given = place.folder
         if (given !== asked && !(yield* files.isDir(given)))
-          return yield* new ToolError({ message: `No such directory: ${given}` })
+          return yield* new ToolError({ message: `No such directory: ${given}`, reason: "missing" })
         const cwd = yield* context.files.reach(given, "search")
         const limit = settings.resultsShown
         const found = yield* search.glob({ cwd, pattern: place.pattern, limit })

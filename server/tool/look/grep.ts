@@ -67,7 +67,7 @@ export const grepTool = define(
         const given = pathMeant((yield* requireInstance).directory, path ?? ".")
         const isDirectory = yield* files.isDir(given)
         if (!isDirectory && !(yield* files.existsSafe(given)))
-          return yield* new ToolError({ message: `No such file or directory: ${given}` })
+          return yield* new ToolError({ message: `No such file or directory: ${given}`, reason: "missing" })
         const real = yield* context.files.reach(given, "search")
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown

@@ -7,13 +7,12 @@ import { Effect, Schema } from "effect"
 import { whenFree } from "../../../contract/when-free.ts"
 import { isWorkbook, workbookLimits } from "../../../contract/workbook/workbook.ts"
 import { decodeLines, markedEncoding } from "../../runtime/decode-text.ts"
-import { errorMessage } from "../../runtime/error.ts"
 import { sniffAttachmentMime } from "../../session/attachment.ts"
 import { olderEncoding } from "../change/text-file.ts"
 import type { Limits } from "../output/lines.ts"
 import { isSavedOutput } from "../output/output-directory.ts"
 import { settings } from "../settings.ts"
-import { ToolError } from "../tool.ts"
+import { toolError } from "../tool.ts"
 import { imageTypes } from "./image.ts"
 import type { ImageData } from "./image.ts"
 
@@ -45,7 +44,7 @@ interface Paging<Item = string> extends Limits {
 const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
   Effect.tryPromise({
     try: (signal) => whenFree(process.platform, () => work(signal)),
-    catch: (error) => (error instanceof UnreadableFileError ? error : new ToolError({ message: errorMessage(error) })),
+    catch: (error) => (error instanceof UnreadableFileError ? error : toolError(error)),
   })
 
 /** A page of a text, or a whole picture. `name` is what errors call the file. */

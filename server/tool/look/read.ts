@@ -68,7 +68,7 @@ export const readTool = define(
       if (!(yield* files.existsSafe(real))) {
         const near = yield* Effect.promise(() => namedLike(real))
         const hint = near ? `. There is ${join(dirname(path), near)}` : ""
-        return yield* new ToolError({ message: `File not found: ${path}${hint}` })
+        return yield* new ToolError({ message: `File not found: ${path}${hint}`, reason: "missing" })
       }
 
       const limits = yield* truncate.limits()

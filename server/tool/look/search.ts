@@ -17,6 +17,7 @@ import { plainPath } from "../../runtime/system/path.ts"
 import { Process } from "../../runtime/system/process.ts"
 import { encoderFor } from "../change/text-file.ts"
 import { settings } from "../settings.ts"
+import { ToolError } from "../tool.ts"
 import { olderEncodingAt } from "./read-file.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
@@ -102,7 +103,11 @@ export const searchNode = makeGlobalNode({
               const [result] = await Promise.allSettled([
                 work((args) => start([program, ...common, ...reach, ...args], cwd, either)),
               ])
-              if (limit.aborted) throw new Error("The search takes too long. Search in a smaller folder.")
+              if (limit.aborted)
+                throw new ToolError({
+                  message: "The search takes too long. Search in a smaller folder.",
+                  reason: "slow",
+                })
               if (result.status === "rejected") throw result.reason
               return result.value
             },

@@ -180,7 +180,9 @@ export const makeRunShell = Effect.gen(function* () {
       const { project, shell, limits } = caller
       const cwd = pathFrom(project.directory, workdir)
       const mustExist = Effect.flatMap(files.isDir(cwd), (isThere) =>
-        isThere ? Effect.void : new ToolError({ message: `The working directory does not exist: ${cwd}` }),
+        isThere
+          ? Effect.void
+          : new ToolError({ message: `The working directory does not exist: ${cwd}`, reason: "missing" }),
       )
       yield* mustExist
       // the user may have renamed it while he was asked

@@ -12,7 +12,7 @@ import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { asksToRead, makeChangeFiles, notesOn, staleText } from "../change/change-files.ts"
+import { makeChangeFiles, notesOn } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -21,7 +21,7 @@ import { parsePatch, pathsOf } from "../change/patch.ts"
 import { identicalText } from "../change/replace.ts"
 import { seenFilesNode } from "../change/seen-files.ts"
 import { ToolError } from "../tool.ts"
-import { filesWith } from "./permission-source.ts"
+import { filesWith, toFailure } from "./permission-source.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { ToolV2 } from "./tool-v2.ts"
 import type { ToolContextV2 } from "./tool-v2.ts"
@@ -31,11 +31,6 @@ const places = (verb: string) =>
   `File path to ${verb}. Relative paths resolve within the active Location. Absolute paths inside that Location are accepted; external absolute paths require external_directory approval.`
 const rules =
   "Relative paths resolve within the active Location. Absolute paths inside it are accepted; other absolute paths need external_directory approval before the edit is approved."
-
-const notFoundText =
-  "Could not find oldString in the file. It must match exactly, including whitespace and indentation."
-const severalText =
-  "Found multiple exact matches for oldString. Provide more surrounding context or set replaceAll to true."
 
 const statuses = { add: "added", delete: "deleted", update: "modified", move: "modified" } as const
 const fileDiff = ({ name: file, type, patch, additions, deletions }: Changed): FileDiff => ({
@@ -85,8 +80,8 @@ const register = Effect.gen(function* () {
   )
 
   /** Only what the model can act on is told to the letter. */
-  const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
-    new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
+  const fail = (action: string) => (error: { readonly message: string }) =>
+    error instanceof ToolError && error.reason ? toFailure(error) : new ToolFailure({ message: `Unable to ${action}` })
 
   const edit = ToolV2.make({
     description: `Replaces exact text in one file. ${rules}`,
@@ -120,18 +115,21 @@ const register = Effect.gen(function* () {
         if (found === undefined) throw new ToolError({ message: "No text file" })
         const pieces = withLineEnd(found, "\n").split(withLineEnd(oldString, "\n"))
         replacements = pieces.length - 1
-        if (!replacements) throw new ToolError({ message: notFoundText })
-        if (replacements > 1 && !replaceAll) throw new ToolError({ message: severalText })
+        if (!replacements)
+          throw new ToolError({
+            message:
+              "Could not find oldString in the file. It must match exactly, including whitespace and indentation.",
+            reason: "notInFile",
+          })
+        if (replacements > 1 && !replaceAll)
+          throw new ToolError({
+            message:
+              "Found multiple exact matches for oldString. Provide more surrounding context or set replaceAll to true.",
+            reason: "ambiguous",
+          })
         const text = pieces.join(withLineEnd(newString, "\n"))
         return [{ path: at(path), text: inStyleOf(found, text), keepsRest: true }]
-      }).pipe(
-        Effect.mapError(
-          fail(
-            `edit ${path}`,
-            (message) => asksToRead(message) || [notFoundText, severalText, staleText].includes(message),
-          ),
-        ),
-      )
+      }).pipe(Effect.mapError(fail(`edit ${path}`)))
       return { files: changed.map(fileDiff), replacements, ...notesOf(changed) }
     }),
   })
@@ -152,7 +150,7 @@ const register = Effect.gen(function* () {
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
         change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
-        fail(`write ${path}`, asksToRead),
+        fail(`write ${path}`),
       )
       const { path: written, name: resource, type } = changed!
       return {
@@ -179,7 +177,7 @@ const register = Effect.gen(function* () {
       })
       const changed = yield* Effect.mapError(
         change(context, pathsOf(hunks), (at, read) => planPatch(hunks, at, read)),
-        (error) => fail("apply the patch", () => error._tag === "ToolError")(error),
+        (error) => (error._tag === "ToolError" ? toFailure(error) : fail("apply the patch")(error)),
       )
       return { files: changed.map(fileDiff), ...notesOf(changed) }
     }),

@@ -4,7 +4,7 @@ import type { Scope } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
 import { toResultValue } from "../../llm/tool.ts"
-import type { ToolCall, ToolDefinition, ToolOutput, ToolResultValue } from "../../llm/tool.ts"
+import type { ToolCall, ToolDefinition, ToolFailure, ToolOutput, ToolResultValue } from "../../llm/tool.ts"
 import { rulesetOf } from "../../runtime/config/document-v2.ts"
 import type { PermissionRule } from "../../runtime/config/document-v2.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
@@ -43,6 +43,7 @@ export interface Settled {
   readonly result: ToolResultValue
   /** Absent for an error. */
   readonly output?: ToolOutput
+  readonly failure?: ToolFailure
   readonly outputPaths?: ReadonlyArray<string>
 }
 
@@ -77,7 +78,7 @@ const registryLayer = Layer.effect(
       const current = newest(call.name) ?? application.entries().get(call.name)
       if (current?.identity !== identity) return error(`Stale tool call: ${call.name}`)
       const settled = yield* ToolV2.settle(current.tool, call, { ...place, toolCallID: call.id }).pipe(
-        Effect.catchTag("LLM.ToolFailure", ({ message }) => Effect.succeed(error(message))),
+        Effect.catchTag("LLM.ToolFailure", (failure) => Effect.succeed({ ...error(failure.message), failure })),
       )
       if ("result" in settled) return settled
       const bounded = yield* store.bound({ sessionID: request.sessionID, toolCallID: call.id, output: settled })

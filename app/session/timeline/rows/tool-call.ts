@@ -16,8 +16,8 @@ export const metadataOf = (state: ToolState): Fields =>
   fieldsOf(state.status === "pending" ? undefined : state.metadata)
 /** As it ran: a plug-in may have changed what the model said. */
 export const inputOf = (state: ToolState): Fields => fieldsOf(metadataOf(state).ranWith ?? state.input)
-export const errorOf = (state: ToolState): string => (state.status === "error" ? textOf(state.error) : "")
 export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
+export const errorOf = (state: ToolState): string => (state.status === "error" ? cleanError(textOf(state.error)) : "")
 
 export const isToolPart = (part: Part | undefined): part is ToolPart => part?.type === "tool"
 
