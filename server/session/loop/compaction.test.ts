@@ -94,6 +94,26 @@ test.each([
   expect(ends.filter((text) => last.includes(text))).toEqual(ends)
 })
 
+test("with a context of 32,768 the summary is written from the whole files that were read", async () => {
+  const names = ["one.txt", "two.txt", "three.txt"]
+  const { prompt, requests, directory } = await agent.open({
+    limit: { context: 32_768, output: 0 },
+    answer: (request) => {
+      if (isSummary(request)) return say("In short")
+      const next = names.shift()
+      const answer = next ? call("read", { filePath: next }) : say("Explained")
+      return { ...answer, usage: { input: tokensOf(request) } }
+    },
+  })
+  const line = "words of this line"
+  writeFiles(directory, Object.fromEntries(names.map((name) => [name, `${line}\n`.repeat(1100)])))
+  await prompt("Read the files and explain how they work together")
+  const summaries = requests.filter(isSummary)
+  expect(summaries).toHaveLength(1)
+  expect(JSON.stringify(summaries[0]).split(line).length - 1).toBe(2200)
+  expect(tokensOf(summaries[0])).toBeLessThan(28_000) // the answer needs room, too
+})
+
 test("a service that counts 100 tokens for everything gets a summary of the real conversation", async () => {
   let refusals = 0
   const { prompt, requests } = await agent.open({
