@@ -183,7 +183,7 @@ const layer = Layer.effect(
       const cuts = cutsWithin(history, { tokens: requestTokens(history, start), start, limit })
       const shorter = yield* Effect.forEach(cuts, ({ part, room }) =>
         Effect.gen(function* () {
-          if (part.type === "text") return { ...part, sent: cutText({ part, room }, yield* truncate.write(part.text)) }
+          if (part.type === "text") return { ...part, sent: cutText(part.text, room, yield* truncate.write(part.text)) }
           const { outputPath } = part.state.metadata
           const stored = typeof outputPath === "string" ? outputPath : undefined
           // `read` itself goes on where it was cut
@@ -303,7 +303,7 @@ const layer = Layer.effect(
         const { sessionID, id: messageID } = user
         const request = yield* sessions.message({ sessionID, messageID })
         const kept = history.find(({ info }) => info.id === compactionOf(request)?.tail_start_id)
-        const words = isSummarised ? yield* ownWordsBefore(sessions, sessionID, kept?.info ?? user) : ""
+        const words = isSummarised ? yield* ownWordsBefore({ sessions, truncate }, sessionID, kept?.info ?? user) : ""
         const newest = yield* sessions.lastAsked(sessionID)
         if (newest && newest.id !== messageID) {
           // a prompt that has come meanwhile leads on by itself, but may only add to what came before it

@@ -46,7 +46,7 @@ export const cutsWithin = (
 }
 
 /** What the model reads of it: both ends, since the user's question may stand before a long log or behind it. */
-export const cutText = ({ part: { text }, room }: Cut<TextPart>, path: string): string => {
+export const cutText = (text: string, room: number, path: string): string => {
   const half = Math.max(0, room - settings.noticeTokens) / 2
   const lines = text.split("\n")
   const keep = (end: "head" | "tail") =>
@@ -54,7 +54,7 @@ export const cutText = ({ part: { text }, room }: Cut<TextPart>, path: string): 
   const head = keep("head")
   const tail = keep("tail")
   const removed = Buffer.byteLength(text) - head.bytes - tail.bytes
-  const notice = `...${removed} bytes of this text are left out: it is too long for this model. All of it stands in ${path}. Search it with Grep, or read it with Read and offset/limit...`
+  const notice = `...${removed} bytes of this text are left out. All of it stands in ${path}. Search it with Grep, or read it with Read and offset/limit...`
   return [head.text, notice, tail.text].join("\n\n")
 }
 

@@ -546,17 +546,20 @@ test("a model that speaks of calls it never made has answered", () =>
     }),
   ))
 
-test("the request for a title names a picture instead of sending it again", () =>
+test("the request for a title names a picture, and has both ends of a long log, instead of sending them again", () =>
   run(
     Effect.gen(function* () {
       titleFound = Promise.resolve()
       const { id } = yield* create
       const url = "data:application/pdf;base64,JVBERi0xLjQK"
       const file = { type: "file", mime: "application/pdf", filename: "plan.pdf", url } as const
-      yield* prompt(id, "", { parts: [{ type: "text", text: "See" }, file] })
+      const log = `Here it is:\n${"GET /cart 200\n".repeat(10_000)}What is wrong?`
+      yield* prompt(id, "", { parts: [{ type: "text", text: log }, file] })
       expect(JSON.stringify(asked[0])).toContain("JVBERi0xLjQK")
-      expect(JSON.stringify(titlesAsked.at(-1))).toContain("[plan.pdf]")
-      expect(JSON.stringify(titlesAsked.at(-1))).not.toContain("JVBERi0xLjQK")
+      const title = JSON.stringify(titlesAsked.at(-1))
+      expect(title).toMatch(/Here it is.*What is wrong\?.*\[plan\.pdf\]/)
+      expect(title).not.toContain("JVBERi0xLjQK")
+      expect(title.length).toBeLessThan(10_000)
     }),
   ))
 

@@ -6,17 +6,20 @@ import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { byCreation } from "../../../contract/message.ts"
 import type { Message, WithParts } from "../../../contract/message.ts"
 import { isOwnText } from "../../../contract/prompt.ts"
+import type { Truncate } from "../../tool/output/truncate.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
+import { estimate } from "./context-size.ts"
+import { cutText } from "./cut-results.ts"
 
-/** Both ends of a long text: a question may stand before a log or behind it. */
-const within = (text: string): string => {
-  const half = settings.ownWords / 2
-  return text.length > 2 * half ? `${text.slice(0, half)}\n[...]\n${text.slice(-half)}` : text
-}
-
-/** Of all that the user has written in his turn. */
-export const ownWords = (texts: ReadonlyArray<string>): string => within(texts.join("\n\n").trim())
+/** Of all that the user has written in his turn. Where that is long it says in which file all of it stands. */
+export const ownWords = Effect.fnUntraced(function* (
+  { write }: Pick<Truncate["Service"], "write">,
+  texts: ReadonlyArray<string>,
+) {
+  const text = texts.join("\n\n").trim()
+  return estimate(text) > settings.ownWords ? cutText(text, settings.ownWords, yield* write(text)) : text
+})
 
 const continueText = "Continue with the latest request from where you stopped."
 export const continueWith = (words: string): string =>
@@ -33,7 +36,7 @@ const said = ({ parts }: WithParts) =>
 
 /** Those of the turn that stand before `first`, and so in the summary alone. */
 export const ownWordsBefore = Effect.fnUntraced(function* (
-  sessions: Session["Service"],
+  { sessions, truncate }: { readonly sessions: Session["Service"]; readonly truncate: Truncate["Service"] },
   sessionID: SessionID,
   first: Message,
 ) {
@@ -44,5 +47,8 @@ export const ownWordsBefore = Effect.fnUntraced(function* (
     return isReply(info) && isAnswer(info) && !info.error
   })
   const messages = yield* Effect.forEach(prompts, (messageID) => sessions.message({ sessionID, messageID }))
-  return ownWords(messages.flatMap((message) => (message ? [said(message)] : [])))
+  return yield* ownWords(
+    truncate,
+    messages.flatMap((message) => (message ? [said(message)] : [])),
+  )
 })

@@ -12,6 +12,7 @@ import type { LLMRequest } from "../../llm/request.ts"
 import { ConfigV2 } from "../../runtime/config/config-v2.ts"
 import type { DocumentV2 } from "../../runtime/config/document-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { Truncate } from "../../tool/output/truncate.ts"
 import { contextLimits, cut, cutOutput, estimate, summaryPromptWithin } from "../loop/context-size.ts"
 import { ownWords } from "../loop/own-words.ts"
 import { Session } from "../session.ts"
@@ -122,7 +123,10 @@ const split = (messages: ReadonlyArray<SessionMessageV2>, limits: { request: num
 }
 
 /** The user's own words of the turn, as far as the summary takes them. */
-const askedIn = (messages: ReadonlyArray<SessionMessageV2>, head: ReadonlyArray<SessionMessageV2>) => {
+const askedIn = Effect.fnUntraced(function* (
+  messages: ReadonlyArray<SessionMessageV2>,
+  head: ReadonlyArray<SessionMessageV2>,
+) {
   // what was stopped, or has failed, may still be wanted
   const answered = messages.findLastIndex(
     (message) => message.type === "assistant" && !message.error && isAnswer({ finish: message.finish }),
@@ -131,8 +135,8 @@ const askedIn = (messages: ReadonlyArray<SessionMessageV2>, head: ReadonlyArray<
     if (message.type === "compaction" && message.asked) return [message.asked]
     return message.type === "user" && head.includes(message) ? [message.text] : []
   })
-  return ownWords(said)
-}
+  return yield* ownWords(yield* Truncate, said)
+})
 
 /** Never fails: a compaction that came to nothing is closed as failed, and cuts nothing. */
 const compact = Effect.fn("SessionCompaction.compact")(function* (input: CompactionInput, requested?: MessageID) {
@@ -144,7 +148,7 @@ const compact = Effect.fn("SessionCompaction.compact")(function* (input: Compact
   const previous = messages
     .filter((message) => message.type === "compaction")
     .find(({ status }) => status === "completed")
-  const asked = requested ? "" : askedIn(messages, head)
+  const asked = requested ? "" : yield* askedIn(messages, head)
   const isEmpty = !head.length && !previous
   if (isEmpty && !requested) return false
 
