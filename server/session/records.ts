@@ -42,7 +42,12 @@ export const syntheticMessage = (
 ): WithParts<UserMessage> => {
   const { text, metadata } = content
   const info = userMessage(origin, content.created, content.id)
-  return { info, parts: [{ ...partOf(info), type: "text", text, synthetic: true, ...(metadata && { metadata }) }] }
+  const now = Date.now() // the clock; `created` is the place, perhaps in front of what the user has taken back
+  const time = { start: now, end: now }
+  return {
+    info,
+    parts: [{ ...partOf(info), type: "text", text, synthetic: true, time, ...(metadata && { metadata }) }],
+  }
 }
 
 export const compactionRequest = (

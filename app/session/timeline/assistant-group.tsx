@@ -136,7 +136,7 @@ export const TurnClosing = (props: { view: TimelineView; userMessageID: string; 
     return part?.type === "text" ? part : undefined
   }
   const turnDurationMs = () => {
-    const asked = projection.message(props.userMessageID)?.time.created
+    const asked = projection.askedAt(props.userMessageID)
     const ends = projection.assistantsOf(props.userMessageID).map(({ time }) => time.completed ?? -Infinity)
     const end = Math.max(...ends)
     return asked !== undefined && end >= asked ? end - asked : undefined

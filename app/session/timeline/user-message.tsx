@@ -42,7 +42,8 @@ export const UserMessageDisplay = (props: {
 
   const meta = () => {
     const { agent, model, time } = props.message
-    const written = Number.isFinite(time.created) && messageTimes(ui.locale(), today())(time.created)
+    const at = props.parts.map((part) => part.type === "text" && part.time?.start).find(Boolean) || time.created
+    const written = Number.isFinite(at) && messageTimes(ui.locale(), today())(at)
     return [...authors(agent ?? "", model), written].filter(Boolean).join(separator)
   }
   const revert = async () => {

@@ -1087,7 +1087,12 @@ test("a look with the user's own shell leaves the way back from an undo, also af
   expect(read(directory, "new.txt")).toBe("new\n")
   const { parentID: second } = await prompt("second", say("Fine"))
   await client.session.revert({ sessionID, messageID: second })
+  const now = Date.now()
   await look("echo third")
+  const line = (await messages())
+    .flatMap(({ parts }) => parts)
+    .findLast((part) => part.type === "text" && part.synthetic)
+  expect(line).toMatchObject({ time: { start: expect.toSatisfy((start: number) => start >= now) } })
   await prompt("on", say("Fine"))
   const order = ["executed by the user", "looked", "executed by the user", "again", "first", "new.txt", "Done"]
   const expected = [...order, "executed by the user", "third", "on", "Fine"]

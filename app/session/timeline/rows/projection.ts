@@ -1,7 +1,8 @@
 // A conversation's rows, derived turn by turn: what happens in one turn makes no other be looked at again.
 import { $TRACK, createMemo, createSelector, createSignal, mapArray, onCleanup, untrack, type Accessor } from "solid-js"
-import { beingAnswered } from "../../../../contract/answer.ts"
+import { beingAnswered, isAnswer, isReply } from "../../../../contract/answer.ts"
 import type { AssistantMessage, Message, Part, UserMessage } from "../../../../contract/message.ts"
+import { isPrompt } from "../../../../contract/prompt.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import type { SessionMessageV2 } from "../../../client/records.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
@@ -109,6 +110,17 @@ export const createTimelineProjection = (input: ProjectionInput) => {
     rows,
     message: (id: string) => index().byID.get(id),
     assistantsOf,
+    /** When the user asked for it: the server's own words go on with a turn after a summary, or after a command's task. */
+    askedAt: (userMessageID: string) => {
+      const users = input.userMessages()
+      const goesOn = (info: UserMessage, before: UserMessage | undefined) =>
+        before &&
+        !isPrompt({ info, parts: input.parts(info.id) }) &&
+        !assistantsOf(before.id).some((answer) => isReply(answer) && isAnswer(answer))
+      let at = users.findIndex(({ id }) => id === userMessageID)
+      while (at > 0 && goesOn(users[at]!, users[at - 1])) at--
+      return users[at]?.time.created
+    },
     /** The user's message that is being answered, else the last one. */
     activeMessageID,
     isActive,

@@ -21,7 +21,7 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
   })
   // oxlint-disable-next-line solid/reactivity -- the projection calls it
   const parts = vi.fn((id: string): Part[] => store.parts[id] ?? [])
-  const { rows } = createRoot(() =>
+  const { rows, askedAt } = createRoot(() =>
     createTimelineProjection({
       ...{ messages: () => store.messages, userMessages: () => selectUserMessages(store.messages), parts },
       ...{ sessionMessages: () => undefined, status: () => status, isOver: () => status === "idle" },
@@ -38,7 +38,7 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
     if (row._tag === "Activity") return `[${row.groups.map((group) => refsOf(group).map(nameOf).join("+")).join(" ")}]`
     return row._tag === "TurnDivider" ? row.label : row._tag
   }
-  return { rows, parts, store, setStore, shown: () => rows().map(describe).join(" ") }
+  return { rows, askedAt, parts, store, setStore, shown: () => rows().map(describe).join(" ") }
 }
 
 const thought = { type: "reasoning", text: "thought", time: { start: 0 } } as const
@@ -171,6 +171,21 @@ test("a compaction is a divider, and its summary isn't shown", () => {
   expect(project(compacted(unfinished), "busy").shown()).toBe("UserMessage TurnGap compacting")
   expect(project(compacted(failed)).shown()).toBe("UserMessage TurnGap Error")
   expect(project(compacted(aborted)).shown()).toBe("UserMessage TurnGap interrupted")
+})
+
+test("a turn counts its time from the user's words, also when the server's own go on with it", () => {
+  const users: UserMessage[] = []
+  const { askedAt } = project(({ user, answer }) => {
+    const ask = (part: Parameters<Talk["user"]>[0], fields: Partial<AssistantMessage>) => {
+      users.push(user(part))
+      answer(users.at(-1)!, fields, text("words"))
+    }
+    ask(text("question"), { finish: "tool-calls" })
+    ask({ type: "compaction", auto: true }, { summary: true })
+    ask({ ...text("Go on"), synthetic: true }, {})
+    ask({ ...text("A task in the background has ended"), synthetic: true }, {})
+  })
+  expect(users.map(({ id }) => users.findIndex(({ time }) => time.created === askedAt(id)))).toEqual([0, 0, 0, 3])
 })
 
 test("growing text touches no turn, and a new call only its own, whose rows keep their keys", () => {
