@@ -85,8 +85,11 @@ const accessHint =
   "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 
 /** What a person can read of a refused request. */
-const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallError): string => {
+const apiErrorMessage = ({ message: given, responseBody: body, statusCode }: APICallError): string => {
   const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
+  const isPage = /^\s*<(!doctype|html)/i.test(body ?? "")
+  // over HTTP/2 a status comes without its words
+  const message = given || (isPage ? reason : undefined)
   if (!message) return (body || reason || "Unknown error").trim()
   if (!body || (statusCode !== undefined && message !== reason)) return message.trim()
   const parsed = record(parseJson(body))
@@ -94,7 +97,7 @@ const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallErr
     (text) => text && typeof text === "string",
   )
   if (said) return `${message}: ${said as string}`.trim()
-  if (/^\s*<(!doctype|html)/i.test(body)) {
+  if (isPage) {
     if (statusCode === 401) return loginHint
     return statusCode === 403 ? accessHint : message.trim()
   }

@@ -187,7 +187,7 @@ const layer = Layer.effect(
       return yield* Effect.forkIn(later, yield* background.get)
     })
 
-    /** Once in a run. */
+    /** Once in a run, and only when the model answers: what refuses the turn would refuse the title as well. */
     const beginTitle = Effect.fnUntraced(function* (
       run: Run,
       history: ReadonlyArray<WithParts>,
@@ -205,7 +205,7 @@ const layer = Layer.effect(
           Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
         ),
       )
-      run.titling = yield* afterRequest(run, title)
+      run.titling = yield* Effect.forkIn(title, yield* background.get)
     })
 
     /**
@@ -339,8 +339,7 @@ const layer = Layer.effect(
           ),
         }
         yield* afterRequest(run, snapshots.prepare)
-        yield* beginTitle(run, history, user.info)
-        return llm.stream({
+        const events = llm.stream({
           sessionID: session.id,
           parentSessionID: session.parentID,
           model,
@@ -358,6 +357,7 @@ const layer = Layer.effect(
           ...(lastWord && { toolChoice: "none" }),
           ...(result && { tools: { ...(!lastWord && available), ...result }, toolChoice: "required" }),
         })
+        return Stream.onFirst(events, () => beginTitle(run, history, user.info))
       })
       const answer = yield* processor.answer(Stream.unwrap(request))
       const mustEnd = (lastWord !== undefined || hasResult) && !isAnswer(answer)
@@ -492,7 +492,7 @@ const layer = Layer.effect(
         Effect.andThen(scope, providers.getModel(chosen.providerID, chosen.modelID)),
       )
       if (!model) return
-      yield* beginTitle(run, history, user.info)
+      yield* afterRequest(run, beginTitle(run, history, user.info))
       const { promptOps } = run
       yield* report(
         yield* runSubtask({
