@@ -17,7 +17,8 @@ export type ProjectPackage = (typeof packages)[number]
 const names = packages.join("|")
 /** A link in a folder's place can lead to any of them. */
 const installed = new RegExp(
-  String.raw`(?:^|/)(?:node_modules(?:$|/(?:\.bin|@biomejs)$|/(?:${names})(?:$|/)|/\.bin/(?:${names})(?:\.\w+)?$)|(\.?venv)(?:$|/))`,
+  String.raw`^(?:.*?/)??(?:node_modules(?=$|/(?:\.bin|@biomejs)$|/(?:${names})(?:$|/)|/\.bin/(?:${names})(?:\.\w+)?$)|\.?venv(?=$|/))`,
+  "s",
 )
 
 /** Of a large project's files nearly all are neither, each time that its settings are read. */
@@ -25,10 +26,5 @@ const isNear = (file: string) => file.includes("node_modules") || file.includes(
 
 /** The folders for installed programs in which they lie: tools fill these, but here somebody has committed some. */
 export const programFolders = (files: ReadonlyArray<string>): string[] => [
-  ...new Set(
-    files.filter(isNear).flatMap((file) => {
-      const found = installed.exec(file)
-      return found ? (found[1] ?? "node_modules") : []
-    }),
-  ),
+  ...new Set(files.filter(isNear).flatMap((file) => installed.exec(file)?.[0] ?? [])),
 ]

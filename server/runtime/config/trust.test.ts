@@ -179,11 +179,11 @@ test("programs that have come with a repository are asked about, wherever they l
   git(clone, "add", "--force", "packages/b")
   const linked = await read(clone, clone)
   expect(linked).toMatchObject({ lsp: false, formatter: false })
-  expect(details(linked.untrusted?.claims)).toEqual([".venv/", "node_modules/"])
+  expect(details(linked.untrusted?.claims)).toEqual(["packages/b/.venv/", "packages/b/node_modules/"])
   git(clone, "rm", "--quiet", "--cached", "-r", "packages/b")
   expect(await read(clone, clone)).not.toHaveProperty("untrusted")
   git(clone, "add", "--force", "packages/a")
-  expect(details((await read(clone, clone)).untrusted?.claims)).toEqual(["node_modules/"])
+  expect(details((await read(clone, clone)).untrusted?.claims)).toEqual(["packages/a/node_modules/"])
 })
 
 test("what a repository's own settings have git start waits for the user's word, and what developers have there needs none", async () => {
