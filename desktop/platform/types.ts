@@ -150,6 +150,7 @@ export interface AppWindow {
   show(): void
   hide(): void
   focus(): void
+  /** Among our own windows: Linux doesn't tell when the user goes on to another program. */
   isFocused(): boolean
   /** The page may still write while it hides: "closed" comes when it has. */
   close(): void
