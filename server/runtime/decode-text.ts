@@ -25,9 +25,10 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
       .flatMap((line) => [line, newline]),
   )
   const read = new TextDecoder().decode(older)
-  const count = (letters: RegExp) => read.match(letters)?.length ?? 0
-  // a few broken letters among sound ones are damage, not another encoding
-  if (count(/[^\0-\x7f\ufffd]/g) > count(/\ufffd/g)) return { text: plain }
+  const broken = read.match(/\ufffd/g)?.length ?? 0
+  // broken letters among sound ones are damage, not another encoding; a few are too little for a line in one
+  const sound = (broken < 4 ? plain : read).match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
+  if (sound > broken) return { text: plain }
   const guess = guessEncoding(older) ?? "windows-1252"
   return { text: decodeLines(bytes, guess), guess }
 }
