@@ -12,23 +12,31 @@ export const markedEncoding = (bytes: Uint8Array): string | undefined => {
 export const guessEncoding = (bytes: Uint8Array, last?: string): string | undefined =>
   doubleByteEncoding(bytes) ?? singleByteEncoding(bytes, last)
 
+const lettersIn = (bytes: Uint8Array) => {
+  const text = new TextDecoder().decode(bytes)
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0
+  return { sound: count(/[^\0-\x7f\ufffd]/g), broken: count(/\ufffd/g) }
+}
+
+/** Broken letters among sound ones are damage, not another encoding. */
+export const isDamaged = (bytes: Uint8Array): boolean => {
+  const { sound, broken } = lettersIn(bytes)
+  return sound > broken
+}
+
 /** Nothing for what is no text. `guess` names an older encoding, which only the text itself gives away. */
 export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly guess?: string } | undefined => {
   const mark = markedEncoding(bytes)
   if (mark) return { text: new TextDecoder(mark).decode(bytes) }
   if (bytes.includes(0)) return undefined
-  const plain = new TextDecoder().decode(bytes)
-  if (isUtf8(bytes)) return { text: plain }
   const older = Buffer.concat(
     splitLines(bytes)
       .filter((line) => !isUtf8(line))
       .flatMap((line) => [line, newline]),
   )
-  const read = new TextDecoder().decode(older)
-  const broken = read.match(/\ufffd/g)?.length ?? 0
-  // broken letters among sound ones are damage, not another encoding; a few are too little for a line in one
-  const sound = (broken < 4 ? plain : read).match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
-  if (sound > broken) return { text: plain }
+  // a few broken letters are too little for a line in an older encoding
+  const isPlain = !older.length || isDamaged(older) || (lettersIn(older).broken < 4 && isDamaged(bytes))
+  if (isPlain) return { text: new TextDecoder().decode(bytes) }
   const guess = guessEncoding(older) ?? "windows-1252"
   return { text: decodeLines(bytes, guess), guess }
 }

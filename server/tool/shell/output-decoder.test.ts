@@ -51,5 +51,8 @@ test("programs in different encodings can follow each other, and a question show
 
 test("a letter can come in two parts, and what is no text doesn't wait for the end of its line", () => {
   expect(read([Buffer.from("й").subarray(0, 1), Buffer.from("й").subarray(1)])).toEqual(["", "й", ""])
+  const cut = Buffer.from("Глава первая")
+  const lines = Buffer.concat([cut.subarray(0, 7), Buffer.from("\n"), cut.subarray(7)]) // as TeX does it
+  expect(read([lines]).join("")).toBe("Гла\ufffd\n\ufffdа первая")
   expect(read([Buffer.alloc(100_000, 0xff)])[0]).not.toBe("")
 })

@@ -1,7 +1,7 @@
 // What a command prints, as text. Old files are shown as they are, and on Windows many programs write into a pipe in the
 // system's old encoding, whatever the console is set to.
 import { isUtf8 } from "node:buffer"
-import { guessEncoding } from "../../runtime/decode-text.ts"
+import { guessEncoding, isDamaged } from "../../runtime/decode-text.ts"
 
 interface OutputDecoder {
   write(chunk: Buffer): string
@@ -32,7 +32,7 @@ export const createOutputDecoder = (): OutputDecoder => {
   let last: string | undefined
 
   const decode = (bytes: Buffer): string => {
-    const isSound = isUtf8(bytes)
+    const isSound = isUtf8(bytes) || isDamaged(bytes) // some programs break their lines within a letter
     if (!isSound) line ??= last = bytes.includes(0) ? last : (guessEncoding(bytes, last) ?? last)
     const text = new TextDecoder(isSound ? "utf-8" : line).decode(bytes)
     if (bytes.at(-1) === newline) line = undefined
