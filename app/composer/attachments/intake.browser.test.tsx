@@ -47,7 +47,7 @@ const huge = () => Object.defineProperty(unreadable(), "size", { value: 2 ** 30 
 
 test.for([
   [() => [zip()], ["unsupported"], []],
-  [() => [zip(), good()], [], ["good.txt"]],
+  [() => [zip(), good()], ["unsupported"], ["good.txt"]],
   [() => [unreadable(), good()], ["failed folder"], ["good.txt"]],
   [() => [huge(), good()], ["too large folder"], ["good.txt"]],
   [() => [good(), good()], ["duplicate"], ["good.txt"]],

@@ -102,10 +102,10 @@ export const createPromptInputAttachments = (input: IntakeInput) => {
         const told = (error: unknown) => (input.onError(error, file.name), "refused" as const)
         outcomes.push(await add(file, target, fromClipboard).catch(told))
       }
-      const isUnknown = files.length > 0 && outcomes.every((outcome) => outcome === "unknown")
-      if (isUnknown) input.warn()
-      if (isUnknown || outcomes.includes("refused")) input.onRefused?.()
-      return files.length > 0 && !isUnknown
+      // also of a single one among others: a prompt about three pictures would leave with two
+      if (outcomes.includes("unknown")) input.warn()
+      if (outcomes.some((outcome) => outcome !== "taken")) input.onRefused?.()
+      return outcomes.some((outcome) => outcome !== "unknown")
     })
   const addAttachments = async (files: ReadonlyArray<File>, target = input.capture()) => {
     const paths = files.map((file) => input.getPathForFile?.(file) ?? "")
