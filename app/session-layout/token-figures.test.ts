@@ -8,13 +8,16 @@ import {
 } from "./token-figures.ts"
 
 test("a session's tokens are summed over the answers that have any", () => {
-  const answer = (input: number, output: number, read: number) =>
-    ({ role: "assistant", tokens: { input, output, reasoning: 0, cache: { read, write: 0 } } }) as Message
+  const answer = (input: number, output: number, read: number, write = 0) =>
+    ({ role: "assistant", tokens: { input, output, reasoning: 0, cache: { read, write } } }) as Message
   const idle = [{ role: "user" } as Message, answer(0, 0, 0)]
   expect(getSessionTokenSummary(idle)).toBeUndefined()
   const messages = [answer(1000, 200, 3000), answer(500, 100, 1500), ...idle]
   const ofLoaded = { input: 1500, total: 6300, steps: 2, cacheHitPercent: 75 }
   expect(getSessionTokenSummary(messages)).toMatchObject(ofLoaded)
+  // Claude writes into the cache what it reads for the first time
+  const claude = [answer(4, 100, 0, 8000), answer(4, 100, 8000, 1992)]
+  expect(getSessionTokenSummary(claude)).toMatchObject({ input: 10_000, cacheHitPercent: 44, total: 18_200 })
   // the server knows the older answers, too, but hears of the newest only after it is there
   const recorded = (input: number) => ({
     tokens: { input, output: 1000, reasoning: 0, cache: { read: 9000, write: 0 } },

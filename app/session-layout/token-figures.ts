@@ -2,7 +2,7 @@
 import type { AssistantMessage, Message } from "../../contract/message.ts"
 import type { Session } from "../../contract/session.ts"
 
-type TokenBucket = Record<"input" | "output" | "reasoning" | "cacheRead" | "cacheWrite" | "total", number>
+type TokenBucket = Record<"input" | "output" | "reasoning" | "cacheRead" | "total", number>
 interface SessionTokenSummary extends TokenBucket {
   /** How many of the loaded messages have reported tokens. */
   steps: number
@@ -11,11 +11,10 @@ interface SessionTokenSummary extends TokenBucket {
 
 const readBucket = ({ tokens }: Pick<AssistantMessage, "tokens">): TokenBucket => {
   const counts = {
-    input: tokens.input || 0,
+    input: (tokens.input || 0) + (tokens.cache.write || 0), // what goes into the cache was read all the same
     output: tokens.output || 0,
     reasoning: tokens.reasoning || 0,
     cacheRead: tokens.cache.read || 0,
-    cacheWrite: tokens.cache.write || 0,
   }
   return { ...counts, total: Object.values(counts).reduce((sum, count) => sum + count) }
 }
@@ -38,7 +37,6 @@ export const getSessionTokenSummary = (
     output: sum("output"),
     reasoning: sum("reasoning"),
     cacheRead: sum("cacheRead"),
-    cacheWrite: sum("cacheWrite"),
     total: sum("total"),
   }
   const recorded = session?.tokens && readBucket({ tokens: session.tokens })

@@ -8,6 +8,7 @@ import { closeDialog, settingsDialog, toggleSetting } from "../drivers/screens/s
 import { takeSignInTurn } from "../drivers/sign-in-turn.ts"
 import { until } from "../drivers/until.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
+import { startModelServer } from "../fakes/model-server.ts"
 import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
 
 const catalogue = (page: Page) => page.getByRole("dialog", { name: "Каталог моделей" })
@@ -97,4 +98,44 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   await page.getByRole("button", { name: "Обновить" }).click()
   await expect(page.getByText("Это последний известный остаток")).toBeVisible()
   await expect(credits).toHaveText(/^[26]00$/)
+})
+
+journey("the window counts tokens and money as Claude does", async ({ start }) => {
+  const said = (text: string, input: number, cacheRead: number, cacheWrite: number) => ({
+    steps: [{ text }],
+    usage: { input, cacheRead, cacheWrite, output: 150 },
+  })
+  const script = [said("Привет", 12_004, 0, 12_000), said("И тебе", 13_004, 12_000, 1000)]
+  const claude = await startModelServer([{ when: "Generate a title", steps: [{ text: "Проба" }] }, ...script])
+  onTestFinished(claude.close)
+  const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
+  const { page } = await start({
+    config: {
+      provider: {
+        claude: {
+          npm: "@ai-sdk/anthropic",
+          options: { baseURL: claude.url, apiKey: "x" },
+          models: { "claude-scripted": { cost, limit: { context: 200_000, output: 32_000 } } },
+        },
+      },
+      model: "claude/claude-scripted",
+    },
+  })
+  await newSession(page)
+  for (const [prompt, answer] of [
+    ["Раз", "Привет"],
+    ["Два", "И тебе"],
+  ] as const) {
+    await send(page, prompt)
+    await expect(page.getByText(answer)).toBeVisible()
+  }
+  const tokens = page.getByRole("button", { name: "Контекст и токены" })
+  await tokens.hover()
+  const figure = (name: string) => page.locator("[data-component=context-tooltip-row]", { hasText: name })
+  await expect(figure("Ввод / вывод")).toContainText(/13\s008 \/ 300/)
+  await expect(figure("Из кэша")).toContainText(/12\s000 \(48%\)/)
+  await shoot(page, "tokens-of-claude")
+  await tokens.click()
+  await expect(page.locator("dl", { hasText: "Общая стоимость" })).toContainText("0,057")
+  await shoot(page, "context-of-claude")
 })

@@ -141,6 +141,7 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await page.getByRole("menuitem", { name: /Подробн|Сведен/ }).click()
   await expect(tabView(page).getByRole("meter")).toHaveAttribute("data-level", "warn")
   await expect(tabView(page).getByText(/^140\s000$/)).toBeVisible()
+  await expect(tabView(page).getByText("Общая стоимость")).toHaveCount(0) // nobody has told the model's price
   await expect(viewerIn(tabView(page))).toHaveCount(0)
   await tabView(page).locator("summary").first().click()
   await expect(viewerIn(tabView(page))).toContainText('"text": "Запиши"')

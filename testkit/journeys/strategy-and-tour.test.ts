@@ -71,16 +71,16 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
   script.push(say("Тест есть"), say("Теперь и тест"), say("План тестов"), say("Обычный ответ"))
   await send(page, "Продолжай")
   await expect(page.getByText("Теперь и тест")).toBeVisible()
-  expect(model.requests.slice(6).map(({ body }) => body.messages.at(-1).content)).toEqual([
-    expect.stringMatching(/^Этап: Тесты.*И вторую ошибку.*Нашёл и вторую/s),
-    expect.anything(),
-  ])
+  const [stage, closing, ...others] = model.requests.slice(6).map(({ body }) => JSON.stringify(body.messages.slice(1)))
+  expect(stage).toMatch(/Этап: Тесты.*И вторую ошибку.*Нашёл и вторую/)
+  expect(closing).not.toContain("Контекст диалога") // it is the conversation
+  expect(others).toEqual([])
 
   await quickAction(page, "План")
   await expect(strategyBar(page)).toContainText("Только план")
   await send(page, "А остальные?")
   await expect(page.getByText("План тестов")).toBeVisible()
-  expect(model.requests.at(-1)!.body.messages.at(-1).content).toMatch(/^Этап: План стратегий/)
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain('"Этап: План стратегий')
   await strategyBar(page).getByRole("button").first().click()
   await expect(strategyButton(page, "Выполнить")).toBeDisabled()
   await expect(strategyButton(page, "Только план")).toHaveAttribute("aria-pressed", "true")
