@@ -3,13 +3,11 @@ import { For, Show, untrack } from "solid-js"
 import { strategyBy, type StrategyRequest } from "../../contract/strategy.ts"
 import { isCompatible } from "../dialogs/connect/custom-provider.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePelkPages } from "../platform/pelk-pages.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt/state.ts"
-import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
-import { useRequestFailed } from "../sync/request-failed.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
 import { Button, IconButton } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
@@ -25,6 +23,7 @@ import { PromptInput } from "./editor/editor.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"
 import { useMissingModel } from "./missing-model.ts"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
+import { useFindFolder } from "./project/find-folder.tsx"
 import { QuickActions } from "./quick-actions.tsx"
 import { strategyName } from "./strategies/catalogue.ts"
 import type { ComposerController } from "./wiring/controller.ts"
@@ -48,20 +47,11 @@ export const PromptInputComposer = (props: ComposerProps) => {
   const actions = useComposerActions(controller)
   const platform = usePlatform()
   const command = useCommand()
-  const serverSDK = useServerSDK()
-  const navigation = useCorvaneNavigation()
   const sync = useSync()
   const missingModel = useMissingModel(() => controller.model.selection)
   const pages = usePelkPages()
   const { t } = useLanguage()
-  const sdk = useSDK()
-  const requestFailed = useRequestFailed()
-  /** Its conversations go on where the user says that it is now. */
-  const findFolder = () => {
-    const { server, api } = serverSDK()
-    const from = sdk().directory
-    navigation.projects.project.choose(server, (to) => void api.project.move({ from, to }).catch(requestFailed))
-  }
+  const findFolder = useFindFolder()
   const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
   /** The first kind of attachment that the model gets only the name of. */

@@ -50,7 +50,9 @@ export const DeletionFooter = (props: { deletion: PaletteDeletion }) => {
     <Show when={!isSelecting() || state().selected.length}>
       <footer data-slot="palette-footer">
         <Show when={!isSelecting()}>
-          <p role="alert">{t("corvane.sessions.deleteConfirm")}</p>
+          <p role="alert">
+            {t("corvane.sessions.deleteConfirm")} {t("corvane.sessions.deleteLeaves")}
+          </p>
         </Show>
         <Show when={state().failed}>
           <p role="alert" data-failed="">

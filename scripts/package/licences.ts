@@ -12,7 +12,8 @@ export const gatherLicences = (modules: Iterable<string>, packages: ReadonlyArra
   // style sheets name these
   const fonts = find("node_modules/@fontsource*/*")
   const notices = new Map([...bundled, ...fonts, ...packages].map(noticeOf))
-  for (const file of find("app/**/*.license.txt")) notices.set(relative(repository, file), readFileSync(file, "utf8"))
+  for (const file of find("{app,scripts}/**/*.license.txt"))
+    notices.set(relative(repository, file), readFileSync(file, "utf8"))
   return [...notices]
     .toSorted(([a], [b]) => a.localeCompare(b, "en"))
     .map(([title, text]) => `${title}\n${"=".repeat(title.length)}\n\n${text.trim()}\n`)

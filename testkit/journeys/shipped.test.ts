@@ -39,7 +39,7 @@ journey("the archive is all that a computer with a browser needs", { timeout: 60
   await run("tar", ["-xzf", archive, "-C", programs])
   const root = join(programs, "Corvane-Dev")
   expect(readFileSync(join(root, "resources/LICENSES.txt"), "utf8")).toMatch(
-    /google-sans[^]*libvips[^]*provider-icons[^]*\neffect [^]*\nsolid-js /,
+    /google-sans[^]*libvips[^]*provider-icons[^]*\neffect [^]*GNU LESSER GENERAL PUBLIC LICENSE[^]*\nsolid-js /,
   )
   const readme = readFileSync(join(root, "README.md"), "utf8")
   const links = [...readme.matchAll(/\]\((?!http)([^)#]+)/g)].map(([, path]) => path!)

@@ -116,6 +116,8 @@ export const dict = {
   "corvane.strategy.goOn": "Продолжить с «{{title}}»",
   "corvane.models.cannotSee.own":
     "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",
+  "corvane.folder.find": "Где теперь папка «{{name}}»?",
+  "corvane.folder.belong": "Переписка из папки «{{name}}» перейдёт в папку {{folder}}. Отменить это нельзя.",
   "corvane.folder.missing": "Папки проекта больше нет на месте. Открыть её под новым именем",
   "corvane.models.cannotReadPdf": "Эта модель не читает PDF. Выбрать другую",
   "corvane.models.unusable": "{{model}} · недоступна",

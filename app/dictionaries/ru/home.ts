@@ -13,6 +13,8 @@ export const dict = {
   "corvane.project.none": "Без проекта",
   "corvane.project.reorder": "Переместить «{{name}}»",
   "corvane.sessions.deleteConfirm": "Они будут удалены навсегда, вместе со всеми сообщениями.",
+  "corvane.sessions.deleteLeaves":
+    "Твои запросы останутся в истории под клавишей ↑, а длинный вывод команд — на диске, не дольше недели.",
   "corvane.sessions.deleteFailed": "Не все сессии удалось удалить. Оставшиеся по-прежнему выбраны.",
   "corvane.sessions.deleteSelected": "Удалить выбранные",
   "corvane.sessions.empty": "Сессий пока нет",

@@ -77,6 +77,7 @@ export const createSessionSelection = (
             <For each={titles}>{(title) => <li>{title}</li>}</For>
           </ul>
           <p>{t("corvane.sessions.deleteConfirm")}</p>
+          <p>{t("corvane.sessions.deleteLeaves")}</p>
         </ConfirmDialog>
       ))
     },

@@ -126,6 +126,7 @@ export const DialogCorvaneDelete = (props: { title: string; remove: () => Promis
           ? t("session.delete.confirm", { name: props.title })
           : t("corvane.dialog.delete.confirm", { title: props.title })}
       </p>
+      <p>{t("corvane.sessions.deleteLeaves")}</p>
     </ConfirmDialog>
   )
 }

@@ -85,6 +85,7 @@ export const SettingsArchive = () => {
           {(session) => (
             <div data-component="archive-confirmation">
               <p>{t("corvane.dialog.delete.confirm", { title: titleOf(session()) })}</p>
+              <p>{t("corvane.sessions.deleteLeaves")}</p>
               <div class="settings-v2-buttons">
                 <Button
                   ref={(button: HTMLElement) => queueMicrotask(() => button.focus())}

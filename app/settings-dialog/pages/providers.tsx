@@ -109,10 +109,15 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
     const store = sync()
     try {
       if (isConfigCustom(providerID)) {
-        // its entry stays, for the day it is connected again
+        // its entry stays, for the day it is connected again, but for the headers' values: one may be a key
         await providers.signOut({ providerID }).catch(() => {})
-        const { disabled_providers: before = [] } = await store.latestConfig()
-        await store.updateConfig({ disabled_providers: [...new Set([...before, providerID])] })
+        const { disabled_providers: before = [], provider: entries } = await store.latestConfig()
+        const names = Object.keys(entries?.[providerID]?.options?.headers ?? {})
+        const headers = Object.fromEntries(names.map((name) => [name, ""]))
+        await store.updateConfig({
+          disabled_providers: [...new Set([...before, providerID])],
+          ...(names.length > 0 && { provider: { [providerID]: { options: { headers } } } }),
+        })
       } else {
         await providers.signOut({ providerID, reload: true })
         await store.refreshProviders()

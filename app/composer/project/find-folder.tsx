@@ -1,0 +1,58 @@
+import { getFilename } from "../../../contract/file-name.ts"
+import { pathKey } from "../../../contract/path-key.ts"
+import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { homeProjectDirectories } from "../../state/projects/projects.ts"
+import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
+import { useRequestFailed } from "../../sync/request-failed.ts"
+import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+
+const asFolder = (path: string) => pathKey(path).replace(/\/?$/, "/")
+
+/** Asks where a folder is now that has gone from its place: its conversations go on there. */
+export const useFindFolder = () => {
+  const { projects } = useCorvaneNavigation()
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const pickDirectory = useDirectoryPicker()
+  const requestFailed = useRequestFailed()
+  const serverSDK = useServerSDK()
+  const sdk = useSDK()
+  const sync = useSync()
+
+  return () => {
+    const { server, api } = serverSDK()
+    const from = sdk().directory
+    const { home } = sync().data.path
+    const title = t("corvane.folder.find", { name: getFilename(from) })
+    const move = (to: string) => {
+      projects.project.add(server, [to], false)
+      api.project.move({ from, to }).catch(requestFailed)
+    }
+    /** Where other conversations are, or come to be, nobody could tell these from them. */
+    const isShared = async (to: string) =>
+      [home, from].some((path) => asFolder(path).startsWith(asFolder(to))) ||
+      (await api.session.roots({ directory: to, limit: 1 })).length > 0
+    const ask = (to: string) =>
+      dialog.show(() => (
+        <ConfirmDialog
+          title={title}
+          cancelLabel={t("common.cancel")}
+          confirmLabel={t("common.continue")}
+          onConfirm={() => {
+            dialog.closeSelf()
+            move(to)
+          }}
+        >
+          <p>{t("corvane.folder.belong", { name: getFilename(from), folder: to })}</p>
+        </ConfirmDialog>
+      ))
+    const onSelect = (picked: string | string[] | null) => {
+      const [to] = homeProjectDirectories(picked)
+      if (to !== undefined) isShared(to).then((isShared) => (isShared ? ask : move)(to), requestFailed)
+    }
+    pickDirectory({ server, title, onSelect })
+  }
+}
