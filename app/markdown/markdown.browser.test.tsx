@@ -63,21 +63,34 @@ it("shows a preloaded text at once", async () => {
   expect(mount("# a\n\n\\(x^2\\)", { cacheKey: "part" }).root.querySelector("h1 + p .katex")).not.toBeNull()
 })
 
-it("copies a formula as its source, also where only a sign of it is selected", async () => {
-  const { root, find } = mount("Корни: \\(x^2\\) и\n\n$$\\frac{a}{b}$$")
+it("copies an answer for another program: its structure, none of the page's look, and formulas as their source", async () => {
+  const { root, find } = mount(
+    "**Корни**: \\(x^2\\) и\n\n$$\\frac{a}{b}$$\n\n|a|b|\n|-|-|\n|`c`|d|\n\n```ts\nlet x\n```",
+  )
   const formula = await find(".katex")
   await find(".katex-display")
+  await find("pre span[style]")
   const copied = async () => {
-    const text = new Promise((resolve) =>
-      addEventListener("copy", () => resolve(String(getSelection())), { once: true }),
+    const data = new Promise<string[]>((resolve) =>
+      addEventListener(
+        "copy",
+        ({ clipboardData }) => resolve(["text/plain", "text/html"].map((type) => clipboardData!.getData(type))),
+        { once: true },
+      ),
     )
     await userEvent.copy()
-    return text
+    return data
   }
   getSelection()!.selectAllChildren(root)
-  expect(await copied()).toBe("Корни: x^2 и\n\n\\frac{a}{b}")
+  const [text, html] = await copied()
+  expect(text).toContain("Корни: x^2 и\n\n\\frac{a}{b}")
+  expect(html).toContain("<strong>Корни</strong>: x^2 и")
+  expect(html).toContain("<td><code>c</code></td>")
+  expect(html).not.toMatch(/style|class|katex|button/)
+  getSelection()!.selectAllChildren(root.querySelector("td")!)
+  expect((await copied())[1]).toMatch(/^<div><div><table.*<td><code>c<\/code><\/td>.*<\/table>/)
   getSelection()!.selectAllChildren([...formula.querySelectorAll(".mord")].at(-1)!)
-  expect(await copied()).toBe("x^2")
+  expect((await copied())[0]).toBe("x^2")
 })
 
 it("keeps finished blocks, a selection and the spans of code while the text grows, also beyond the page's share", async () => {

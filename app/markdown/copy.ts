@@ -1,0 +1,57 @@
+/** Where people select what they take to other programs. */
+const conversation = '[data-component="markdown"], [data-timeline-virtual-content]'
+const formula = "[data-markdown-math]:not([data-pending])"
+/** What has no words of its own, or isn't shown. */
+const unsaid = "svg, style, [hidden], [data-slot='markdown-copy-button'], details:not([open]) > :not(summary)"
+const kept = new Set(["href", "src", "alt", "start", "colspan", "rowspan", "type", "checked", "dir"])
+
+/**
+ * By itself the browser copies the page's look along, and its light letters are lost on the white of an e-mail. So what
+ * leaves a conversation takes only its structure. A typeset formula stands in the page twice, sign by sign: whoever
+ * copies it gets its source.
+ */
+const copy = (event: ClipboardEvent) => {
+  const selection = getSelection()
+  if (event.defaultPrevented || !event.clipboardData || !selection?.rangeCount || selection.isCollapsed) return
+  const range = selection.getRangeAt(0)
+  const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement)
+  const around = elementOf(range.commonAncestorContainer)
+  const root = around?.closest(conversation)
+  if (!root || around?.closest("input, textarea, [contenteditable]")) return
+  const first = elementOf(range.startContainer)?.closest(formula)
+  const last = elementOf(range.endContainer)?.closest(formula)
+  if (first) range.setStartBefore(first)
+  if (last) range.setEndAfter(last)
+
+  document.documentElement.toggleAttribute("data-copying", true)
+  event.clipboardData.setData("text/plain", String(selection))
+  document.documentElement.toggleAttribute("data-copying", false)
+  event.clipboardData.setData("text/html", structure(range, root))
+  event.preventDefault()
+}
+
+const structure = (range: Range, root: Element) => {
+  const copied = document.createElement("div")
+  copied.append(range.cloneContents())
+  // a piece of a table or of a list is none without what is around it
+  for (let around: Node | null = range.commonAncestorContainer; around && around !== root; around = around.parentNode)
+    if (around instanceof Element) {
+      const shell = around.cloneNode() as Element
+      shell.append(...copied.childNodes)
+      copied.append(shell)
+    }
+  for (const element of copied.querySelectorAll(unsaid)) element.remove()
+  for (const element of copied.querySelectorAll(formula))
+    element.replaceWith(element.querySelector('[data-slot="math-source"]')?.textContent ?? "")
+  for (const element of copied.querySelectorAll("*"))
+    for (const { name } of [...element.attributes]) if (!kept.has(name)) element.removeAttribute(name)
+  for (const button of copied.querySelectorAll("button")) button.replaceWith(...button.childNodes)
+  for (const table of copied.querySelectorAll("table")) {
+    table.setAttribute("border", "1")
+    table.setAttribute("cellspacing", "0")
+    table.setAttribute("cellpadding", "6")
+  }
+  return copied.innerHTML
+}
+
+addEventListener("copy", copy)
