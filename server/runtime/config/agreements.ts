@@ -35,6 +35,10 @@ interface Stored {
 const file = () => join(Global.directories.data, "trust.json")
 /** The same claim is known again, wherever it stands. */
 export const keyOf = ({ kind, name, detail }: ConfigClaim): string => [kind, name, detail].join("\n")
+export const distinct = (claims: ReadonlyArray<ConfigClaim>): ConfigClaim[] => {
+  const all = claims.map(({ kind, name, detail }) => ({ kind, name, detail }))
+  return [...new Map(all.map((claim) => [keyOf(claim), claim])).values()]
+}
 export const digest = (claim: ConfigClaim): string => fastHash(keyOf(claim))
 
 export const readStored = (): Stored => {

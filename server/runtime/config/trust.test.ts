@@ -234,9 +234,9 @@ test("what a repository's own settings have git start waits for the user's word,
   writeFiles(inner, { "1.c": "two" })
   await compare()
   expect(existsSync(join(clone, "inner-ran"))).toBe(false)
-  expect((await read(clone, clone)).untrusted?.claims).toMatchObject([{ name: "git inner" }])
+  expect((await read(clone, clone)).untrusted?.claims).toMatchObject([{ name: "git filter.inner.clean" }])
   git(clone, "config", "lfs.extension.x.clean", "echo >> ran")
-  expect(details((await read(clone, clone)).untrusted?.claims)).toContain("git-lfs filter-process")
+  expect(details((await read(clone, clone)).untrusted?.claims)).toContain("echo >> ran")
 })
 
 /** Of a repository that fetches by a program what it lacks. */

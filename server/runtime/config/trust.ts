@@ -13,7 +13,17 @@ import { namingRoot } from "../project/instance.ts"
 import type { Place } from "../project/instance.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { contains, realTarget } from "../system/path.ts"
-import { digest, fileOutside, folderOf, isUserAsked, keyOf, readStored, store, wantedIn } from "./agreements.ts"
+import {
+  digest,
+  distinct,
+  fileOutside,
+  folderOf,
+  isUserAsked,
+  keyOf,
+  readStored,
+  store,
+  wantedIn,
+} from "./agreements.ts"
 import { claimsOf, looserThan, newerClaimsOf, without } from "./claims.ts"
 import type { Found, Own } from "./claims.ts"
 import { readDirectoryFiles } from "./directory-files.ts"
@@ -226,8 +236,3 @@ export const readProject = Effect.fn("Trust.readProject")(function* (
     },
   }
 })
-
-const distinct = (claims: ReadonlyArray<ConfigClaim>): ConfigClaim[] => {
-  const all = claims.map(({ kind, name, detail }) => ({ kind, name, detail }))
-  return [...new Map(all.map((claim) => [keyOf(claim), claim])).values()]
-}
