@@ -151,8 +151,8 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
   await expect(choice("Сайт")).toBeFocused()
   await expect(questionDock(page).getByRole("checkbox", { checked: true })).toHaveText([/Сайт/, /Афиша/])
   await settled(page)
-  await press("Control+Enter End Enter")
-  await page.keyboard.type("Раз")
+  await press("Control+Enter")
+  await page.keyboard.type("Ok, раз") // whoever just writes has an answer of his own
   await press("Shift+Enter")
   await page.keyboard.type("два ")
   await page.keyboard.press("Escape")
@@ -168,7 +168,7 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
   expect(received.match(/\[.*\]/g)!.map((list) => JSON.parse(list))).toEqual([
     ["Прятать"],
     ["Афиша", "Сайт"],
-    ["Раз\nдва"],
+    ["Ok, раз\nдва"],
   ])
 
   await send(page, "Ещё раз")

@@ -192,7 +192,10 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
       Home: 0,
       End: Infinity,
     }
-    const isMove = row >= 0 && event.key in moves && !event.altKey && !event.ctrlKey && !event.metaKey
+    const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey
+    // who is asked something writes: the key's letter goes into the field that has the focus by then
+    if (row >= 0 && isPlain && /^\S$/u.test(event.key)) return customOpen()
+    const isMove = row >= 0 && event.key in moves && isPlain
     if (!isMove && event.key !== "Escape" && !isNextKey(event)) return
     event.preventDefault()
     if (isMove) focus(moves[event.key]!)
