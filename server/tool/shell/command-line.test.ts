@@ -79,6 +79,8 @@ test.for([
   String.raw`\rm x`,
   '"rm" x',
   "/usr/bin/rm x",
+  "/opt/homebrew/bin/rm x",
+  "~/.local/bin/rm x",
   "sudo -u ana rm x",
   "env A=1 nohup rm x",
   "timeout 5 rm x",
@@ -119,6 +121,15 @@ test.each([
   "cd x && git -C ~ push",
 ])("a rule for git push sees it in %j", async (line) => {
   expect((await read(line)).commands.map(({ text }) => text)).toContain("git push")
+})
+
+test.each([
+  ["aws ec2 terminate-instances", "aws --profile prod --region eu-west-1 ec2 terminate-instances"],
+  ["helm uninstall web", "helm -n prod uninstall web"],
+  ["kubectl delete ns web", "kubectl --context prod --request-timeout 5s delete ns web"],
+  ["tofu apply", "tofu -chdir=prod apply"],
+])("a rule for %j sees it in %j", async (text, line) => {
+  expect((await read(line)).commands.map(({ text }) => text)).toContain(text)
 })
 
 test.for([

@@ -97,6 +97,9 @@ const isShell = (name: string) => {
   return line !== undefined && arity > 0
 }
 
+/** Where systems and people put programs, outside any project: rules name these without their folder. */
+const installed = /^(?:\/|~\/|\$HOME\/|\$\{HOME\}\/)(?:.*\/)?(?:s?bin|shims)\/(?=[^/]+$)/
+
 /** The command line that a command runs, where the grammar sees only its words. */
 const lineWithin = (command: Node): string | undefined => {
   const nodes = children(command)
@@ -104,7 +107,7 @@ const lineWithin = (command: Node): string | undefined => {
   const name = nodes[at]
   if (!name) return undefined
   const rest = (from: number) => command.text.slice(from - command.startIndex)
-  const program = spelling(unquoted(name.text).replace(/^\/(?:usr\/)?(?:local\/)?s?bin\//, ""))
+  const program = spelling(unquoted(name.text).replace(installed, ""))
   // variables set for it, redirections before it, quotes: the same command, written so that no rule knows it
   if (at || (program !== name.text && !/\s/.test(program))) return program + rest(name.endIndex)
 
