@@ -14,6 +14,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { settings as clientSettings } from "../client/settings.ts"
 import { usePromptHistory } from "../composer/history.ts"
+import { sentContext } from "../composer/send/sent-with.ts"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
@@ -362,13 +363,13 @@ it("a message that is taken back gives its line notes back, until the next one d
   const texts = () => [prompt.context.items(), comments.all()].map((list) => list.map(({ comment }) => comment))
   prompt.context.add({ type: "file", path: "b.ts", comment: "mine", commentID: "own" })
 
-  returnNotes([part("prt_1", { path: "a.ts", selection, comment: "first" })], prompt, comments, "/project")
+  returnNotes(sentContext([part("prt_1", { path: "a.ts", selection, comment: "first" })]), prompt, comments)
   expect(texts()).toEqual([["mine", "first"], ["first"]])
   const note = { path: "a.ts", selection, comment: "second", origin: "review", diffLines: { removed } } as const
-  returnNotes([part("prt_2", note)], prompt, comments, "/project")
+  returnNotes(sentContext([part("prt_2", note)]), prompt, comments)
   expect(texts()).toEqual([["mine", "second"], ["second"]])
   expect(prompt.context.items()[1]).toMatchObject({ selection, commentOrigin: "review", diffLines: { removed } })
   expect(comments.all()[0]!.selection).toEqual({ start: 3, end: 5, side: "deletions" })
-  returnNotes([], prompt, comments, "/project")
+  returnNotes([], prompt, comments)
   expect(texts()).toEqual([["mine"], []])
 })

@@ -1,29 +1,7 @@
 // The record of what leaves the composer: what stood there, and then the same as its session gets it.
 import type { Session } from "../../../contract/session.ts"
-import {
-  clonePrompt,
-  cloneSkills,
-  promptContent,
-  type Prompt,
-  type PromptContextItem,
-  type PromptMode,
-  type PromptStateValue,
-} from "../../state/prompt/state.ts"
+import { promptContent, type Prompt, type Written } from "../../state/prompt/state.ts"
 import { commandOf, type PromptDraft } from "./draft.ts"
-
-type Together = Pick<PromptDraft, "strategy" | "strategyName" | "studio">
-export interface Written extends Together, Pick<PromptDraft, "prompt" | "skill"> {
-  readonly mode: PromptMode
-  readonly context: PromptContextItem[]
-}
-
-export const writtenIn = (target: PromptStateValue, together: Together): Written => ({
-  ...together,
-  mode: target.mode.current(),
-  prompt: clonePrompt(target.current()),
-  context: target.context.items().map((item) => ({ ...item })),
-  skill: target.mode.current() === "normal" ? cloneSkills(target.skill.current()) : undefined,
-})
 
 export interface Circumstances {
   readonly session: Session
@@ -38,7 +16,10 @@ export interface Leaving {
   readonly draft: PromptDraft
 }
 
-export const leaving = ({ mode, ...written }: Written, around: Circumstances): Leaving => {
+export const leaving = (
+  { mode, ...written }: Written & Pick<PromptDraft, "strategyName" | "studio">,
+  around: Circumstances,
+): Leaving => {
   const { session, choice, commands, instruction, projectPeers } = around
   const prompt = instruction ? withInstruction(written.prompt, instruction) : written.prompt
   const place = { sessionID: session.id, sessionDirectory: session.directory }

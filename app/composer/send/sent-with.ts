@@ -1,5 +1,4 @@
 // What goes with a prompt beside its words, and comes back with them: by an undo, in a fork and out of the queue.
-import { batch } from "solid-js"
 import type { PartID } from "../../../contract/identifier.ts"
 import type { ModelRef, Part, UserMessage } from "../../../contract/message.ts"
 import { hasWorkflowAgent, marksOf } from "../../../contract/prompt.ts"
@@ -14,7 +13,7 @@ import {
   selectionFromFileUrl,
   type CommentMetadata,
 } from "../../state/prompt/comment-note.ts"
-import type { ContextItem, PromptStateValue } from "../../state/prompt/state.ts"
+import type { ContextItem } from "../../state/prompt/state.ts"
 import type { Choice, PromptDraft } from "./draft.ts"
 import { filesOfRemark } from "./request-parts.ts"
 
@@ -106,15 +105,16 @@ export const takenAlong = (
   }
 }
 
-type Chosen = { [Name in keyof SentWith]?: SentWith[Name] | null | undefined } & Pick<PromptDraft, "isWorkflowAgent">
+type Chosen = { [Name in "agent" | "model" | "variant" | "studio"]?: SentWith[Name] | null | undefined } & Pick<
+  PromptDraft,
+  "isWorkflowAgent"
+>
 
 /** What the next prompt of the session on the screen goes with. */
-export const chosen = (target: PromptStateValue, local: Local): Chosen => ({
+export const chosen = (local: Local): Chosen => ({
   agent: local.agent.current()?.name,
   model: local.model.reference(),
   variant: local.model.variant.selected(),
-  skill: target.skill.current(),
-  strategy: target.strategy.current(),
   studio: local.studio.current(),
 })
 
@@ -123,15 +123,12 @@ const withName = ({ active, model }: NonNullable<SentWith["studio"]>): StudioCho
   model ? { active, model: { ...model, name: model.name ?? model.id } } : { active }
 
 /** For the next prompt of that session. */
-export const choose = (choice: Chosen, target: PromptStateValue, local: Local, sessionID: string): void =>
-  batch(() => {
-    const { agent, isWorkflowAgent, model, variant = null, skill, strategy, studio } = choice
-    local.session.choose(sessionID, {
-      ...(agent && !isWorkflowAgent && { agent }),
-      ...(model && { model }),
-      ...(studio && { studio: withName(studio) }),
-      variant,
-    })
-    target.skill.set(skill ?? undefined)
-    target.strategy.set(strategy ?? undefined)
+export const choose = (choice: Chosen, { session }: Local, sessionID: string): void => {
+  const { agent, isWorkflowAgent, model, variant = null, studio } = choice
+  session.choose(sessionID, {
+    ...(agent && !isWorkflowAgent && { agent }),
+    ...(model && { model }),
+    ...(studio && { studio: withName(studio) }),
+    variant,
   })
+}

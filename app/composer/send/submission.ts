@@ -1,19 +1,18 @@
 import { batch } from "solid-js"
 import {
+  contextItemKey,
   DEFAULT_PROMPT,
   isImagePart,
   isPromptEqual,
-  promptLength,
   type Prompt,
   type PromptStateValue,
+  type Written,
 } from "../../state/prompt/state.ts"
-import type { Written } from "./leaving.ts"
 
 /** What was submitted, and where it goes back to when it can't be sent. */
 export const createPromptSubmissionState = (initial: PromptStateValue, written: Written) => {
-  const { mode, prompt, skill } = written
   /** A line of the shell takes only its text: skill and files stay for the next prompt. */
-  const isShellLine = mode === "shell"
+  const isShellLine = written.mode === "shell"
   const context = isShellLine ? [] : written.context
   let target = initial
   let cleared: Prompt | undefined
@@ -26,23 +25,26 @@ export const createPromptSubmissionState = (initial: PromptStateValue, written: 
     },
     clear: () =>
       batch(() => {
-        for (const { key } of context) target.context.remove(key)
+        for (const item of context) target.context.remove(contextItemKey(item))
         if (target !== initial) {
           if (isShellLine && !target.skill.current()) target.skill.set(initial.skill.current())
           initial.reset()
         }
         target.reset({ keepSkill: isShellLine })
         target.mode.set("normal")
-        cleared = [...DEFAULT_PROMPT, ...(isShellLine ? prompt.filter(isImagePart) : [])]
+        cleared = [...DEFAULT_PROMPT, ...(isShellLine ? written.prompt.filter(isImagePart) : [])]
         target.set(cleared)
       }),
     /** False when something else stands there by now. */
     restore(): boolean {
       if (cleared && !isPromptEqual(target.current(), cleared)) return false
-      target.set(prompt, promptLength(prompt))
-      target.mode.set(mode)
-      if (!target.skill.current()) target.skill.set(skill)
-      for (const item of context) target.context.add(item)
+      // what was chosen for the next one stays
+      target.put({
+        ...written,
+        context,
+        skill: target.skill.current() ?? written.skill,
+        strategy: target.strategy.current(),
+      })
       return true
     },
   }

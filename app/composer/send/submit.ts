@@ -11,7 +11,13 @@ import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navi
 import type { StudioChoice } from "../../state/models/choice.ts"
 import { useLocal } from "../../state/models/local.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
-import { clonePrompt, isImagePart, promptContent, type PromptStateValue } from "../../state/prompt/state.ts"
+import {
+  clonePrompt,
+  isImagePart,
+  promptContent,
+  type PromptStateValue,
+  type Written,
+} from "../../state/prompt/state.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useMissingModel } from "../missing-model.ts"
@@ -25,7 +31,7 @@ import {
   type PromptDraft,
 } from "./draft.ts"
 import { failureText } from "./failure.ts"
-import { leaving, writtenIn, type Circumstances, type Leaving, type Written } from "./leaving.ts"
+import { leaving, type Circumstances, type Leaving } from "./leaving.ts"
 import { useSessionStart, type NewSessionPage, type NewSessionPermissions } from "./new-session.ts"
 import { createPromptSubmissionState } from "./submission.ts"
 import { commandIn, corvaneWorkflow, type Workflow } from "./workflows.ts"
@@ -73,11 +79,12 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
     strategy?: PromptDraft["strategy"],
   ): Promise<Submission> => {
     // 1. What is written
-    const written = writtenIn(target, {
+    const written = {
+      ...target.take(),
       strategy,
       strategyName: strategy && strategyName(strategy.ids, t),
       studio: studioOf(local.studio.current()),
-    })
+    }
     const submission = createPromptSubmissionState(target, written)
 
     // 2. Which agent and model get it

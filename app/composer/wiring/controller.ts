@@ -9,7 +9,7 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { useLocal } from "../../state/models/local.ts"
 import { useComments } from "../../state/prompt/comments.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
-import { promptLength, type SkillSelection } from "../../state/prompt/state.ts"
+import type { SkillSelection } from "../../state/prompt/state.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { setCursorPosition } from "../editor/caret.ts"
@@ -158,10 +158,9 @@ export const useComposerController = (input: ComposerInput) => {
       batch(() => {
         keepInHistory(history, target, comments) // the text that stood in the field can be called back
         for (const { key } of target.context.items()) target.context.remove(key)
-        for (const item of edit.context) target.context.add(item)
         controller.closeShell()
-        target.set(edit.prompt, promptLength(edit.prompt))
-        choose(edit, target, local, edit.sessionID)
+        target.put(edit)
+        choose(edit, local, edit.sessionID)
       })
       controller.restoreFocus()
       input.onEditLoaded?.()

@@ -1,12 +1,12 @@
 // Turns a stored message of the user back into a prompt that can be edited.
 import { getFilename } from "../../../contract/file-name.ts"
-import type { FilePart, Part, TextPart } from "../../../contract/message.ts"
+import type { FilePart, Part, TextPart, UserMessage } from "../../../contract/message.ts"
 import { isOwnCommand, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
 import { kind } from "../../composer/attachments/message-file.ts"
-import { sentContext } from "../../composer/send/sent-with.ts"
+import { sentContext, sentWith, type SentWith } from "../../composer/send/sent-with.ts"
 import { selectionFromFileUrl } from "../../state/prompt/comment-note.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt/parts.ts"
-import type { ImagePart, Prompt } from "../../state/prompt/state.ts"
+import type { ImagePart, Prompt, Written } from "../../state/prompt/state.ts"
 import { createLegacyBlobReference } from "../../storage/drafts.ts"
 
 const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored
@@ -61,6 +61,18 @@ export const extractPromptFromParts = (
   })
   return [...writtenParts([...written, textPart(text.slice(cursor))]), ...images]
 }
+
+/** What the user has written for a message, and what he had chosen for it. */
+export const fromMessage = (
+  info: UserMessage,
+  parts: ReadonlyArray<Part>,
+  options: { directory: string; attachmentName: string },
+): Written & SentWith => ({
+  ...sentWith(info, parts),
+  prompt: extractPromptFromParts(parts, options),
+  mode: isOwnCommand(parts) ? "shell" : "normal",
+  context: sentContext(parts, options.directory),
+})
 
 /** What a message says, in one line; empty where it only has files. */
 export const promptLine = (...[parts, options]: Parameters<typeof extractPromptFromParts>): string => {

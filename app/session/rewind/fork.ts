@@ -2,21 +2,19 @@
 import type { Accessor } from "solid-js"
 import { base64Encode } from "../../../contract/encode.ts"
 import type { UserMessage } from "../../../contract/message.ts"
-import { isOwnCommand } from "../../../contract/prompt.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { showRequestFailure } from "../../composer/send/failure.ts"
-import { choose, sentWith } from "../../composer/send/sent-with.ts"
+import { choose } from "../../composer/send/sent-with.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLocal } from "../../state/models/local.ts"
 import { useComments } from "../../state/prompt/comments.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
-import { promptLength } from "../../state/prompt/state.ts"
 import { typedUntil } from "../../state/prompt/type-ahead.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { messageTimes } from "../message-times.ts"
-import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
+import { fromMessage, promptLine } from "./extract-prompt.ts"
 import { returnNotes } from "./returned-notes.ts"
 
 export interface SessionForkChoice {
@@ -57,9 +55,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const { api, directory } = sdk()
     const { server } = serverSDK()
     const source = sync().session.get(sessionID)
-    const parts = partsOf(messageID)
-    const draft = extractPromptFromParts(parts, written())
-    const sent = sentWith(message, parts)
+    const back = fromMessage(message, partsOf(messageID), written())
     const asked = prompt.capture()
     const forking = api.session.fork({ sessionID, messageID })
     const typed = await typedUntil(forking)
@@ -72,10 +68,9 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const { id } = copy
     const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
     const target = prompt.capture({ dir: base64Encode(directory), id })
-    target.set(draft, promptLength(draft))
-    if (isOwnCommand(parts)) target.mode.set("shell")
-    choose(sent, target, local, id)
-    returnNotes(parts, target, comments.capture(id), directory)
+    target.put(back)
+    choose(back, local, id)
+    returnNotes(back.context, target, comments.capture(id))
     tabs.select(tab, typed)
     return true
   }

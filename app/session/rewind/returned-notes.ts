@@ -1,21 +1,18 @@
 // The lines and the notes on files of a message that is taken back: like its text they lie in the composer again, and the
 // notes on their lines.
 import { batch } from "solid-js"
-import type { Part } from "../../../contract/message.ts"
-import { sentContext } from "../../composer/send/sent-with.ts"
 import { linesFromSelection } from "../../state/prompt/comment-note.ts"
 import type { useComments } from "../../state/prompt/comments.ts"
-import type { PromptStateValue } from "../../state/prompt/state.ts"
+import type { ContextItem, PromptStateValue } from "../../state/prompt/state.ts"
 
 /** A note that has come back keeps the identifier of its message's part. */
 const isReturned = (id: string | undefined): id is string => id?.startsWith("prt_") === true
 
 /** Those of another message, which came back earlier, go. What the user has added himself since stays. */
 export const returnNotes = (
-  parts: ReadonlyArray<Part>,
+  returned: ReadonlyArray<ContextItem>,
   { context }: Pick<PromptStateValue, "context">,
   comments: Pick<ReturnType<ReturnType<typeof useComments>["capture"]>, "add" | "remove" | "clearFocus">,
-  directory: string,
 ): void =>
   batch(() => {
     for (const { path, commentID } of [...context.items()]) {
@@ -23,7 +20,7 @@ export const returnNotes = (
       context.removeComment(path, commentID)
       comments.remove(path, commentID)
     }
-    for (const item of sentContext(parts, directory)) {
+    for (const item of returned) {
       context.add(item)
       const { commentID: id, path: file, comment, selection, diffLines } = item
       if (selection && comment) comments.add({ id, file, comment, selection: linesFromSelection(selection, diffLines) })

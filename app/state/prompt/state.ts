@@ -117,6 +117,15 @@ export interface PromptState {
   context: { items: PromptContextItem[] }
 }
 
+/** What the user has written, whole: it leaves a field in this form, and comes back into one. */
+export interface Written {
+  prompt: Prompt
+  mode?: PromptMode
+  context: ContextItem[]
+  skill?: SkillSelection | undefined
+  strategy?: StrategyRequest | undefined
+}
+
 export const DEFAULT_PROMPT: Prompt = [{ type: "text", content: "", start: 0, end: 0 }]
 
 /** What was typed and mentioned: offsets and the caret count its characters. */
@@ -261,6 +270,22 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
       replaceComments: (items: ContextItem[]) =>
         setItems([...store.context.items.filter((item) => !isCommentItem(item)), ...items.map(withKey)]),
     },
+    take: (): Written => ({
+      prompt: clonePrompt(store.prompt),
+      mode: value.mode.current(),
+      context: store.context.items.map((item) => ({ ...item })),
+      skill: cloneSkills(store.skill),
+      strategy: store.strategy && { ...store.strategy },
+    }),
+    /** In place of what stands there. Notes and lines of files that the user has added there stay. */
+    put: ({ prompt, mode = "normal", context, skill, strategy }: Written) =>
+      batch(() => {
+        value.set(prompt, promptLength(prompt))
+        value.mode.set(mode)
+        setSkill(skill)
+        value.strategy.set(strategy)
+        context.forEach(value.context.add)
+      }),
     /** Another text is for the agent: where a shell line was begun, Enter would run it. */
     set: (prompt: Prompt, cursor?: number) =>
       batch(() => {
