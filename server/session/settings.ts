@@ -68,8 +68,8 @@ export const settings = {
   assumedContext: 100_000,
   /** What the system's text and the tools are taken to cost until an answer was counted. */
   startTokens: 6000,
-  /** Below this much context the system's text and the tools may not fit. */
-  smallContext: 32_000,
+  /** What a conversation needs at least: with less a call brings back nothing, and the model makes up what it has read. */
+  leastRoom: 1000,
   /** Of a result that is cut: for the words that say where the rest is. */
   noticeTokens: 120,
   /** How much shorter a refused request becomes at least when it is sent again. */

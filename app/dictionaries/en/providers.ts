@@ -18,7 +18,7 @@ export const dict = {
   "corvane.error.modelNotInPlan": "Your plan doesn't include this model.",
   "corvane.error.answerCut": "The answer was cut short: few credits are left, which limits its length.",
   "corvane.error.contextFull":
-    "This model's context is too small for the chat. Choose a model with a larger one, or give this one at least 32,000 tokens where it runs.",
+    "This model's context is too small for the chat. Choose a model with a larger one, give this one at least 32,000 tokens where it runs, or switch off MCP servers: their tools take room in it.",
   "corvane.error.silent": "The model gave no answer.",
   "corvane.error.writtenCall":
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs.",

@@ -40,6 +40,7 @@ import {
   startTokens,
   summaryPrompt,
 } from "./context-size.ts"
+import type { ContextLimits } from "./context-size.ts"
 import { cutResult, cutsWithin, cutText } from "./cut-results.ts"
 import { continueWith, ownWordsBefore } from "./own-words.ts"
 import { makeProcessor } from "./processor.ts"
@@ -75,7 +76,7 @@ export interface RunContexts {
     history: History,
     model: ProviderModel,
   ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
-  /** Fails where what stands before each conversation leaves it no room. */
+  /** Fails where what stands before each conversation, as the tools of many servers, leaves it no room. */
   readonly leaveRoom: (model: ProviderModel, before: ReadonlyArray<unknown>) => Effect.Effect<void, MessageError>
   /**
    * After a service has refused the request: cuts what it was to be sent for the first time, and tells what comes next.
@@ -110,6 +111,8 @@ export class SessionCompaction extends Context.Service<
     }) => Effect.Effect<void>
   }
 >()("@kestrune/SessionCompaction") {}
+
+const leavesRoom = (start: number, { request }: ContextLimits) => start + settings.leastRoom <= request
 
 const summarisedText = "The conversation was summarized to save space."
 /** When the configuration has switched ours off. */
@@ -219,7 +222,7 @@ const layer = Layer.effect(
     ) {
       const refused = requestTokens(history, start)
       const limits = context === undefined ? undefined : yield* limitsOf(model, context)
-      if (limits && start >= limits.request) return undefined
+      if (limits && !leavesRoom(start, limits)) return undefined
       const limit = Math.min(limits?.request ?? refused / 2, refused * settings.refusedShare)
       const left = requestTokens(yield* cutNew(history, start, limit), start)
       const isShorter = left <= refused * settings.refusedShare
@@ -285,15 +288,14 @@ const layer = Layer.effect(
         }
         return {
           prepare: (history, model) => prepare(history, model, learn(model, { start: startTokens(history) })),
-          leaveRoom: (model, before) => {
-            const { context } = model.limit
-            if (!(context > 0 && context < settings.smallContext)) return Effect.void
+          leaveRoom: Effect.fnUntraced(function* (model, before) {
+            const limits = yield* limitsOf(model, undefined)
             const start = estimate(JSON.stringify(before))
-            if (start <= context) return Effect.void
+            if (!limits || leavesRoom(start, limits)) return
             learn(model, { start })
-            const message = `${start} tokens stand before each conversation, and the model's context holds only ${context}`
-            return Effect.fail({ name: "ContextOverflowError", data: { message } })
-          },
+            const message = `${start} tokens stand before each conversation, and the model's context holds only ${model.limit.context}`
+            return yield* Effect.fail({ name: "ContextOverflowError" as const, data: { message } })
+          }),
           refused: (history, model, { message, isDone }) =>
             shorten(history, model, learn(model, { context: namedLimit(message) }), isDone),
           compact: (input) => compact(input, learn(input.model, {})),

@@ -64,7 +64,7 @@ export const estimateMessages = (
   attachment: number = settings.attachmentTokens,
 ): number => sum(messages.flatMap(({ parts }) => parts).map((part) => partTokens(part, attachment)))
 
-interface ContextLimits {
+export interface ContextLimits {
   /** Tokens that a request may have. */
   readonly request: number
   /** Tokens of the newest messages that stay word for word. */

@@ -68,7 +68,7 @@ export const cutResult = ({ part: { tool, state }, room }: Cut<CompletedCall>, p
     const removed = `${Buffer.byteLength(state.output) - kept.bytes} bytes`
     return withNotice(kept.text, removed, truncationNotice(path), end)
   }
-  const whole = kept.text.split("\n").slice(0, kept.full && kept.count > 1 ? -1 : undefined)
+  const whole = kept.count ? kept.text.split("\n").slice(0, kept.full && kept.count > 1 ? -1 : undefined) : []
   // a line of a file has its number, an entry of a folder hasn't
   const last = /^(\d+)\t/.exec(whole.at(-1) ?? "")?.[1] ?? Number(state.input.offset ?? 1) + whole.length - 1
   return `${whole.join("\n")}\n\n${moreNotice(Number(last) + 1, Number(state.metadata.lines ?? 0))}`

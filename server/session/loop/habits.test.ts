@@ -50,9 +50,9 @@ test("a long log that is pasted into a prompt comes cut, with its question and t
   expect((await messages())[0]!.parts[0]).toMatchObject({ text })
 })
 
-test("instructions that fill the context alone end the turn before anything is summarised", async () => {
+test("instructions that leave the conversation no room end the turn before anything is summarised", async () => {
   const { prompt, directory, requests, messages } = await agent.open({ limit: { context: 12_000, output: 2000 } })
-  writeFiles(directory, { "AGENTS.md": "Always do this and that.\n".repeat(2000) })
+  writeFiles(directory, { "AGENTS.md": "Always do this and that.\n".repeat(700) })
   const { error } = await prompt("Hello", say("Hello"))
   expect(error).toMatchObject({ name: "ContextOverflowError" })
   expect([requests.length, (await messages()).length]).toEqual([0, 2])
