@@ -1,6 +1,7 @@
 // How full the model's context is and of what, the session's figures, and its messages as they are stored.
 import { createEffect, createMemo, createSignal, For, Index, on, Show, untrack } from "solid-js"
 import type { Message } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { createScrollSync } from "../../files/scroll-sync.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
@@ -57,7 +58,9 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   ]
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}
-    const asked = messages().filter(({ role }) => role === "user").length
+    const answers = messages().filter(({ role }) => role === "assistant").length
+    // the server's own words go on with a turn after a summary
+    const asked = messages().filter((info) => isPrompt({ info, parts: partsOf(info.id) })).length
     return [
       ["context.stats.messages", count(messages().length)],
       ["context.stats.inputTokens", number(context()?.input)],
@@ -65,7 +68,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
       ["context.stats.reasoningTokens", number(tokens?.reasoning)],
       ["context.stats.cacheTokens", `${number(tokens?.cache.read)} / ${number(tokens?.cache.write)}`],
       ["context.stats.userMessages", count(asked)],
-      ["context.stats.assistantMessages", count(messages().length - asked)],
+      ["context.stats.assistantMessages", count(answers)],
       ["context.stats.sessionCreated", format().time(session()?.time.created)],
       ["context.stats.lastActivity", format().time(time?.created)],
       ...(cost() ? [["context.stats.totalCost", cost()!] as const] : []),

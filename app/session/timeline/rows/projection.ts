@@ -110,16 +110,18 @@ export const createTimelineProjection = (input: ProjectionInput) => {
     rows,
     message: (id: string) => index().byID.get(id),
     assistantsOf,
-    /** When the user asked for it: the server's own words go on with a turn after a summary, or after a command's task. */
+    /**
+     * When the user asked for it: the server's own words go on with a turn after a summary, or after a command's task. Nothing
+     * where his words aren't loaded.
+     */
     askedAt: (userMessageID: string) => {
       const users = input.userMessages()
-      const goesOn = (info: UserMessage, before: UserMessage | undefined) =>
-        before &&
-        !isPrompt({ info, parts: input.parts(info.id) }) &&
-        !assistantsOf(before.id).some((answer) => isReply(answer) && isAnswer(answer))
+      const isAsked = (info: UserMessage) => isPrompt({ info, parts: input.parts(info.id) })
+      const hasAnswer = ({ id }: UserMessage) => assistantsOf(id).some((answer) => isReply(answer) && isAnswer(answer))
       let at = users.findIndex(({ id }) => id === userMessageID)
-      while (at > 0 && goesOn(users[at]!, users[at - 1])) at--
-      return users[at]?.time.created
+      while (at > 0 && !isAsked(users[at]!) && !hasAnswer(users[at - 1]!)) at--
+      const first = users[at]
+      return first && (at || isAsked(first)) ? first.time.created : undefined
     },
     /** The user's message that is being answered, else the last one. */
     activeMessageID,

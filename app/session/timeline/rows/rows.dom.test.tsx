@@ -73,16 +73,8 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
   [
     "and of a turn that is over whatever is more than a remark, or says why it asks",
     [
-      [
-        {},
-        tool("read"),
-        text("1. one\n2. two"),
-        tool("grep"),
-        text("may I?"),
-        refused,
-        text("which?"),
-        tool("question"),
-      ],
+      [{}, tool("read"), text("1. one\n2. two"), tool("grep"), text("may I?"), refused],
+      [{}, text("which?"), tool("question")],
     ],
     "idle",
     "read 1. one\n2. two grep may I? bash which? question Closing",
@@ -119,6 +111,12 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
   ["an answer that died with its server is no stopped one", [[unfinished, text("half")]], "idle", "half abandoned"],
   ["nor when the server has closed it since", [[left, text("half")]], "idle", "half abandoned"],
   ["nor one that was cut off when Corvane was closed", [[closed, text("half")]], "idle", "half closed"],
+  [
+    "who refuses one of several calls is told that the agent has stopped",
+    [[{}, text("first"), refused, tool("read")]],
+    "idle",
+    "first bash+read Closing rejected",
+  ],
   ["a prompt says it when no answer has come", [], "idle", "unanswered"],
   ["only the last answer's error is shown", [[failed], [{}, text("fine")]], "idle", "fine"],
   ["an error ends the turn", [[failed, text("half")]], "busy", "half Error"],
