@@ -11,7 +11,7 @@ import { readStubLog } from "../../testkit/fakes/mcp-stub.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 
 // on a busy computer a server takes longer than an edit would wait
-const limits = vi.hoisted(() => ({ wait: 0, steady: Infinity, failed: Infinity }))
+const limits = vi.hoisted(() => ({ wait: 0, steady: Infinity, failed: Infinity, idle: 60_000 }))
 vi.mock("./settings.ts", async (original) => {
   const real = await original<typeof import("./settings.ts")>()
   return {
@@ -25,6 +25,9 @@ vi.mock("./settings.ts", async (original) => {
       },
       get failedFor() {
         return limits.failed
+      },
+      get idleFor() {
+        return limits.idle
       },
     },
     get DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS() {
@@ -281,6 +284,18 @@ test("a server that is missing or dies costs no edit, and one that is killed is 
   limits.steady = 0 // each has worked for a while
   await kill(0, 1, 2)
   limits.steady = Infinity
+})
+
+test("a server that no file has needed for long ends without a word, and the next edit hears of its errors", async () => {
+  limits.idle = 1500
+  const place = await withStub({ errors: "pulled" })
+  expect(await place.write("a.x", "BAD 1")).toContain("BAD 1")
+  const { pid } = place.received("started")[0]
+  await until(() => !isRunning(pid))
+  expect(await place.status()).toEqual({})
+  limits.idle = 60_000
+  expect(await place.write("a.x", "BAD 2")).toContain("BAD 2")
+  expect([await place.status(), place.received("started").length]).toEqual([{ stub: "connected" }, 2])
 })
 
 test("a server that couldn't start is there once it can", async () => {

@@ -31,6 +31,8 @@ export const settings = {
   restarts: 1,
   /** After which its death is no sign of the next one. */
   steadyAfter: 10 * 60 * 1000,
+  /** After which a server that no file has needed ends. */
+  idleFor: 15 * 60 * 1000,
   /** Characters of a failed server's error output in the log. */
   errorOutput: 1000,
   /** For a program to tell its version or its options. */

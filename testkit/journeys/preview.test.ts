@@ -25,6 +25,16 @@ const startSite = async () => {
     const link = `<a href="/next" style="position: fixed; inset: 0; background: teal"></a>`
     if (url === "/loop")
       return response.end("<title>Петля</title><script>setTimeout(() => { for (;;); }, 300)</script>")
+    // as frameworks of styles have their lists
+    if (url === "/styled")
+      return response.end(`<title>Список</title><style>
+          select { appearance: none; position: fixed; inset: 0 auto auto 0; width: 200px; height: 60px }
+          button { position: fixed; inset: 300px 0 0 0 }
+        </style>
+        <select onchange="document.title = value + matchMedia('(hover: hover) and (pointer: fine)').matches">
+          <option>Раз<option>Два
+        </select>
+        <button onclick="window.open('/next')">Отчёт</button>`)
     const tells = `<script>
       document.onvisibilitychange = () => fetch("/state", { headers: { "x-state": document.visibilityState } })
     </script>`
@@ -114,6 +124,19 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(button("Вторая")).toBeVisible()
   await expect(address).toHaveValue(`${site.url}next`)
   await button("Назад").click()
+  await expect(button("Первая")).toBeVisible()
+
+  await go(`${site.url}styled`)
+  await expect(button("Список")).toBeVisible()
+  await page.mouse.click(place.x + 100, place.y + 30)
+  await page.waitForTimeout(500) // until the list is there
+  await page.mouse.click(place.x + 100, place.y + 100)
+  await expect(button("Дваtrue")).toBeVisible()
+  await page.mouse.click(place.x + 100, place.y + 400)
+  await expect(button("Вторая")).toBeVisible()
+  await button("Назад").click()
+  await expect(button("Список")).toBeVisible()
+  await go(site.url)
   await expect(button("Первая")).toBeVisible()
 
   site.stop()
