@@ -492,5 +492,7 @@ export const DirectoryConfig = Schema.Struct({
       refused: Schema.optional(Schema.Array(ConfigClaim)),
     }),
   ),
+  /** What the project brings along and he has agreed to. */
+  trusted: Schema.optional(Schema.Array(ConfigClaim)),
 }).annotate({ identifier: "DirectoryConfig" })
 export type DirectoryConfig = typeof DirectoryConfig.Type

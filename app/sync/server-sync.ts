@@ -285,8 +285,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const lookForQuestions = async (directory: string) => {
     const config = await sdk.api.config.get({ location: { directory } })
     const child = children.get(directory)
-    if (config && child)
-      child.setStore("config", reconcile({ ...unwrap(child.store.config), untrusted: config.untrusted }))
+    if (!config || !child) return
+    const { untrusted, trusted } = config
+    child.setStore("config", reconcile({ ...unwrap(child.store.config), untrusted, trusted }))
   }
   /** The folder may be gone by now. And when it is asked for the configuration, the server tells of a change. */
   const lookForChanges = (directory: string) => {

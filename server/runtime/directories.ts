@@ -44,3 +44,5 @@ for (const directory of Object.values(directories)) {
   // one that the user made is open to all, and may hold their keys
   if (!isForeign(directory) && statSync(directory).mode & 0o077) chmodSync(directory, 0o700)
 }
+/** The user's keys: one for each provider, or for the address of a server. */
+export const credentialFile = join(data, "auth.json")

@@ -32,15 +32,16 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   const sync = useSync()
   const requestFailed = useRequestFailed()
   const [isAnswering, setAnswering] = createSignal(false)
-  /** The folder about which the user wants to be asked again. */
-  const [asked, setAsked] = createSignal<string>()
+  /** The folder about which the user wants to be asked again, and whether also about what he has agreed to. */
+  const [asked, setAsked] = createSignal<{ readonly directory: string; readonly withTrusted: boolean }>()
   const untrusted = () => sync().data.config.untrusted
-  const isAsked = () => asked() === sdk().directory
-  /** Who wants to be asked again is asked about everything. */
+  const trusted = () => sync().data.config.trusted
+  const isAsked = () => asked()?.directory === sdk().directory
   const shown = () => {
-    const { asks, whole, claims, refused = [] } = untrusted() ?? {}
-    if (!claims || !(asks || isAsked())) return undefined
-    return { whole, claims: isAsked() ? [...claims, ...refused] : claims }
+    const { asks = false, whole = false, claims = [], refused = [] } = untrusted() ?? {}
+    if (!isAsked()) return asks ? { whole, claims } : undefined
+    const all = [...claims, ...refused, ...((asked()!.withTrusted && trusted()) || [])]
+    return all.length ? { whole, claims: all } : undefined
   }
   // oxlint-disable-next-line solid/reactivity -- the registry tracks it
   useCommand().register("project-trust", () => [
@@ -50,7 +51,15 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
       category: t("command.category.project"),
       hidden: !untrusted(),
       disabled: !untrusted() || isAsked() || (shown() && !untrusted()!.refused),
-      onSelect: () => setAsked(sdk().directory),
+      onSelect: () => setAsked({ directory: sdk().directory, withTrusted: false }),
+    },
+    {
+      id: "project.trust.again",
+      title: t("corvane.trust.again"),
+      category: t("command.category.project"),
+      hidden: !trusted(),
+      disabled: !trusted() || (isAsked() && asked()!.withTrusted),
+      onSelect: () => setAsked({ directory: sdk().directory, withTrusted: true }),
     },
   ])
   const isNews = () => !shown()?.whole && !isAsked()

@@ -200,5 +200,6 @@ export const dict = {
   "corvane.trust.leaveOut": "Leave it off",
   "corvane.trust.close": "Don't open",
   "corvane.trust.command": "Trust the project…",
+  "corvane.trust.again": "Ask about this project again",
   "prompt.loading": "Loading the draft…",
 }

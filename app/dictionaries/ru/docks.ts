@@ -212,5 +212,6 @@ export const dict = {
   "corvane.trust.leaveOut": "Оставить выключенным",
   "corvane.trust.close": "Не открывать",
   "corvane.trust.command": "Доверять проекту…",
+  "corvane.trust.again": "Спросить об этом проекте ещё раз",
   "prompt.loading": "Загружаем черновик…",
 }

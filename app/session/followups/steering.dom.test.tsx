@@ -358,14 +358,14 @@ it("asks once whether a project may do what it brings along, and again when the 
   const server = new FakeServer()
   const claims = [{ kind: "program", name: "helper", detail: "run it" }]
   const answers: unknown[] = []
-  let untrusted: object | undefined = { asks: true, whole: true, claims }
+  let config: object = { untrusted: { asks: true, whole: true, claims } }
   server.intercept = async (request, operation) => {
     if (operation === "config.trust") {
       const { trusted, claims } = await request.json()
       answers.push(`${trusted} ${claims.length}`)
-      untrusted = trusted ? undefined : { ...untrusted, asks: false }
+      config = trusted ? { trusted: claims } : { untrusted: { asks: false, whole: false, claims } }
     }
-    return operation === "config.get" || operation === "config.trust" ? Response.json({ untrusted }) : undefined
+    return operation === "config.get" || operation === "config.trust" ? Response.json(config) : undefined
   }
   server.memory.store({ sessions: [info] as never[], messages: [] })
   const { command } = await open(server)
@@ -381,8 +381,13 @@ it("asks once whether a project may do what it brings along, and again when the 
   screen.getByRole("button", { name: "Trust" }).click()
   await vi.waitFor(() => expect(question()).toBe(null))
   await vi.waitFor(() => expect(answers).toEqual(["false 1", "true 1"]))
-  const again = () => command.options.find(({ id }) => id === "project.trust")
-  await vi.waitFor(() => expect(again()?.disabled).toBe(true))
+  const offered = () => command.options.filter(({ id, hidden }) => id.startsWith("project.trust") && !hidden)
+  await vi.waitFor(() => expect(offered()).toMatchObject([{ id: "project.trust.again", disabled: false }]))
+  command.trigger("project.trust.again")
+  await vi.waitFor(() => expect(question()).not.toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Leave it off" }).click()
+  await vi.waitFor(() => expect(answers.at(-1)).toBe("false 1"))
 })
 
 it("takes no project's own mistake for an answer that got lost", async () => {

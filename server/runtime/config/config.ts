@@ -48,7 +48,7 @@ import { slipOf } from "./slips.ts"
 import { globalSources, projectSources, skillFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 
-interface ConfigInfo extends ConfigDocument, Pick<DirectoryConfig, "untrusted"> {
+interface ConfigInfo extends ConfigDocument, Pick<DirectoryConfig, "untrusted" | "trusted"> {
   readonly plugin_origins: ReadonlyArray<PluginOrigin>
   readonly faults: ReadonlyArray<ConfigFault>
 }
@@ -112,10 +112,10 @@ const layer = Layer.effect(
     const read = Effect.gen(function* () {
       const current = generation
       const instance = yield* requireInstance
-      const { sources, untrusted } = yield* instanceSources(instance)
+      const { sources, untrusted, trusted } = yield* instanceSources(instance)
       const document = yield* readSources(sources, instance)
       const folders = skillFolders(instance, sources, document.skills?.paths)
-      const info: ConfigInfo = { ...document, ...(untrusted && { untrusted }) }
+      const info: ConfigInfo = { ...document, ...(untrusted && { untrusted }), ...(trusted && { trusted }) }
       return { generation: current, info, print: yield* fingerprint(document, folders) }
     })
     type State = Effect.Success<typeof instances.get>
@@ -150,7 +150,8 @@ const layer = Layer.effect(
         state.answered = asked
         if (now.print === state.print && !state.isOutdated()) {
           // a question alone changes nothing
-          Object.assign(state.info, { untrusted: now.info.untrusted })
+          const { untrusted, trusted } = now.info
+          Object.assign(state.info, { untrusted, trusted })
           return false
         }
         yield* take(state, now)

@@ -65,5 +65,6 @@ export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
   return {
     sources: [...before, ...(project?.sources ?? []), ...after, ...(project?.after ?? []), ...last],
     untrusted: project?.untrusted,
+    trusted: project?.trusted,
   }
 })
