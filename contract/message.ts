@@ -61,10 +61,13 @@ export const MessageError = Schema.Union([
     message: Schema.String,
     problem: Schema.optional(ModelProblem),
   }),
-  /** "silent": nothing was answered. "written call": the model can't call tools, and writes what it would call. */
+  /**
+   * "silent": nothing was answered. "written call": the model can't call tools, and writes what it would call. "picture": the
+   * service takes none of that size.
+   */
   failure("UnknownError", {
     message: Schema.String,
-    reason: Schema.optional(Schema.Literals(["silent", "written call"])),
+    reason: Schema.optional(Schema.Literals(["silent", "written call", "picture"])),
   }),
 ]).annotate({ identifier: "MessageError" })
 export type MessageError = typeof MessageError.Type

@@ -29,6 +29,7 @@ export const settings = {
   silentText: "The model gave no answer",
   writtenCallText:
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs",
+  pictureText: "A picture is too large for the model's service",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: "The server ended before this was finished",

@@ -8,7 +8,7 @@ import type { Worktree as Info } from "../../contract/workspace.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { repositoryAt } from "../runtime/git/git-repository.ts"
-import { Git, gitNode, mainOf, said } from "../runtime/git/git.ts"
+import { Git, gitNode, listingWorktrees, mainOf, said } from "../runtime/git/git.ts"
 import type { Repository } from "../runtime/git/git.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -102,10 +102,7 @@ const layer = Layer.effect(
         Effect.flatMap(run(args), (result) =>
           result.exitCode === 0 ? Effect.succeed(result.stdout) : Effect.fail(failure(kind, said(result, otherwise))),
         )
-      const entries = Effect.map(
-        demand(["worktree", "list", "--porcelain", "-z"], "Failed to read git worktrees"),
-        parseList,
-      )
+      const entries = Effect.map(demand(listingWorktrees, "Failed to read git worktrees"), parseList)
       return { run, demand, entries }
     }
     /** Git's own bookkeeping of worktrees isn't safe for two at a time. */
@@ -352,12 +349,12 @@ export const worktreeNode = makeGlobalNode({
 /** The main checkout comes first. */
 const parseList = (output: string) =>
   output
-    .split("\0\0")
+    .split("\n\n")
     .filter(Boolean)
     .map((record): Entry => {
       const field = (start: string) =>
         record
-          .split("\0")
+          .split("\n")
           .find((line) => line.startsWith(start))
           ?.slice(start.length)
       return {

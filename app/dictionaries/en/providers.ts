@@ -22,6 +22,8 @@ export const dict = {
   "corvane.error.silent": "The model gave no answer.",
   "corvane.error.writtenCall":
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs.",
+  "corvane.error.picture":
+    "A picture is too large for the model's service. Take the prompt back and send a smaller one, or choose another model.",
   "corvane.error.notConnected": "This model's provider is not connected.",
   "corvane.error.address":
     "No model answers at this provider's address. Start the service there, or correct the address.",

@@ -24,7 +24,11 @@ const ownTexts: Readonly<Record<string, Remedy>> = {
   [proxyTexts.refused]: { text: "corvane.error.proxyRefused" },
 }
 
-const faults = { silent: "corvane.error.silent", "written call": "corvane.error.writtenCall" } as const
+const faults = {
+  silent: "corvane.error.silent",
+  "written call": "corvane.error.writtenCall",
+  picture: "corvane.error.picture",
+} as const
 
 export const remedyOf = (error: MessageError, providerID: string): Remedy | undefined => {
   const isOwn = providerID === CORVANE_PROVIDER_ID

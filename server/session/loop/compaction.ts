@@ -61,6 +61,23 @@ const filesIn = (history: History): ReadonlyArray<string> =>
       return isWhole && typeof input.filePath === "string" ? [input.filePath] : []
     })
 
+const isPicture = ({ mime }: { readonly mime: string }) => mime.startsWith("image/")
+/** Whether one comes that no answer has followed yet. */
+const hasNewPicture = (history: History) =>
+  history
+    .slice(
+      Math.max(
+        0,
+        history.findLastIndex(({ info }) => info.role === "assistant" && !info.error),
+      ),
+    )
+    .some(({ parts }) =>
+      parts.some((part) => {
+        if (part.type === "file") return isPicture(part)
+        return part.type === "tool" && part.state.status === "completed" && part.state.attachments?.some(isPicture)
+      }),
+    )
+
 /** What a run has learned of its requests to a model. */
 interface RequestSize {
   /** Tokens that stand before the conversation. */
@@ -80,13 +97,14 @@ export interface RunContexts {
   readonly leaveRoom: (model: ProviderModel, before: ReadonlyArray<unknown>) => Effect.Effect<void, MessageError>
   /**
    * After a service has refused the request: cuts what it was to be sent for the first time, and tells what comes next.
-   * Nothing when the context is too small for any conversation, or a summary `isDone` and has gained too little.
+   * Nothing when the context is too small for any conversation, or a summary `isDone` and has gained too little. "picture":
+   * the model has room, and it is a new picture that the service finds too large.
    */
   readonly refused: (
     history: History,
     model: ProviderModel,
     answer: { readonly message: string; readonly isDone: boolean },
-  ) => Effect.Effect<"send" | "summarise" | undefined>
+  ) => Effect.Effect<"send" | "summarise" | "picture" | undefined>
   /** Writes the summary that `user` asks for into `message`. */
   readonly compact: (input: {
     readonly history: History
@@ -296,8 +314,14 @@ const layer = Layer.effect(
             const message = `${start} tokens stand before each conversation, and the model's context holds only ${model.limit.context}`
             return yield* Effect.fail({ name: "ContextOverflowError" as const, data: { message } })
           }),
-          refused: (history, model, { message, isDone }) =>
-            shorten(history, model, learn(model, { context: namedLimit(message) }), isDone),
+          refused: Effect.fnUntraced(function* (history, model, { message, isDone }) {
+            const context = namedLimit(message)
+            const size = learn(model, { context })
+            const limits =
+              context === undefined && hasNewPicture(history) ? yield* limitsOf(model, undefined) : undefined
+            if (limits && requestTokens(history, size.start ?? settings.startTokens) <= limits.request) return "picture"
+            return yield* shorten(history, model, size, isDone)
+          }),
           compact: (input) => compact(input, learn(input.model, {})),
         }
       },

@@ -455,6 +455,12 @@ const layer = Layer.effect(
       if (end.error?.name === "ContextOverflowError") {
         const refusal = { message: end.error.data.message, isDone: isCompacted }
         const next = yield* run.contexts.refused(history, model, refusal)
+        if (next === "picture") {
+          const error = { name: "UnknownError", data: { message: settings.pictureText, reason: next } } as const
+          const told = yield* sessions.updateMessage({ ...end, error })
+          yield* report(told)
+          return told
+        }
         if (yield* makeRoom(step, end, next)) return undefined
       }
       yield* report(end)
