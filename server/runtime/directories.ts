@@ -21,9 +21,14 @@ const isForeign = (path: string) => {
 }
 
 const temporary = () => {
-  const usual = join(realPath(tmpdir()), name)
-  // another user of the computer, who could change every script that is written there
-  return isForeign(usual) ? join(realPath(makeDirectory(cache)), "tmp") : usual
+  const isThere = existsSync(tmpdir())
+  const usual = isThere && join(realPath(tmpdir()), name)
+  // another user of the computer could change every script that is written there
+  if (usual && !isForeign(usual)) return usual
+  const own = join(realPath(makeDirectory(cache)), "tmp")
+  // whatever else needs a temporary folder, as the agent's commands do, finds none either
+  if (!isThere) process.env[process.platform === "win32" ? "TEMP" : "TMPDIR"] = own
+  return own
 }
 
 const data = realPath(makeDirectory(base("XDG_DATA_HOME", ".local", "share")))

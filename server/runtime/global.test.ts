@@ -22,6 +22,18 @@ test.skipIf(process.getuid?.() !== 0)("nobody else reads our directories or lead
   vi.unstubAllEnvs()
 })
 
+test.skipIf(process.platform === "win32")(
+  "a temporary folder that is gone has a successor, for commands too",
+  async () => {
+    vi.resetModules()
+    vi.stubEnv("TMPDIR", join(home, "gone"))
+    const { directories } = await import("./directories.ts")
+    expect(statSync(directories.tmp).isDirectory()).toBe(true)
+    expect(process.env.TMPDIR).toBe(directories.tmp)
+    vi.unstubAllEnvs()
+  },
+)
+
 test("a switch may be spelt as PowerShell spells it, and what is no switch stops the server", async () => {
   const read = () => Effect.runPromise(Effect.provide(RuntimeFlags, compile(runtimeFlagsNode)))
   vi.stubEnv("KESTRUNE_PURE", "True").stubEnv("KESTRUNE_AUTO_SHARE", "False")
