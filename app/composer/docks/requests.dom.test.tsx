@@ -1,0 +1,94 @@
+import { fireEvent, screen } from "@solidjs/testing-library"
+import { afterEach, expect, it, vi } from "vitest"
+import type { EventType } from "../../../contract/events.ts"
+import { info, leave, open, see } from "../../../testkit/drivers/session-page.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { setCursorPosition } from "../editor/caret.ts"
+
+afterEach(leave)
+
+it("asks once whether a project may do what it brings along, and again when the user wants to change that", async () => {
+  const server = new FakeServer()
+  const claims = [{ kind: "program", name: "helper", detail: "run it" }]
+  const answers: unknown[] = []
+  let config: object = { untrusted: { asks: true, whole: true, claims } }
+  server.intercept = async (request, operation) => {
+    if (operation === "config.trust") {
+      const { trusted, claims } = await request.json()
+      answers.push(`${trusted} ${claims.length}`)
+      config = trusted ? { trusted: claims } : { untrusted: { asks: false, whole: false, claims } }
+    }
+    return operation === "config.get" || operation === "config.trust" ? Response.json(config) : undefined
+  }
+  server.memory.store({ sessions: [info] as never[], messages: [] })
+  const { command } = await open(server)
+  await see("helper: run it")
+  const settled = () => vi.waitFor(() => expect(document.querySelector("[data-fresh]")).toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Open without them" }).click()
+  const question = () => screen.queryByRole("region", { name: "Trust this project?" })
+  await vi.waitFor(() => expect(question()).toBe(null))
+  command.trigger("project.trust")
+  await vi.waitFor(() => expect(question()).not.toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Trust" }).click()
+  await vi.waitFor(() => expect(question()).toBe(null))
+  await vi.waitFor(() => expect(answers).toEqual(["false 1", "true 1"]))
+  const offered = () => command.options.filter(({ id, hidden }) => id.startsWith("project.trust") && !hidden)
+  await vi.waitFor(() => expect(offered()).toMatchObject([{ id: "project.trust.again", disabled: false }]))
+  command.trigger("project.trust.again")
+  await vi.waitFor(() => expect(question()).not.toBe(null))
+  await settled()
+  screen.getByRole("button", { name: "Leave it off" }).click()
+  await vi.waitFor(() => expect(answers.at(-1)).toBe("false 1"))
+})
+
+it("takes no project's own mistake for an answer that got lost", async () => {
+  const server = new FakeServer()
+  const claims = [{ kind: "program", name: "helper", detail: "run it" }]
+  const mistake = { name: "ConfigInvalidError", data: { path: "/p/kestrune.json", issues: [] } }
+  server.intercept = (_, operation) => {
+    if (operation === "config.get") return Response.json({ untrusted: { asks: true, whole: true, claims } })
+    return operation === "config.trust" ? Response.json(mistake, { status: 400 }) : undefined
+  }
+  server.memory.store({ sessions: [info] as never[], messages: [] })
+  await open(server)
+  await see("helper: run it")
+  await vi.waitFor(() => expect(document.querySelector("[data-fresh]")).toBe(null))
+  screen.getByRole("button", { name: "Trust" }).click()
+  await vi.waitFor(() => expect(screen.queryByRole("region", { name: "Trust this project?" })).toBe(null))
+  await see("Config file at /p/kestrune.json is invalid")
+})
+
+it("keeps the rest of a sentence for its prompt when requests take the field's place, until the user goes elsewhere", async () => {
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  const { command } = await open(server)
+  const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
+  const field = await vi.waitUntil(editor)
+  await vi.waitUntil(() => server.listeners)
+  const press = (key: string, ctrlKey = false) => fireEvent.keyDown(document.activeElement!, { key, ctrlKey })
+  const tell = (type: EventType, properties: object) => server.publish({ type, properties }, info.directory)
+  field.focus()
+  await vi.waitUntil(() => press("f")) // until the page is shown, keys are held back for it
+  field.textContent = "Half"
+  setCursorPosition(field, 4)
+  field.dispatchEvent(new Event("input"))
+  const permission = { id: "per_1", sessionID: info.id, permission: "bash", patterns: [], always: [], metadata: {} }
+  tell("permission.asked", permission)
+  await vi.waitUntil(() => !editor())
+  for (const letter of " a lnie") press(letter)
+  press("Backspace", true)
+  const questions = [{ question: "Where?", header: "", options: [{ label: "Here", description: "" }] }]
+  tell("question.asked", { id: "que_1", sessionID: info.id, questions })
+  tell("permission.replied", { sessionID: info.id, requestID: permission.id, reply: "once" })
+  const answer = await screen.findByRole("radio", { name: "Here" })
+  await new Promise(requestAnimationFrame)
+  for (const letter of "linw") press(letter)
+  for (const key of ["Backspace", "e", "Enter"]) press(key)
+  command.trigger("input.focus")
+  expect(document.activeElement).toBe(answer)
+  press("y")
+  tell("question.rejected", { sessionID: info.id, requestID: "que_1" })
+  await vi.waitFor(() => expect(editor()?.textContent).toBe("Half a line"))
+})
