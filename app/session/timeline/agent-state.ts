@@ -11,8 +11,7 @@ export interface AgentOutcome {
 
 /** Of a call that waits for its sub-agent. `status` is the call's. */
 export const taskOutcome = (state: ToolState, status: Outcome): AgentOutcome => {
-  if (state.status !== "completed")
-    return { status, report: status === "error" ? taskFailureCause(errorOf(state)) : "" }
+  if (state.status !== "completed") return { status, report: taskFailureCause(errorOf(state)) }
   const output = textOf(state.output)
   const report = taskResult(output) ?? output.trim()
   return { status: metadataOf(state).refused === true ? "rejected" : status, report }

@@ -105,48 +105,44 @@ export const ContextToolGroup = (props: {
   )
 }
 
-const useCall = (props: { part: ToolPart }) => {
+/** With its error at the end, unless that is shown elsewhere. */
+const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
   const ui = useI18n()
   const data = useData()
   const outcomeOf = useOutcome()
   const outcome = createMemo(() => outcomeOf(props.part))
-  const error = () => (outcome() === "error" ? errorOf(props.part.state) : "")
-  return {
-    outcome,
-    error,
-    failure: () => errorInWords(ui, props.part.state) ?? error(),
-    line: () => exploreLine(ui, props.part.tool, inputOf(props.part.state), data.directory),
-  }
-}
-
-/** With its error at the end, unless that is shown elsewhere. */
-const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
-  const call = useCall(props)
-  const line = createMemo(call.line)
+  const line = createMemo(() => exploreLine(ui, props.part.tool, inputOf(props.part.state), data.directory))
   return (
     <>
       <ToolSign icon={line().icon} />
-      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(call.outcome())} />
-      <Show when={wasLeft(call.outcome())}>
-        <CallStatus status={call.outcome()} />
+      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(outcome())} />
+      <Show when={wasLeft(outcome())}>
+        <CallStatus status={outcome()} />
       </Show>
-      <Show when={!props.hideError && call.error()}>
-        <span data-slot="tool-failure" dir="auto" translate="no">
-          {call.failure()}
-        </span>
+      <Show when={!props.hideError && errorOf(props.part.state)}>
+        {(error) => (
+          <span data-slot="tool-failure" dir="auto" translate="no">
+            {errorInWords(ui, props.part.state) ?? error()}
+          </span>
+        )}
       </Show>
     </>
   )
 }
 
-const ErrorDetail = (props: { error: string }) => (
-  <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
-    {props.error}
-  </p>
+const ErrorDetail = (props: { part: ToolPart }) => (
+  <Show when={errorOf(props.part.state)}>
+    {(error) => (
+      <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
+        {error()}
+      </p>
+    )}
+  </Show>
 )
 
 const GroupEntry = (props: { part: ToolPart }) => {
-  const { outcome, error } = useCall(props)
+  const outcomeOf = useOutcome()
+  const error = () => errorOf(props.part.state)
   const [isExpanded, setExpanded] = createSignal(false)
   return (
     <>
@@ -160,15 +156,14 @@ const GroupEntry = (props: { part: ToolPart }) => {
         <CallLine part={props.part} hideError={isExpanded()} />
       </Dynamic>
       <Show when={isExpanded()}>
-        <ErrorDetail error={error()} />
+        <ErrorDetail part={props.part} />
       </Show>
-      <InnerCalls calls={metadataOf(props.part.state).toolCalls} status={outcome()} />
+      <InnerCalls calls={metadataOf(props.part.state).toolCalls} status={outcomeOf(props.part)} />
     </>
   )
 }
 
 const SingleDetails = (props: { part: ToolPart }) => {
-  const { error } = useCall(props)
   const details = () => exploreDetails(inputOf(props.part.state))
   return (
     <>
@@ -179,9 +174,7 @@ const SingleDetails = (props: { part: ToolPart }) => {
           </bdi>
         </p>
       </Show>
-      <Show when={error()}>
-        <ErrorDetail error={error()} />
-      </Show>
+      <ErrorDetail part={props.part} />
     </>
   )
 }

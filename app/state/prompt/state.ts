@@ -208,11 +208,8 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
   const setItems = (items: PromptContextItem[]) => setStore("context", "items", items)
-  const setSkill = (selection?: SkillSelection) =>
-    batch(() => {
-      setStore("skill", undefined) // or fields of the record that stood there would stay
-      setStore("skill", cloneSkills(selection))
-    })
+  // a record goes in as the field of another one, which replaces it: by its own name it would be merged
+  const setSkill = (selection?: SkillSelection) => setStore({ skill: cloneSkills(selection) })
   const isCommentOf = (item: ContextItem, path: string, commentID: string) =>
     item.path === path && item.commentID === commentID
   const value = {
@@ -229,19 +226,11 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
     skill: { current: () => store.skill, set: setSkill },
     model: {
       current: () => store.model,
-      set: (model?: PromptModel) =>
-        batch(() => {
-          setStore("model", undefined)
-          setStore("model", model && { ...model })
-        }),
+      set: (model?: PromptModel) => setStore({ model: model && { ...model } }),
     },
     strategy: {
       current: () => store.strategy,
-      set: (request?: StrategyRequest) =>
-        batch(() => {
-          setStore("strategy", undefined)
-          setStore("strategy", request && { ...request })
-        }),
+      set: (request?: StrategyRequest) => setStore({ strategy: request && { ...request } }),
     },
     mode: {
       current: (): PromptMode => store.mode ?? "normal",

@@ -17,7 +17,9 @@ export const metadataOf = (state: ToolState): Fields =>
 /** As it ran: a plug-in may have changed what the model said. */
 export const inputOf = (state: ToolState): Fields => fieldsOf(metadataOf(state).ranWith ?? state.input)
 export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
-export const errorOf = (state: ToolState): string => (state.status === "error" ? cleanError(textOf(state.error)) : "")
+/** Empty unless the call itself has failed. */
+export const errorOf = (state: ToolState): string =>
+  state.status === "error" && outcomeOf({ state }) === "error" ? cleanError(textOf(state.error)) : ""
 
 export const isToolPart = (part: Part | undefined): part is ToolPart => part?.type === "tool"
 
