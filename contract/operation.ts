@@ -6,9 +6,9 @@ import type { Operation } from "./routes.ts"
 
 export interface Description {
   readonly request?: Schema.Struct.Fields
-  /** `Schema.Void` is 204. Of a stream: one event. */
   /** That the request needs, with their values. */
   readonly headers?: Readonly<Record<string, string>>
+  /** `Schema.Void` is 204. Of a stream: one event. */
   readonly answer: Schema.Codec<any, any>
   /** For an answer that isn't JSON. */
   readonly media?: "text" | "bytes" | "events"

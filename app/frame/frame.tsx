@@ -50,7 +50,7 @@ export const WindowFrame = (props: ParentProps) => {
 const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
   const { t } = useLanguage()
   const platform = usePlatform()
-  const isDesktop = platform.platform === "desktop"
+  const isApplication = platform.platform === "desktop"
   const navigation = createCorvaneNavigation(DialogHomeCommandPalette)
   untrack(() => props.place).navigation = navigation
   useDeletedSessions()
@@ -91,18 +91,18 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
     onCleanup(() => off?.())
   })
   return (
-    <CorvaneProjectPeers.Provider value={isDesktop ? navigation.projectPeers : undefined}>
+    <CorvaneProjectPeers.Provider value={isApplication ? navigation.projectPeers : undefined}>
       <SidebarContext.Provider value={sidebar}>
         <div data-component="window-frame" data-corvane-studio={inStudio() ? "" : undefined}>
           <WindowCommands />
           <DeepLinks />
-          <Show when={isDesktop}>
+          <Show when={isApplication}>
             <PageMenu />
           </Show>
           <SettingsHost />
-          <Titlebar compact={isDesktop} brand={<SidebarBrand />} />
+          <Titlebar compact={isApplication} brand={<SidebarBrand />} />
           <div data-slot="row">
-            <Show when={isDesktop}>
+            <Show when={isApplication}>
               <CorvaneSidebar />
             </Show>
             <main data-slot="page">

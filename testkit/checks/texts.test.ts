@@ -9,6 +9,7 @@ import {
   findFaults,
   owedKeys,
   readSources,
+  withoutTexts,
   workSheet,
 } from "./texts.ts"
 
@@ -115,6 +116,17 @@ test("a language owes its stretch of the catalogue and the everyday texts; a who
   expect(owing("ui.common.file.few")).toBe("pl")
   expect(owing("toast.update.title")).toBe("")
   expect(owing("dialog.server.add.placeholder")).toBe("")
+})
+
+test("a text goes out of a dictionary, also one of two lines, and a plural with its forms", () => {
+  const entries = [
+    ["a.b", '  "a.b": "one \\"",\n'],
+    ["a.b.c", '  "a.b.c":\n    \'"two", three\',\n'],
+    ["count", '  "count.one": "1",\n  "count.other": "2",\n'],
+  ]
+  const source = (left: typeof entries) => `export const dict = {\n${left.map(([, text]) => text).join("")}}\n`
+  for (const [key] of entries)
+    expect(withoutTexts(source(entries), [key!])).toBe(source(entries.filter(([other]) => other !== key)))
 })
 
 test("the work sheet leaves out what is written, and keeps its numbers", () => {

@@ -12,11 +12,11 @@ const TourLayer = lazy(() => import("./layer.tsx").then((module) => ({ default: 
 export const CorvaneOnboardingTour = () => {
   const settings = useSettings()
   const dialog = useDialog()
-  const isDesktop = usePlatform().platform === "desktop"
+  const isApplication = usePlatform().platform === "desktop"
 
   createEffect(() => {
     if (
-      !isDesktop ||
+      !isApplication ||
       autoTriggered() ||
       tourOpen() ||
       !settings.ready() ||

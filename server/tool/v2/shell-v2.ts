@@ -18,7 +18,7 @@ import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { leftRunningNode } from "../shell/left-running.ts"
 import { makeRunShell, ShellParameters } from "../shell/shell-run.ts"
 import { startedCommandsNode } from "../shell/started-commands.ts"
-import { askWith, failWith, filesWith } from "./permission-source.ts"
+import { failWith, filesWith } from "./permission-source.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { ToolV2 } from "./tool-v2.ts"
 
@@ -73,7 +73,6 @@ export const bashToolV2Node = makeLocationNode({
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
               ...{
-                ask: askWith(permission, context),
                 files: yield* filesWith(permission, project, context, { filesIn }),
                 sessionID: context.sessionID,
                 shell,
