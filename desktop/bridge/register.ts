@@ -1,5 +1,6 @@
 // The shell's side of `window.api`.
 import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
+import { supportAddresses } from "../../contract/pelk.ts"
 import type { Application } from "../main/running.ts"
 import type { Member } from "../platform/types.ts"
 import { embeddedCalls } from "./embedded.ts"
@@ -15,10 +16,10 @@ import { wslCalls } from "./wsl.ts"
 export const registerBridge = (application: Application): void => {
   const { ipc, menus, windows } = application.platform
   const frame = { value: { system: windows.systemFrame, menu: menus.native } }
-  const members = Object.entries(bridgeMembers).map(([name, kind]): [string, Member] => [
-    name,
-    kind === "value" ? frame : kind,
-  ])
+  const takesReports = supportAddresses(process.env).reports !== ""
+  const members = Object.entries(bridgeMembers)
+    .filter(([name]) => name !== "submitBugReport" || takesReports) // the page offers what the bridge has
+    .map(([name, kind]): [string, Member] => [name, kind === "value" ? frame : kind])
   ipc.expose(Object.fromEntries(members))
 
   const handlers: Handlers<keyof BridgeCalls> = {

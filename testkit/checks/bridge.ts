@@ -42,7 +42,7 @@ export const bridgeOf = async (app: Pick<RunningApp, "run">, window: string): Pr
 
 /** What came of each member: "passed", or what is wrong. */
 export const checkShell = async (): Promise<Record<string, string>> => {
-  const app = await startApp()
+  const app = await startApp({ env: { CORVANE_REPORTS_URL: "http://127.0.0.1:9/" } }) // else it takes no reports
   const { home } = app
   const folder = join(home, "folder")
   mkdirSync(folder)
