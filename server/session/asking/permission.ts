@@ -155,9 +155,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   /** By the rules together with what the user has granted. */
   const isAllowed = Effect.fnUntraced(function* ({ info, ruleset, names }: Omit<Pending, "done">) {
     const { permission, patterns, always, sessionID } = info
+    const settings = strangeSettings(info)
     const instance = yield* requireInstance
-    const isAgreed = yield* Effect.promise(() => hasAgreed(instance))
-    if (!strangeSettings(info).every(isAgreed)) return false
+    if (settings.length && !settings.every(yield* Effect.promise(() => hasAgreed(instance)))) return false
     const granted = yield* grants(sessionID)
     const rules = yield* ruleset
     if (patterns.some((pattern) => decide(permission, pattern, rules, names).action === "deny")) return false
