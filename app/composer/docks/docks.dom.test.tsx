@@ -121,7 +121,7 @@ test('a request shows what it is for, how far "always" reaches, and no command i
     gitSettings: [{ kind: "program", name: "git core.fsmonitor", detail: "./x" }],
   }
   expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
-    /own:git core.fsmonitor: .\/x.*in this project: \u2066git status \*\u2069, \u2066git core.fsmonitor: .\/x\u2069/,
+    /own:git core.fsmonitor: .\/x.*in this project: \u2066git status \*\u2069, \u2066git core.fsmonitor\u2069/,
   )
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
   const outside = (always: string[]) =>

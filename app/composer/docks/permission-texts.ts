@@ -1,5 +1,5 @@
 // A permission request in words.
-import { claimText, strangeSettings } from "../../../contract/config.ts"
+import { strangeSettings } from "../../../contract/config.ts"
 import { parseGrant } from "../../../contract/outside-grant.ts"
 import { sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
@@ -20,7 +20,7 @@ export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
 export const alwaysText = (t: Translate, request: ShownRequest): string | undefined => {
   const { permission, patterns, always } = request
   const isOutside = permission === "external_directory"
-  const settings = strangeSettings(request).map(claimText)
+  const settings = strangeSettings(request).map(({ name }) => name) // what they say stands above
   const more = [...always.filter((pattern) => isOutside || !patterns.includes(pattern)), ...settings]
   if (!more.length || permission.startsWith("desktop_")) return undefined
   if (more.includes("*")) return t("corvane.permission.alwaysAll")
