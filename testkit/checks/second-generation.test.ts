@@ -128,7 +128,7 @@ test("after a kill the open call has failed, and every input is answered once", 
 
 test("after a kill the agent hears once which of its programs have ended, and what its sub-agent had changed", async () => {
   const killed = await startServerProcess()
-  const { directory, script, requests, prompt } = await openSecond(killed)
+  const { api, sessionID: own, directory, script, requests, prompt, messages } = await openSecond(killed)
   const leave = (name: string) => bash(`sleep 600 > /dev/null 2>&1 & : ${name}`)
   await prompt("Start", leave("second"), say("It runs"))
 
@@ -157,13 +157,18 @@ test("after a kill the agent hears once which of its programs have ended, and wh
   for (const sessionID of [id, fork.id]) {
     expect(await ask(session, sessionID, "Test it", say("Yes"))).toEqual([expect.stringContaining(": inner")])
     expect(await ask(session, sessionID, "Again", say("Yes"))).toHaveLength(1)
-    expect((await session.get({ sessionID })).data.programs).toBeUndefined()
+    expect((await session.get({ sessionID })).data.programs).toMatchObject([{ told: expect.any(Number) }])
   }
   await ask(session, cutOff, "Go on", say("Yes"))
   expect(sent(requests.at(-1))).toContain(`changed by then: ${half}`)
   await prompt("Test it", say("Yes"))
   expect(sent(requests.at(-1))).toContain(": second")
   await prompt("Again", say("Yes"))
+  expect(sent(requests.at(-1)).match(/started anew/g)).toHaveLength(1)
+  // an undo that leaves the words where they are has nothing to tell again
+  const { id: messageID } = (await messages()).filter(({ type }) => type === "user")[1]!
+  await api.session.revert.stage({ sessionID: own, messageID })
+  await prompt("Test it again", say("Yes"))
   expect(sent(requests.at(-1)).match(/started anew/g)).toHaveLength(1)
 })
 

@@ -172,18 +172,6 @@ export const leftBy = ({ revert }: Info, running: ReadonlyArray<number>): string
   ].join("\n")
 }
 
-/**
- * Of programs that have ended with an earlier server nobody speaks any more when the turn has begun them, and the agent is
- * told anew when it was told in that turn.
- */
-export const withoutUndone = (
-  { id: sessionID }: Pick<Info, "id">,
-  first: { readonly time: { readonly created: number } },
-) => ({
-  sessionID,
-  change: (programs: ReadonlyArray<SessionProgram>) => programsBefore(programs, first.time.created),
-})
-
 export const undoneBy = ({ revert }: Info): Undone | undefined =>
   revert?.snapshot && revert.reverted
     ? { snapshot: revert.snapshot, reverted: revert.reverted, index: revert.index }
@@ -463,7 +451,10 @@ const layer = Layer.effect(
           ? [...jobs.sessionsOf(sessionID)].flatMap((id) => commands.runningOf(id, first.time.created))
           : []
         yield* cleanup(session)
-        if (first && session.programs) yield* Effect.ignore(sessions.changePrograms(withoutUndone(session, first)))
+        if (first && session.programs) {
+          const change = (programs: ReadonlyArray<SessionProgram>) => programsBefore(programs, first.time.created)
+          yield* Effect.ignore(sessions.changePrograms({ sessionID, change }))
+        }
         return yield* store(leftBy(session, running))
       }).pipe(transaction)
     /** Without its record nobody could bring the files to where they are going. */

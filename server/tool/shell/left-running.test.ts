@@ -3,8 +3,7 @@ import { afterAll, expect, test, vi } from "vitest"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { inInstance } from "../../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../../app.ts"
-import { withoutUndone } from "../../session/loop/revert.ts"
-import { Session } from "../../session/session.ts"
+import { programsBefore, Session } from "../../session/session.ts"
 import { settings } from "../settings.ts"
 import { LeftRunning } from "./left-running.ts"
 
@@ -39,7 +38,8 @@ test("that a program has ended is told once, and again when an undo has taken th
       const { id: sessionID } = yield* sessions.create()
       const lost = { group: 1, command: "serve", time: 10, ended: true }
       yield* sessions.changePrograms({ sessionID, change: () => [lost] })
-      const undo = (created: number) => sessions.changePrograms(withoutUndone({ id: sessionID }, { time: { created } }))
+      const undo = (created: number) =>
+        sessions.changePrograms({ sessionID, change: (programs) => programsBefore(programs, created) })
       expect(yield* tellEnded(sessionID, 20)).toContain("- serve")
       expect(yield* tellEnded(sessionID, 30)).toBeUndefined()
       yield* undo(25)
