@@ -20,6 +20,7 @@ import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { group, make } from "../../runtime/node.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Database } from "../../runtime/store/database.ts"
+import { EventBridge } from "../../runtime/store/event-bridge.ts"
 import { application } from "../../services.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { ToolError } from "../../tool/tool.ts"
@@ -367,6 +368,20 @@ test("a session that is deleted while a prompt is read ends it without a word", 
     }),
   ))
 
+/** Messages and parts that match can't be stored, as SQLite says it. Windows still hear of them. */
+const fillDisk = Effect.fnUntraced(function* (matches: (data: any) => boolean) {
+  const bridge = yield* EventBridge
+  const { publish } = bridge
+  const spy = vi.spyOn(bridge, "publish").mockImplementation((definition, data, options) => {
+    const isStored = !options?.live && ("info" in data || "part" in data)
+    return isStored && matches(data)
+      ? Effect.die(Object.assign(new Error("database or disk is full"), { errcode: 13 }))
+      : publish(definition, data, options)
+  })
+  yield* Effect.addFinalizer(() => Effect.sync(() => spy.mockRestore()))
+})
+const diskError = { name: "UnknownError", data: { message: "The disk is full" } }
+
 test("an answer that a full disk has ended says so, and is stored once there is room", () =>
   run(
     Effect.gen(function* () {
@@ -383,16 +398,19 @@ test("an answer that a full disk has ended says so, and is stored once there is 
       ]
       const waiting = yield* Effect.forkChild(Effect.exit(prompt(id, "go")))
       yield* waitFor("message.part.delta")
-      yield* db`create trigger full before insert on event begin select raise(abort, 'database or disk is full'); end`
+      let isFull = true
+      yield* fillDisk(() => isFull)
       full.resolve()
       yield* Fiber.join(waiting)
-      const error = { name: "UnknownError", data: { message: "database or disk is full" } }
       const told = (type: string) => events.findLast((event) => event.type === type)?.data
-      expect([told("session.error").error, told("message.updated").info.error]).toEqual([error, error])
-      const ended = { info: { error, time: { completed: expect.any(Number) } }, parts: [{ text: "Hello there" }] }
+      expect([told("session.error").error, told("message.updated").info.error]).toEqual([diskError, diskError])
+      const ended = {
+        info: { error: diskError, time: { completed: expect.any(Number) } },
+        parts: [{ text: "Hello there" }],
+      }
       expect((yield* messagesOf(id))[1]).toMatchObject(ended)
 
-      yield* db`drop trigger full`
+      isFull = false
       const { info } = (yield* messagesOf(id))[1]!
       const stored = Effect.map(
         db<{ data: string }>`select data from message where id = ${info.id}
@@ -401,6 +419,23 @@ test("an answer that a full disk has ended says so, and is stored once there is 
       )
       while (!(yield* stored)[0].time.completed) yield* Effect.sleep(1)
       expect(yield* stored).toMatchObject([ended.info, ...ended.parts])
+    }),
+  ))
+
+test("a disk that is full when the next answer begins is told in the conversation, too", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const begun = new Set<string>()
+      let isFull = false
+      yield* fillDisk(({ info }) => info && !begun.has(info.id) && (isFull || !begun.add(info.id)))
+      tool = async () => ((isFull = true), "worked")
+      answers = [call(), say("Never")]
+      yield* Effect.exit(prompt(id, "go"))
+      isFull = false
+      while ((yield* messagesOf(id)).length < 3) yield* Effect.sleep(1)
+      const closed = { error: diskError, time: { completed: expect.any(Number) } }
+      expect((yield* messagesOf(id))[2]).toMatchObject({ info: closed, parts: [] })
     }),
   ))
 

@@ -101,7 +101,7 @@ interface Run {
   system?: ReadonlyArray<string>
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
-  current?: MessageID
+  current?: AssistantMessage
   readonly contexts: RunContexts
   readonly repeats: RepeatedCalls
 }
@@ -231,7 +231,7 @@ const layer = Layer.effect(
     })
 
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
-      run.current = message.id
+      run.current = message
       return yield* sessions.updateMessage(message)
     })
     const report = Effect.fnUntraced(function* ({ sessionID, providerID, modelID, error }: AssistantMessage) {
@@ -597,8 +597,13 @@ const layer = Layer.effect(
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
       if (!current) return
+      const messageID = current.id
       // only its own: after a cancel the next run may have begun
-      const own = Effect.map(sessions.history(sessionID), (all) => all.filter(({ info }) => info.id === current))
+      const own = Effect.map(sessions.history(sessionID), (all) => {
+        const found = all.filter(({ info }) => info.id === messageID)
+        // one that had no room to begin is kept, too: the user has to learn why nothing comes
+        return found.length || !mayPass(reason) ? found : [{ info: { ...current, error }, parts: [] }]
+      })
       const closeLater = Effect.flatMap(own, (left) => closeLeftovers(left)).pipe(
         Effect.flatMap(Effect.forEach((messageID) => summaries.summarize({ sessionID, messageID }))),
         Effect.sandbox,
@@ -607,11 +612,11 @@ const layer = Layer.effect(
           while: (left) => mayPass(Cause.squash(left)),
           schedule: Schedule.spaced(settings.storeAgain),
         }),
-        Effect.catch((left) => Effect.logError("an answer stays open", { sessionID, messageID: current }, left)),
+        Effect.catch((left) => Effect.logError("an answer stays open", { sessionID, messageID }, left)),
       )
       yield* Effect.flatMap(own, (left) => closeLeftovers(left, error)).pipe(
         Effect.catchCause((left) =>
-          Effect.logWarning("an answer can't be closed yet", { sessionID, messageID: current }, left).pipe(
+          Effect.logWarning("an answer can't be closed yet", { sessionID, messageID }, left).pipe(
             Effect.andThen(background.get),
             Effect.flatMap((scope) => Effect.forkIn(closeLater, scope)),
           ),
