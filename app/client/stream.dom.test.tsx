@@ -31,7 +31,8 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {})
   attempts = []
   begun = performance.now()
-  vi.stubGlobal("fetch", async (_: URL, { signal }: { signal: AbortSignal }) => {
+  vi.stubGlobal("fetch", async (_: URL, { signal, cache }: { signal: AbortSignal; cache?: string }) => {
+    if (cache !== "no-store") throw new Error("whole conversations would lie in the browser's cache")
     attempts.push(Math.round(performance.now() - begun))
     return connect(signal)
   })
