@@ -29,14 +29,15 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
   const mark = markedEncoding(bytes)
   if (mark) return { text: new TextDecoder(mark).decode(bytes) }
   if (bytes.includes(0)) return undefined
+  const plain = () => ({ text: new TextDecoder().decode(bytes) })
+  if (isUtf8(bytes)) return plain()
   const older = Buffer.concat(
     splitLines(bytes)
       .filter((line) => !isUtf8(line))
       .flatMap((line) => [line, newline]),
   )
   // a few broken letters are too little for a line in an older encoding
-  const isPlain = !older.length || isDamaged(older) || (lettersIn(older).broken < 4 && isDamaged(bytes))
-  if (isPlain) return { text: new TextDecoder().decode(bytes) }
+  if (isDamaged(older) || (lettersIn(older).broken < 4 && isDamaged(bytes))) return plain()
   const guess = guessEncoding(older) ?? "windows-1252"
   return { text: decodeLines(bytes, guess), guess }
 }
