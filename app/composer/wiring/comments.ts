@@ -22,19 +22,8 @@ export const historyComments = (prompt: PromptStateValue, comments?: Pick<Commen
     const lines = stored?.selection ?? (item.selection && linesFromSelection(item.selection, diffLines))
     if (!lines) return []
     const time = stored?.time ?? Date.now()
-    return [
-      {
-        id: commentID ?? key,
-        path,
-        selection: cloneSelectedLineRange(lines),
-        comment,
-        time,
-        origin,
-        preview,
-        quote,
-        diffLines,
-      },
-    ]
+    const place = { path, selection: cloneSelectedLineRange(lines), origin }
+    return [{ ...place, id: commentID ?? key, comment, time, preview, quote, diffLines }]
   })
 
 /** Notes that are half typed, as if they had been added with the last one. */
@@ -77,17 +66,10 @@ export const restoreHistoryComments = (
     session.clearActive()
     for (const item of context.items()) if (item.selection && !isCommentItem(item)) context.remove(item.key)
     context.replaceComments(
-      restored.map(({ id, path, selection, comment, origin, preview, quote, diffLines }) => ({
-        type: "file",
-        path,
-        selection: selectionFromLines(selection),
-        comment,
-        ...(comment && { commentID: id }),
-        commentOrigin: origin,
-        preview,
-        quote,
-        diffLines,
-      })),
+      restored.map(({ id, path, selection, comment, origin: commentOrigin, preview, quote, diffLines }) => {
+        const place = { path, selection: selectionFromLines(selection), commentOrigin }
+        return { type: "file", ...place, comment, ...(comment && { commentID: id }), preview, quote, diffLines }
+      }),
     )
   })
 
