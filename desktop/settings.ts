@@ -1,5 +1,7 @@
 /** Times in milliseconds, sizes in bytes. Tests may replace them. */
 export const settings = {
+  /** Before it a browser draws the page wrongly or not at all. The README names it. */
+  oldestBrowser: 126,
   /** In a higher question one scrolls. */
   dialogHeight: 640,
   /** A browser that has left a start must have freed its profile by then. */

@@ -63,6 +63,33 @@ it("shows a preloaded text at once", async () => {
   expect(mount("# a\n\n\\(x^2\\)", { cacheKey: "part" }).root.querySelector("h1 + p .katex")).not.toBeNull()
 })
 
+/** What another program gets: the text, and its HTML. */
+const copied = async () => {
+  const data = new Promise<string[]>((resolve) =>
+    addEventListener(
+      "copy",
+      ({ clipboardData }) => resolve(["text/plain", "text/html"].map((type) => clipboardData!.getData(type))),
+      { once: true },
+    ),
+  )
+  await userEvent.copy()
+  return data
+}
+
+it("copies code that lies so far away that it isn't set, and knows its size", async () => {
+  const lines = Array.from({ length: 50 }, (_, at) => `const far${at} = 1`)
+  const { root, find } = mount(`one\n\n${"word\n\n".repeat(400)}\`\`\`ts\n${lines.join("\n")}\n\`\`\`\n\ntwo`)
+  await find("pre span[style]")
+  const code = await find("pre code")
+  const { height } = code.getBoundingClientRect()
+  getSelection()!.selectAllChildren(root)
+  const [text] = await copied()
+  expect(text).toContain(lines.join("\n"))
+  code.scrollIntoView()
+  await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+  expect(Math.abs(code.getBoundingClientRect().height - height)).toBeLessThan(2)
+})
+
 it("copies an answer for another program: its structure, none of the page's look, and formulas as their source", async () => {
   const { root, find } = mount(
     "**Корни**: \\(x^2\\) и\n\n$$\\frac{a}{b}$$\n\n|a|b|\n|-|-|\n|`c`|d|\n\n```ts\nlet x\n```",
@@ -70,17 +97,6 @@ it("copies an answer for another program: its structure, none of the page's look
   const formula = await find(".katex")
   await find(".katex-display")
   await find("pre span[style]")
-  const copied = async () => {
-    const data = new Promise<string[]>((resolve) =>
-      addEventListener(
-        "copy",
-        ({ clipboardData }) => resolve(["text/plain", "text/html"].map((type) => clipboardData!.getData(type))),
-        { once: true },
-      ),
-    )
-    await userEvent.copy()
-    return data
-  }
   getSelection()!.selectAllChildren(root)
   const [text, html] = await copied()
   expect(text).toContain("Корни: x^2 и\n\n\\frac{a}{b}")

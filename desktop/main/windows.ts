@@ -63,6 +63,7 @@ export const createMainWindows = async (services: Services, drafts: DraftStore, 
       background: await background(),
       titleBar: "system",
     })
+    desktopLog.log("window", "window opened", { window: id, browser: platform.windows.browser() })
     registry.register(id, window)
     registry.focused(id)
     installRecoveryHandlers(services, mayEndWork, window, id)

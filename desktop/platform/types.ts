@@ -203,6 +203,8 @@ export interface Windows {
   open(options: WindowOptions): Promise<AppWindow>
   all(): AppWindow[]
   focused(): AppWindow | undefined
+  /** The browser that draws them, with its version; "" before the first one is open. */
+  browser(): string
   /** Null: not offered here. */
   readonly overlay:
     | null

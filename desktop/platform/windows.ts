@@ -67,6 +67,7 @@ export class BrowserWindows implements Windows, Scheme {
   #opening: Promise<unknown> = Promise.resolve()
   #attached: ((event: Attached) => void) | undefined
   #count = 0
+  #product = ""
   #answer: ((request: Request) => Promise<Response>) | undefined
 
   constructor(options: PlatformOptions, bridge: Bridge, addView: Opened["addView"]) {
@@ -77,6 +78,7 @@ export class BrowserWindows implements Windows, Scheme {
 
   all = () => [...this.#windows]
   focused = () => this.#windows.find((window) => window.isFocused())
+  browser = () => this.#product
 
   /** Keys that the application takes, wherever a window's page has the focus. */
   setMenuKeys = (keys: string[]) => this.#bridge.swallow(keys)
@@ -112,6 +114,11 @@ export class BrowserWindows implements Windows, Scheme {
   async #open(options: WindowOptions) {
     const wanted = { x: 40, y: 40, width: 1280, height: 800, ...options.bounds }
     const { browser, helper, session, target, windowId, run } = await this.#newPage(wanted, options.background)
+    this.#product = (await browser.root.send("Browser.getVersion")).product
+    if (Number(/\/(\d+)/.exec(this.#product)?.[1]) < settings.oldestBrowser)
+      throw new Error(
+        `Corvane needs version ${settings.oldestBrowser} or newer of Chromium, Chrome or Edge, and finds ${this.#product}.`,
+      )
     const page = new BrowserPage({
       patterns: [{ urlPattern: `${pageOrigin}/*` }],
       answer: ({ request }) => this.#serve(request),

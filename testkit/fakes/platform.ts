@@ -376,6 +376,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       },
       all: () => [...fake.windows],
       focused: () => fake.windows.find((window) => window.isFocused()),
+      browser: () => "Chrome/156.0.0.0",
       overlay: null,
     },
     ipc: {
