@@ -97,8 +97,8 @@ const askAt: At = async (worktree) => {
   const { stdout, stderr } = await askGit(worktree, ...question).catch(
     (error: { stdout?: string; stderr?: string }) => error,
   )
-  if (stderr?.includes("not a git repository")) return undefined // git passes over what it doesn't understand
-  if (!stdout) return repositoryAt(worktree) // git refuses, or isn't there
+  // git passes over what it doesn't understand; or it refuses, or isn't there
+  if (!stdout) return stderr?.includes("not a git repository") ? undefined : repositoryAt(worktree)
   const lines = stdout.split("\n").slice(0, -1)
   const [gitDirectory = "", commonDirectory = ""] =
     lines.length === 2 ? lines.map((path) => realTarget(resolve(worktree, path))) : [stdout, stdout]
