@@ -485,3 +485,23 @@ test("what would break the server is refused", async () => {
     (await client.tool.list({ provider: "nobody", model: "name" })).data,
   )
 })
+
+test("a service that takes one request at a time gives the title when the turn is over", async () => {
+  const refused = Promise.withResolvers<void>()
+  let asked = 0
+  const single = await startModelServer([], {
+    answer: (request) => {
+      if (!JSON.stringify(request).includes("Generate a title"))
+        return { steps: [{ text: "Hm. " }, { pause: refused.promise }, { text: "Done" }] }
+      if (++asked > 1) return { steps: [{ text: "A title" }] }
+      refused.resolve()
+      return { status: 429, body: { error: { message: "One request at a time" } } }
+    },
+  })
+  const { session } = openFolder("single", configuration(single.url))
+  const { id: sessionID } = (await session.create()).data
+  await session.prompt({ sessionID, parts: text("Hello") })
+  await until(async () => (await session.get({ sessionID })).data.title === "A title")
+  expect(asked).toBe(2)
+  await single.close()
+})

@@ -88,6 +88,21 @@ test("the agent hears once which of its files others have changed since its answ
   expect(told![0]).not.toMatch(/alike|own|unread/)
 })
 
+test("a prompt that comes while the agent works doesn't call its own changes another's", async () => {
+  const { client, directory, sessions, prompt } = await openShared()
+  const [sessionID] = sessions
+  await prompt(sessionID, call("write", { filePath: join(directory, "a"), content: "1" }))
+  const running = prompt(sessionID, bash("echo 2 > a; while [ ! -e go ]; do sleep 0.05; done; rm go"))
+  await until(() => textsOf(directory).a === "2\n")
+  const now = prompt(sessionID)
+  await until(async () => (await client.session.messages({ sessionID } as never)).data.at(-1)!.info.role === "user")
+  writeFiles(directory, { go: "" })
+  await Promise.all([running, now])
+  expect(JSON.stringify((await client.session.messages({ sessionID } as never)).data)).not.toContain(
+    "have changed since",
+  )
+})
+
 test.each([
   ["undo", "edit"],
   ["undo", "read"],
