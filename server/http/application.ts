@@ -19,7 +19,7 @@ import { Reply } from "./handler.ts"
 import type { HandlerServices } from "./handler.ts"
 import { handlers } from "./handlers.ts"
 import { AskedDirectory } from "./located.ts"
-import { namedLocation, ownWorkspace, planRequest } from "./location.ts"
+import { namedDirectory, namedLocation, ownWorkspace, planRequest } from "./location.ts"
 import { matchRoute } from "./match.ts"
 import type { Match } from "./match.ts"
 import { proxyRemote } from "./proxy.ts"
@@ -62,7 +62,11 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
     const { sessionID } = match.params
     if (isSecondGeneration(match.operation) && sessionID !== undefined && !isSessionID(sessionID))
       return yield* invalidRequest("Invalid session ID", { field: "sessionID" })
-    if (match.operation in globalRoutes) return yield* handle(match, request, url)
+    if (match.operation in globalRoutes) {
+      const asked = namedDirectory({ operation: match.operation, url, headers })
+      const answered = handle(match, request, url)
+      return yield* asked === undefined ? answered : Effect.provideService(answered, AskedDirectory, asked)
+    }
     // an image in any web page would be enough to run a project's plug-ins
     if (!security.authRequired && isForeign(headers, options.cors))
       return yield* refuse(ForbiddenError, {

@@ -50,6 +50,17 @@ test("no session begins in a folder that doesn't exist", async () => {
   expect((await session.list()).data).toEqual([])
 })
 
+test("a session of the second generation begins in the folder that the body names, else in the header's", async () => {
+  const [asked, named] = ["by-header", "by-body"].map((name) => {
+    mkdirSync(join(server.home, name), { recursive: true })
+    return realpathSync(join(server.home, name))
+  }) as [string, string]
+  const { v2 } = server.client({ directory: asked })
+  const folder = async (body: Parameters<typeof v2.session.create>[0]) =>
+    (await v2.session.create(body)).data.data.location.directory
+  expect([await folder({}), await folder({ location: { directory: named } })]).toEqual([asked, named])
+})
+
 test("what a client repeats while it still runs is done once", async () => {
   const { session, v2 } = openFolder("repeated")
   const directory = join(server.home, "repeated")

@@ -25,7 +25,7 @@ import { rename } from "../../session/v2/turn.ts"
 import { invalidRequest, refuse } from "../errors.ts"
 import { sessionLog, v2Events } from "../events.ts"
 import type { Handlers } from "../handler.ts"
-import { inLocation, located, noContent, requireDirectory } from "../located.ts"
+import { AskedDirectory, inLocation, located, noContent, requireDirectory } from "../located.ts"
 import { ownWorkspace } from "../location.ts"
 import { warp } from "./workspace.ts"
 
@@ -79,7 +79,10 @@ export const sessionV2Handlers = {
           )
         return { data: infoOf(yield* sessions.get(sessionID)) }
       })
-      return yield* (yield* InstanceStore).provide({ directory: location?.directory ?? process.cwd() }, create)
+      return yield* (yield* InstanceStore).provide(
+        { directory: location?.directory ?? (yield* AskedDirectory) },
+        create,
+      )
     },
     (effect, { id }) => (id ? withLock(`create:${id}`)(effect) : effect),
   ),
