@@ -28,6 +28,9 @@ it.each<[keybind: string, event: KeyboardEvent, matches: boolean]>([
   ["mod+shift+.", press(">", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
   ["mod+shift+.", press("Ю", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
   ["mod+shift+>", press(">", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
+  // where Dvorak has its minus, and a German keyboard its plus
+  ["mod+'", press("-", { ctrlKey: true, code: "Quote" }), false],
+  ["mod+]", press("+", { ctrlKey: true, code: "BracketRight" }), false],
   ["none", press("k", { ctrlKey: true }), false],
   ["", press("k"), false],
 ])("%s", (keybind, event, matches) => expect(matchKeybind(parseKeybind(keybind), event)).toBe(matches))

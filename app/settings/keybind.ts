@@ -45,10 +45,13 @@ export const parseKeybind = (keybind: string): KeybindCombo[] => {
 export const signatureOf = ({ key, ctrl, meta, shift, alt }: KeybindCombo): string =>
   `${key}:${Number(ctrl) + 2 * Number(meta) + 4 * Number(shift) + 8 * Number(alt)}`
 
+/** With Ctrl these zoom the window, wherever a keyboard has them. */
+const zooms = ({ key, shiftKey }: KeyEvent) => !shiftKey && /^[-=+0]$/.test(key)
+
 /** A press counts under what it types, and under what its place types without Shift. */
 export const signaturesFromEvent = (event: KeyEvent): string[] => {
   const { ctrlKey: ctrl, metaKey: meta, shiftKey: shift, altKey: alt } = event
-  const keys = new Set([normalizeKey(event), placedKey(event)])
+  const keys = new Set([normalizeKey(event), ...(zooms(event) ? [] : [placedKey(event)])])
   return Array.from(keys, (key) => signatureOf({ key, ctrl, meta, shift, alt }))
 }
 

@@ -6,7 +6,7 @@ import { uuid } from "../../../contract/encode.ts"
 import { fileRowType } from "../../file-tree/drag.ts"
 import type { PickedFile, Platform } from "../../platform/platform.ts"
 import { attachmentMime } from "../../state/files/mime.ts"
-import { pathWithin } from "../../state/files/paths.ts"
+import { pathOfAddress, pathWithin } from "../../state/files/paths.ts"
 import { textPart } from "../../state/prompt/parts.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt/state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
@@ -138,7 +138,8 @@ export const createPromptInputAttachments = (input: IntakeInput) => {
     const files = [...(event.dataTransfer?.files ?? [])]
     // a file manager adds the addresses of its files as text
     const text = files.length ? "" : (event.dataTransfer?.getData("text/plain") ?? "")
-    const [, path] = /^file:(.+)/s.exec(text) ?? []
+    const [address] = /^file:\/\/\S+/.exec(text) ?? [] // another program's; our file tree writes "file:" and the path
+    const path = address ? pathWithin(pathOfAddress(address), input.directory()) : /^file:(.+)/s.exec(text)?.[1]
     if (path) input.addPart({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
     else if (text && !isElsewhere) input.addPart({ type: "text", content: text, start: 0, end: text.length })
     else await addAttachments(files)

@@ -226,6 +226,8 @@ test.each([
   ["@types/node", [], "@types/node"],
   ["@Main", ["src/main.ts"], "@Main"],
   ["@main", ["src/main.ts"], "@src/main.ts "],
+  ["看@main", ["src/main.ts"], "看@src/main.ts "],
+  ["me@main", ["src/main.ts"], "me@main"],
   ["@mints", ["src/main.ts"], "@mints"],
   ["@input", ["app/promptInput.tsx"], "@app/promptInput.tsx "],
   ["@mints{ArrowDown}", ["src/main.ts"], "@src/main.ts "],

@@ -28,7 +28,7 @@ export const encodeFilePath = (path: string, root = path): string => {
 }
 
 /** Only in an address do "#", "?" and "%" mean something: in a plain path they belong to the name. */
-const pathOfAddress = (input: string): string => {
+export const pathOfAddress = (input: string): string => {
   if (!input.startsWith(fileScheme)) return input
   const encoded = stripQueryAndHash(input.slice(fileScheme.length)).replace(/^\/(?=[a-z]:\/)/i, "")
   try {

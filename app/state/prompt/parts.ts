@@ -57,7 +57,9 @@ export const insertMention = (prompt: Prompt, start: number, end: number, mentio
   replaceRange(prompt, start, end, mentionParts(mention))
 
 const inMention = "\uFFFC"
-const trigger = new RegExp(`(?:^|\\s)@([^\\s@${inMention}]*)$`)
+/** Chinese and Japanese put no blank between words. */
+const endsWord = String.raw`\s\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\uFF01-\uFF0F\uFF1A-\uFF20`
+const trigger = new RegExp(`(?:^|[${endsWord}])@([^\\s@${inMention}]*)$`, "u")
 
 /** What stands between an "@" that begins a word and the caret. The "@" of a mention begins nothing. */
 export const mentionQuery = (prompt: ReadonlyArray<PromptPart>, cursor: number | undefined): string | undefined => {
