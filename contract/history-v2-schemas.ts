@@ -102,7 +102,9 @@ export const SessionV2Message: Schema.Codec<SessionMessageV2> = Union([
         start: text,
         end: text,
         files: optional(list(String)),
-        patches: optional(list(Struct({ hash: String, to: String, files: list(String) }))),
+        patches: optional(
+          list(Struct({ hash: String, to: String, files: list(String), besideOthers: optional(list(String)) })),
+        ),
         unseen: flag,
       }),
     ),

@@ -102,7 +102,7 @@ export interface AssistantV2 extends Common {
     start?: string
     end?: string
     files?: string[]
-    patches?: Array<{ hash: string; to: string; files: string[] }>
+    patches?: Array<{ hash: string; to: string; files: string[]; besideOthers?: string[] }>
     unseen?: boolean
   }
   finish?: string

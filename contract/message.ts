@@ -291,7 +291,7 @@ const PatchPart = part("patch", "PatchPart", {
   files: Schema.Array(Schema.String),
   /** Those that a command has changed: the user may have saved them himself while it ran. */
   byCommand: Schema.optional(Schema.Array(Schema.String)),
-  /** Of these: a command of another session ran at that time, and may have been the one. */
+  /** A command of another session ran at that time, and may have changed these. */
   besideOthers: Schema.optional(Schema.Array(Schema.String)),
 })
 type PatchPart = typeof PatchPart.Type

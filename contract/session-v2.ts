@@ -34,7 +34,17 @@ const stepEnd = {
   snapshot: optional(text),
   files: optional(Schema.Array(text)),
   /** What the step has changed, in its order: mostly one. The paths are absolute. */
-  patches: optional(Schema.Array(Schema.Struct({ hash: text, to: text, files: Schema.Array(text) }))),
+  patches: optional(
+    Schema.Array(
+      Schema.Struct({
+        hash: text,
+        to: text,
+        files: Schema.Array(text),
+        /** A command of another session ran at that time, and may have changed these. */
+        besideOthers: optional(Schema.Array(text)),
+      }),
+    ),
+  ),
   /** The step may have changed files of which no snapshot tells. */
   unseen: optional(Schema.Boolean),
 }

@@ -50,6 +50,10 @@ const untilAnswered = async <T>(ask: () => Promise<T>, newest: () => string | un
 }
 
 type Back = ReturnType<typeof fromMessage>
+/** What the user has said of the files that commands have changed, if there are any. */
+interface Asked {
+  readonly keep?: ReadonlyArray<string>
+}
 
 export const createRevert = ({
   page,
@@ -166,10 +170,10 @@ export const createRevert = ({
       .catch(() => {})
   }
   /**
-   * The files that the user wants to keep. Nothing when he refuses, or has gone to another session meanwhile: its prompt
+   * Which files the user wants to keep. Nothing when he refuses, or has gone to another session meanwhile: its prompt
    * would get the message.
    */
-  const askFirst = async (sessionID: string, messageID: string): Promise<ReadonlyArray<string> | undefined> => {
+  const askFirst = async (sessionID: string, messageID: string): Promise<Asked | undefined> => {
     if (reverting()) return undefined
     const { current } = page.ownership.capture()
     setReverting(true)
@@ -178,19 +182,20 @@ export const createRevert = ({
       if (!current()) return undefined
       const { files, shared } = await filesInDoubt(sessionID, messageID)
       if (!current()) return undefined
-      const keep = files.length ? await confirmFiles(files, shared) : []
-      return current() ? keep : undefined
+      if (!files.length) return {}
+      const keep = await confirmFiles(files, shared)
+      return keep && current() ? { keep } : undefined
     } finally {
       setReverting(false)
     }
   }
   /** Without a message everything is back. */
-  const request = async (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
+  const request = async (sessionID: string, messageID: string | undefined, asked?: Asked) => {
     const { api } = sdk()
     const { data } = sync()
     const newest = () => data.message[sessionID]?.findLast(({ role }) => role === "user")?.id
     if (messageID) {
-      const input = { sessionID, messageID, ...(keep.length > 0 && { keep }) }
+      const input = { sessionID, messageID, ...asked }
       return void (await untilAnswered(() => api.session.revert.stage(input), newest))
     }
     const hadPackages = sync().session.get(sessionID)?.revert?.packages
@@ -226,7 +231,7 @@ export const createRevert = ({
     )
 
   /** Shows the new state at once, and the old one again when the server refuses. */
-  const moveMarker = async (sessionID: string, messageID: MessageID | undefined, keep?: ReadonlyArray<string>) => {
+  const moveMarker = async (sessionID: string, messageID: MessageID | undefined, asked?: Asked) => {
     const { session } = sync()
     const roll = (revert: SessionRevert | undefined) => session.change(sessionID, { revert })
     const before = session.get(sessionID)?.revert
@@ -235,7 +240,7 @@ export const createRevert = ({
     const next = backOf(messageID)
     const notes = comments.capture(sessionID)
     const stays = newlyChosen()
-    const replaces = keep || isPutBack(target, before?.messageID)
+    const replaces = asked || isPutBack(target, before?.messageID)
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
@@ -244,7 +249,7 @@ export const createRevert = ({
     })
     try {
       await halt(sessionID)
-      await request(sessionID, messageID, keep)
+      await request(sessionID, messageID, asked)
       if (replaces) followups.endEdit(sessionID)
     } catch (error) {
       batch(() => {
@@ -310,8 +315,8 @@ export const createRevert = ({
   return {
     /** The action of a user's message. */
     async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
-      const keep = await askFirst(sessionID, messageID)
-      if (keep) await moveMarker(sessionID, messageID as MessageID, keep)
+      const asked = await askFirst(sessionID, messageID)
+      if (asked) await moveMarker(sessionID, messageID as MessageID, asked)
     },
     /** What the dock shows and does; nothing unless a message is taken back. */
     dock: () =>
@@ -333,8 +338,8 @@ export const createRevert = ({
     async undo(activate: Activate, isWritten = false) {
       const sessionID = page.sessionID()
       const message = prompts()[boundary() - 1]
-      const keep = sessionID && message && (await askFirst(sessionID, message.id))
-      if (!keep) return
+      const asked = sessionID && message && (await askFirst(sessionID, message.id))
+      if (!asked) return
       const view = page.ownership.capture()
       const target = prompt.capture()
       const earlier = prompts()[boundary() - 2]
@@ -343,7 +348,7 @@ export const createRevert = ({
       const replace = replacement(target, sessionID, next)
       const keepsWords = isWritten && !isPutBack(target, page.revertMessageID())
       await halt(sessionID)
-      if (!(await succeeds(request(sessionID, message.id, keep)))) return
+      if (!(await succeeds(request(sessionID, message.id, asked)))) return
       if (next) {
         if (!keepsWords) {
           replace()

@@ -12,6 +12,9 @@ import type { FileState } from "./git-objects.ts"
 import type { StateStore } from "./snapshot-files.ts"
 import { lookUp } from "./snapshot-restore.ts"
 
+/** As git leaves them between the two sides of a conflict. */
+export const conflictMarks = /^<{7} [^]*^={7}\r?$[^]*^>{7} /m
+
 /** Lines of the old text, from one up to another, and what stands there now. */
 interface Hunk {
   readonly from: number

@@ -338,6 +338,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     ) {
       const tree = yield* files.treeOf(list)
       yield* attempt(() => mkdir(folder))
+      if (!list.some(([, state]) => state)) return
       yield* run(["checkout", "--quiet", tree, "--", "."], {
         place: { ...repository, worktree: folder },
         env: { GIT_INDEX_FILE: join(dirname(folder), "index") },

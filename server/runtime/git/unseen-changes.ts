@@ -7,10 +7,10 @@ import { FILES, FOLDERS } from "../project/watch-lists.ts"
 import { largestSnapshotFile, unseenFiles, unseenLimit } from "../settings.ts"
 import { makePause } from "../system/pause.ts"
 import { items } from "./git.ts"
+import { isWithin } from "./runs.ts"
+import type { Run } from "./runs.ts"
 import { lookUp } from "./snapshot-restore.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
-import { isWithin } from "./undo-index.ts"
-import type { Run } from "./undo-index.ts"
 
 /** What programs make anew. */
 const isPassing = picomatch([...FILES], { dot: true })

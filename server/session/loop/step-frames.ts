@@ -62,7 +62,7 @@ export const patchesOf = (parts: ReadonlyArray<Part>): Patch[] =>
       .slice(0, index)
       .findLast((other) => other.type === "step-finish" && other.messageID === part.messageID)
     const to = part.to ?? (finish?.type === "step-finish" ? finish.snapshot : undefined)
-    return to === undefined ? [] : [{ hash: part.hash, to, files: part.files }]
+    return to === undefined ? [] : [{ ...part, to }]
   })
 
 /** The session of the sub-agent that works for the call. */

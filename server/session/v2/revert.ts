@@ -7,9 +7,9 @@ import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Session as Info, SessionProgram, SessionRevert as Revert } from "../../../contract/session.ts"
 import { mayChangeFiles } from "../../../contract/tools.ts"
+import type { Run } from "../../runtime/git/runs.ts"
 import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts"
 import type { Patch, Undo, UndoWay } from "../../runtime/git/snapshot.ts"
-import type { Run } from "../../runtime/git/undo-index.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
@@ -123,6 +123,7 @@ export const SessionRevert = {
       runs: input.files === false ? [] : runsOf(session.id, taken),
       undone: undoneBy(session),
       keep: keptWith(session, input.keep),
+      isAsked: input.keep !== undefined,
     })
     const changes = undo ? yield* snapshots.diffFull({ from: undo.snapshot, to: undo.reverted }) : []
     const files = changes.map(({ file: path, ...rest }) => ({ path, ...rest }))

@@ -4,6 +4,7 @@ import type { PermissionAction } from "../../../contract/permission.ts"
 import { slashed } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { effectOf } from "./command-effect.ts"
 import { readCommandLine } from "./command-line.ts"
 import { knownPath } from "./command-paths.ts"
 
@@ -265,4 +266,22 @@ test.each([
   const system = vi.spyOn(process, "platform", "get").mockReturnValue(platform)
   expect((await read(line)).commands.map(({ always }) => always)).toEqual(expected)
   system.mockRestore()
+})
+
+test.for([
+  [
+    "nothing",
+    ["ls -la src 2>/dev/null", "cd app && cat a.txt | head -3 2>&1", "git -C .. status && git diff | grep x"],
+  ],
+  [
+    "files",
+    ["npm test", "cat a > b", 'for f in *; do echo 1 >> "$f"; done', "ls | tee x", "find . -delete", "$X", "ls; rm a"],
+  ],
+  ["git", ["git status && git add --all", "bash -c 'git commit --all'", "git diff --output=x; git stash"]],
+] as const)("a command line can change %s", async ([what, lines]) => {
+  for (const line of lines)
+    expect([line, effectOf(line, await read(line))]).toEqual([
+      line,
+      { changesFiles: what !== "nothing", usesGit: what === "git" },
+    ])
 })

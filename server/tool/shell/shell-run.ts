@@ -6,7 +6,6 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
-import { namesGit } from "../../runtime/git/index-log.ts"
 import { strangeSettingsIn } from "../../runtime/git/own-settings.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
@@ -24,6 +23,7 @@ import type { Limits } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
+import { effectOf } from "./command-effect.ts"
 import { readCommandLine } from "./command-line.ts"
 import type { Command } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
@@ -102,6 +102,7 @@ export const makeRunShell = Effect.gen(function* () {
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
 
+  /** Gives what the command can change. */
   const askPermission = Effect.fnUntraced(function* (
     command: string,
     cwd: string,
@@ -127,6 +128,7 @@ export const makeRunShell = Effect.gen(function* () {
       },
       names: new Map(line.commands.map(({ text, names = [] }) => [text, names])),
     })
+    return effectOf(command, line)
   })
 
   /** Waits for the command's end, its time-out or an abort. */
@@ -186,7 +188,8 @@ export const makeRunShell = Effect.gen(function* () {
       )
       yield* mustExist
       // the user may have renamed it while he was asked
-      if (!caller.user) yield* Effect.andThen(askPermission(command, cwd, caller), mustExist)
+      const effect = caller.user ? undefined : yield* askPermission(command, cwd, caller)
+      if (effect) yield* mustExist
       const own = caller.environment ? yield* caller.environment(cwd) : {}
 
       const log = new OutputLog(limits)
@@ -228,10 +231,14 @@ export const makeRunShell = Effect.gen(function* () {
             }),
       )
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
-      const end = yield* caller.sessionID && !caller.user
+      const end = yield* caller.sessionID && effect?.changesFiles
         ? tellingWait(
-            snapshots.around(caller.sessionID, () => stopping, seen.ofFolder),
-            namesGit(command) ? snapshots.aroundGit(caller.sessionID)(whole) : whole,
+            snapshots.around(caller.sessionID, {
+              usesGit: effect.usesGit,
+              leftOver: () => stopping,
+              known: seen.ofFolder,
+            }),
+            whole,
             caller.waits,
           )
         : whole

@@ -345,7 +345,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         told.push(line.progress.metadata)
         compared.resolve()
       }
-      const { result } = yield* bash(directory, "echo hi", {}, { onLine })
+      const { result } = yield* bash(directory, "echo hi | tee hi.txt", {}, { onLine })
       assert.deepEqual(told.slice(0, 2), [{ comparesFiles: true }, { comparesFiles: false }])
       assert.equal(result?.output, "hi\n")
     }),
