@@ -1,5 +1,5 @@
 // A session's in-app browser: the strip of its pages, and the active one.
-import { For, Show } from "solid-js"
+import { createEffect, For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { sessionBrowser, type BrowserPage } from "../state/layout/browser-pages.ts"
@@ -13,12 +13,18 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
   const { t } = useLanguage()
   const browser = () => sessionBrowser(props.owner)
   const labelOf = ({ title, url }: BrowserPage) => title || url || t("session.preview.newTab")
+  /** Its name may come later, and make it wider. */
+  const keepInView = (tab: HTMLElement, page: BrowserPage) =>
+    createEffect(() => {
+      if (props.active && page.id === browser().state.active && labelOf(page))
+        tab.scrollIntoView({ block: "nearest", inline: "nearest" })
+    })
   return (
     <div data-component="session-preview">
       <div data-slot="preview-strip">
         <For each={browser().state.pages}>
           {(page) => (
-            <div data-slot="preview-tab">
+            <div data-slot="preview-tab" ref={(tab) => keepInView(tab, page)}>
               <button
                 type="button"
                 title={page.title || page.url}

@@ -9,6 +9,7 @@ import { isRecord } from "../../contract/record.ts"
 import type { BuiltInTool } from "../../contract/tools.ts"
 import type { ToolResult } from "../llm/input.ts"
 import { errorMessage } from "../runtime/error.ts"
+import { explained } from "../runtime/system/disk-trouble.ts"
 import type { Permission } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import type { FileAccess } from "./file-access.ts"
@@ -139,7 +140,7 @@ export class ToolError extends Schema.TaggedError<ToolError>()("ToolError", {
 }) {}
 
 export const toolError = (error: unknown): ToolError =>
-  error instanceof ToolError ? error : new ToolError({ message: errorMessage(error) })
+  error instanceof ToolError ? error : new ToolError({ message: explained(error) })
 
 /** The definition with the arguments checked before its work and the output limited after it. */
 export const wrap = ({ id, init }: Tool, truncate: Truncate["Service"]): Effect.Effect<Definition> =>

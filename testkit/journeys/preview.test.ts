@@ -193,6 +193,8 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(view).toHaveCount(0)
   await panelTab(page, "Предпросмотр").click()
   await liesOverViewport()
+  for (let tab = 0; tab < 5; tab++) await button("Добавить вкладку").click()
+  await expect(preview.locator("[aria-pressed=true]")).toBeInViewport({ ratio: 1 })
   await page.locator("[data-action=session-review-hide]").click()
   await expect(view).toHaveCount(0)
 })

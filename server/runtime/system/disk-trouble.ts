@@ -10,6 +10,7 @@ const bySystemCode = new Map<unknown, string>([
   ["EDQUOT", full],
   ["EROFS", readOnly],
   ["EACCES", readOnly],
+  ["EBUSY", "Another program holds the file open"],
 ])
 const bySqliteCode = new Map([
   [5, "Another program has locked the database"],

@@ -114,5 +114,6 @@ test("only what the user can mend passes", () =>
 test("a failure begins with what the user can mend", () => {
   const failure = (code: string) => explained(Object.assign(new Error(`${code}: in the system's words`), { code }))
   expect(failure("ENOSPC")).toBe("The disk is full: ENOSPC: in the system's words")
+  expect(failure("EBUSY")).toBe("Another program holds the file open: EBUSY: in the system's words")
   expect(failure("ENOENT")).toBe("ENOENT: in the system's words")
 })
