@@ -63,6 +63,9 @@ test.for([
   ["wrap A=1 x", ["wrap A=1 x"]],
   ["./build.sh --all", ["./build.sh *"]],
   ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
+  // what is always allowed in one account isn't in another
+  ["aws --profile dev s3 rm x", ["aws --profile dev s3 rm *", "aws s3 rm x"]],
+  ["AWS_PROFILE=dev aws s3 rm x", ["AWS_PROFILE=dev aws s3 rm *", "aws s3 rm x"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
   ["FOO=1", ["FOO=1"]],

@@ -296,7 +296,12 @@ export const readCommandLine = async (
       const inner = (isFollowed ? lines : []).flatMap(({ node, line }) => {
         if (!line?.trim()) return []
         const { commands, paths } = read(line, depth + 1, variables)
-        return { commands, paths: paths.map((named) => ({ ...named, path: at(node, named.path) })) }
+        const [name] = parts(node)
+        const { chooses } = callOf(name ? [unquoted(name.text)] : []).program
+        return {
+          commands: chooses ? commands.map(({ text }) => whole(text)) : commands,
+          paths: paths.map((named) => ({ ...named, path: at(node, named.path) })),
+        }
       })
       return {
         commands: [

@@ -24,6 +24,11 @@ export interface Program {
   readonly arity: number
   /** Options that take the next word. Where a row names them, its others take none; else only the whole call is sure. */
   readonly values?: string
+  /**
+   * Its own options, or variables set for it, choose an account, a cluster or a host: what is always allowed for one isn't
+   * for the others.
+   */
+  readonly chooses?: true
   /** Options that take code, or a word that can name some: then only the whole call says what it does. */
   readonly code?: string
   /** Options that take a whole command line. */
@@ -162,12 +167,20 @@ const rows: Readonly<Record<string, Program>> = {
     values:
       "-n -s -v --as --as-group --cluster --context --kubeconfig --namespace --request-timeout --server --token --user",
   },
-  helm: { arity: 2, values: "-n --kube-as-user --kube-context --kubeconfig --namespace --registry-config" },
+  helm: {
+    chooses: true,
+    arity: 2,
+    values: "-n --kube-as-user --kube-context --kubeconfig --namespace --registry-config",
+  },
   "kubectl kustomize, kubectl rollout": { arity: 3 },
   "docker exec, kubectl exec, podman exec": { arity: 3, files: "none" },
   "terraform, tofu": { arity: 2, values: "" },
-  pulumi: { arity: 2, values: "-C -s --color --cwd --stack" },
-  systemctl: { arity: 2, values: "-H -M -n -o -p -s -t --host --lines --machine --output --property --signal --type" },
+  pulumi: { chooses: true, arity: 2, values: "-C -s --color --cwd --stack" },
+  systemctl: {
+    chooses: true,
+    arity: 2,
+    values: "-H -M -n -o -p -s -t --host --lines --machine --output --property --signal --type",
+  },
   "bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, eksctl, firebase": { arity: 2 },
   "flyctl, go, gradle, heroku, hugo, ip, kind, kustomize, mc, minikube, mongosh, mvn": { arity: 2 },
   "mysql, ng, nvm, nx, openssl, pip, pipenv, poetry, psql, pyenv, rake, rbenv": { arity: 2 },
@@ -176,12 +189,13 @@ const rows: Readonly<Record<string, Program>> = {
   "cargo add, cargo run, consul kv, deno task, eksctl create, ip addr, ip link, ip netns": { arity: 3 },
   "ip route, kind create, mc admin, openssl req, openssl x509, pulumi stack": { arity: 3 },
   "terraform workspace, vault auth, vault kv": { arity: 3 },
-  aws: { arity: 3, values: "--ca-bundle --color --endpoint-url --output --profile --query --region" },
+  aws: { chooses: true, arity: 3, values: "--ca-bundle --color --endpoint-url --output --profile --query --region" },
   gcloud: {
+    chooses: true,
     arity: 3,
     values: "--account --configuration --format --impersonate-service-account --project --verbosity",
   },
-  gh: { arity: 3, values: "-R --repo" },
+  gh: { chooses: true, arity: 3, values: "-R --repo" },
   "az, doctl, sfdx": { arity: 3 },
 
   // checks of a project
