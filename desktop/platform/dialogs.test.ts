@@ -55,6 +55,7 @@ test.runIf(process.platform === "linux")(
     expect(await save({ title: "" })).toBe("/a")
     for (const what of ["files", "directories"] as const)
       await expect(open({ what, multiple: false, title: "" })).rejects.toThrow("no program")
+    expect(await open({ what: "files", multiple: true, title: "", mayType: true })).toEqual(["/a"])
   },
 )
 

@@ -123,7 +123,7 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
     return split(answer)
   }
   if (!(await isInstalled("zenity"))) {
-    if (what !== "save") throw new Error("There is no program to choose files and folders with") // the page has its own
+    if (what !== "save" && !choice.mayType) throw new Error("There is no program to choose files and folders with")
     // Escape and closing the window cancel, in every language
     const line = { buttons: ["OK"], default: 0, cancel: -1, path: path ?? "" }
     const answer = await askBeside(owner, askInWindow, { kind: "info", message: title, ...line })

@@ -305,6 +305,8 @@ export interface OpenOptions {
   multiple: boolean
   title: string
   path?: string
+  /** Where the system has no program to choose with, the user may type a path: whoever asks has no dialog of its own. */
+  mayType?: boolean
   /** Files of these kinds first, under a name for all of them, and under another one whatever there is. */
   filter?: { name: string; extensions: string[]; all: string }
 }

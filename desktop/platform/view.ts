@@ -107,7 +107,7 @@ export class BrowserView implements View {
       session.tell("Page.setInterceptFileChooserDialog", { enabled: true })
       session.on("Page.fileChooserOpened", async ({ mode, backendNodeId }) => {
         const multiple = mode === "selectMultiple"
-        const asked = { owner: window, what: "files", multiple, title: this.page.title() } as const
+        const asked = { owner: window, what: "files", multiple, title: this.page.title(), mayType: true } as const
         const files = await dialogs.open(asked).catch(() => null)
         if (files && backendNodeId) session.tell("DOM.setFileInputFiles", { files, backendNodeId })
       })
