@@ -43,8 +43,10 @@ const structure = (range: Range, root: Element) => {
   for (const element of copied.querySelectorAll(unsaid)) element.remove()
   for (const element of copied.querySelectorAll(formula))
     element.replaceWith(element.querySelector('[data-slot="math-source"]')?.textContent ?? "")
+  const typed = copied.querySelectorAll<HTMLElement>('[data-slot="user-message-text"]')
   for (const element of copied.querySelectorAll("*"))
     for (const { name } of [...element.attributes]) if (!kept.has(name)) element.removeAttribute(name)
+  for (const text of typed) text.style.whiteSpace = "pre-wrap" // its lines are no paragraphs
   for (const button of copied.querySelectorAll("button")) button.replaceWith(...button.childNodes)
   for (const table of copied.querySelectorAll("table")) {
     table.setAttribute("border", "1")

@@ -90,6 +90,16 @@ it("copies code that lies so far away that it isn't set, and knows its size", as
   expect(Math.abs(code.getBoundingClientRect().height - height)).toBeLessThan(2)
 })
 
+it("copies the lines of a prompt as lines", async () => {
+  const { container } = mountKit(() => (
+    <div data-timeline-virtual-content>
+      <p data-slot="user-message-text">{"one\ntwo"}</p>
+    </div>
+  ))
+  getSelection()!.selectAllChildren(container.querySelector("p")!)
+  expect((await copied())[1]).toBe('<p style="white-space: pre-wrap;">one\ntwo</p>')
+})
+
 it("copies an answer for another program: its structure, none of the page's look, and formulas as their source", async () => {
   const { root, find } = mount(
     "**Корни**: \\(x^2\\) и\n\n$$\\frac{a}{b}$$\n\n|a|b|\n|-|-|\n|`c`|d|\n\n```ts\nlet x\n```",
