@@ -7,7 +7,7 @@ import { WorktreeStartFailed } from "../../contract/workspace.ts"
 import type { Worktree as Info } from "../../contract/workspace.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { repositoryAt } from "../runtime/git/git-repository.ts"
+import { ownsWorktree, repositoryAt } from "../runtime/git/git-repository.ts"
 import { Git, gitNode, listingWorktrees, mainOf, said } from "../runtime/git/git.ts"
 import type { Repository } from "../runtime/git/git.ts"
 import { Global, globalNode } from "../runtime/global.ts"
@@ -90,7 +90,8 @@ const layer = Layer.effect(
     const here = Effect.gen(function* () {
       const { directory, project } = yield* requireInstance
       const repository = yield* git.discover(directory)
-      if (!repository) return yield* failure("NotGitError", "Worktrees are only supported for git projects")
+      if (!repository || !(yield* Effect.promise(() => ownsWorktree(repository))))
+        return yield* failure("NotGitError", "Worktrees are only supported for git projects")
       return { repository, projectID: project.id, own: join(managedWorktrees(data), project.id) }
     })
 

@@ -2,7 +2,7 @@ import { join, parse, resolve as absolute } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { globalProjectID } from "../../../contract/project.ts"
 import type { ProjectDirectory } from "../../../contract/project.ts"
-import { repositoryAt } from "../git/git-repository.ts"
+import { ownsWorktree, repositoryAt } from "../git/git-repository.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { fastHash } from "../hash.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -72,6 +72,10 @@ export const projectV2Node = makeGlobalNode({
           const repository = yield* git.discover(directory)
           if (!repository) return { id: globalProjectID, directory: parse(absolute(directory)).root }
           const store = repository.commonDirectory
+          const vcs = { type: "git", store } as const
+          // what is kept for somebody else's repository isn't this folder's
+          if (!(yield* Effect.promise(() => ownsWorktree(repository))))
+            return { id: globalProjectID, directory: repository.worktree, vcs }
           const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
           const previous = text.trim() || undefined
           const isClone = previous?.startsWith(clonePrefix)
@@ -80,7 +84,7 @@ export const projectV2Node = makeGlobalNode({
             ? fastHash(`git-remote:${key}`)
             : // in a long history the first commit takes seconds to find
               (previous ?? (yield* git.rootCommits(repository))[0] ?? globalProjectID)
-          return { id, directory: repository.worktree, vcs: { type: "git", store }, ...(previous && { previous }) }
+          return { id, directory: repository.worktree, vcs, ...(previous && { previous }) }
         }),
         commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(files.writeFileString(idFile(store), id))),
       })

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs"
 import { dirname, join, parse, sep } from "node:path"
 import { Effect, Layer } from "effect"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
@@ -101,6 +110,57 @@ test("checkouts of one project share its record, which outlives a move of the fo
       expect(git(made.worktree, "worktree", "list")).toContain(`${root}-2 `)
       yield* projects.removeSandbox(main.project.id, made.worktree)
       expect(yield* projects.sandboxes(main.project.id)).toEqual([])
+    }),
+  ))
+
+test("a repository belongs to those folders that it knows, not to each that names it", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const at = (name: string) => join(root, "..", name)
+      const name = (folder: string, text: string) => {
+        mkdirSync(at(folder), { recursive: true })
+        writeFileSync(join(at(folder), ".git"), `gitdir: ${text}\n`)
+      }
+      git(root, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", made.remote, "inner")
+      git(made.worktree, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", made.remote, "inner")
+      mkdirSync(at("store"))
+      for (const [folder, store] of Object.entries({ apart: "store/.git", other: "other.git" }))
+        git(root, "clone", "--quiet", `--separate-git-dir=${at(store)}`, made.remote, at(folder))
+      git(root, "clone", "--quiet", "--bare", made.remote, at("around/.bare"))
+      name("around", "./.bare")
+      git(at("around"), "worktree", "add", "--quiet", "work")
+      git(made.remote, "worktree", "add", "--quiet", at("beside"))
+      const own = ["main", "main/inner", "linked", "linked/inner", "apart", "other", "around", "around/work", "beside"]
+      for (const folder of own) {
+        const { project, sandbox } = yield* projects.fromDirectory(at(folder))
+        expect([project.id === "global", sandbox], folder).toEqual([false, at(folder)])
+      }
+
+      const before = yield* projects.list()
+      const stores = [
+        "main/.git",
+        "main/.git/worktrees/linked",
+        "main/.git/modules/inner",
+        "around/.bare",
+        "remote.git",
+      ]
+      for (const [index, store] of stores.entries()) name(`stranger-${index}`, `../${store}`)
+      mkdirSync(at("stranger-5/.git"), { recursive: true })
+      writeFileSync(at("stranger-5/.git/HEAD"), "ref: refs/heads/main\n")
+      writeFileSync(at("stranger-5/.git/commondir"), "../../main/.git\n")
+      mkdirSync(at("stranger-6"))
+      symlinkSync(join(root, ".git"), at("stranger-6/.git"), "junction")
+      const id = readFileSync(join(root, ".git/kestrune"), "utf8")
+      for (let index = 0; index < 7; index++) {
+        const directory = at(`stranger-${index}`)
+        const { project, sandbox } = yield* projects.fromDirectory(directory)
+        expect(project).toMatchObject({ id: "global", vcs: "git", worktree: directory })
+        expect(sandbox).toBe(directory)
+        expect((yield* projects.initGit({ directory, project })).id).toBe("global")
+      }
+      expect((yield* projects.list()).filter((project) => project.id !== "global")).toEqual(before)
+      expect(readFileSync(join(root, ".git/kestrune"), "utf8")).toBe(id)
     }),
   ))
 
