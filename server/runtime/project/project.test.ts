@@ -130,8 +130,20 @@ test("a repository belongs to those folders that it knows, not to each that name
       git(root, "clone", "--quiet", "--bare", made.remote, at("around/.bare"))
       name("around", "./.bare")
       git(at("around"), "worktree", "add", "--quiet", "work")
-      git(made.remote, "worktree", "add", "--quiet", at("beside"))
-      const own = ["main", "main/inner", "linked", "linked/inner", "apart", "other", "around", "around/work", "beside"]
+      for (const folder of ["beside", "old"]) git(made.remote, "worktree", "add", "--quiet", at(folder))
+      renameSync(at("old"), at("moved"))
+      const own = [
+        "main",
+        "main/inner",
+        "linked",
+        "linked/inner",
+        "apart",
+        "other",
+        "around",
+        "around/work",
+        "beside",
+        "moved",
+      ]
       for (const folder of own) {
         const { project, sandbox } = yield* projects.fromDirectory(at(folder))
         expect([project.id === "global", sandbox], folder).toEqual([false, at(folder)])
