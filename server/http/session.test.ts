@@ -439,7 +439,7 @@ test("the agent learns where a picture lies; one that lies nowhere is kept for a
   }
   const wide = `data:image/png;base64,${readFileSync(file, "base64")}`
   const dropped = await attach(wide, file)
-  expect(dropped.note).toMatch(/pixels, and you see it with 2000x/)
+  expect(dropped.note).toMatch(/pixels; a model that sees pictures gets it with 2000x/)
   expect(dropped.path).toBe(file)
   expect((await attach(dropped.picture.url, file)).note).toBe(dropped.note) // after an undo it comes back smaller
   const pasted = await attach(wide, "C:\\Users\\me\\a b.png")

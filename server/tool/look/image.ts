@@ -104,7 +104,7 @@ export const sizeNote = (given: Picture, shown: Picture): Effect.Effect<string |
     Effect.map(([whole, seen]) =>
       whole === seen
         ? undefined
-        : `(The picture has ${whole} pixels, and you see it with ${seen}. What is too small to be read there, cut out with a program and look at by itself.)`,
+        : `(The picture has ${whole} pixels; a model that sees pictures gets it with ${seen}. What is too small to be read there, cut out with a program and look at by itself.)`,
     ),
     Effect.orElseSucceed(() => undefined),
   )

@@ -102,7 +102,7 @@ layer(toolLayer)("tools that look", (it) => {
       const listing = (yield* read("pictures")).result?.output
       assert.equal(listing, "BMW.txt\nbroken.png\nlinked/\nprogram\nwide.png")
       const { output, attachments } = (yield* read("pictures/wide.png")).result!
-      assert.include(output, "has 4000x1000 pixels, and you see it with 2000x500")
+      assert.include(output, "has 4000x1000 pixels; a model that sees pictures gets it with 2000x500")
       const [attachment] = attachments!
       const bytes = Buffer.from(attachment!.url.split(",")[1]!, "base64")
       const { width, height } = yield* Effect.promise(() => sharp(bytes).metadata())

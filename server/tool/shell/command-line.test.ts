@@ -5,7 +5,7 @@ import { slashed } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { effectOf } from "./command-effect.ts"
-import { readCommandLine } from "./command-line.ts"
+import { namesIn, readCommandLine } from "./command-line.ts"
 import { knownPath } from "./command-paths.ts"
 
 const read = (line: string, shell: "posix" | "powershell" | "cmd" = "posix", cwd = "/none") =>
@@ -46,7 +46,7 @@ test.for([
   ["make CC=x all", ["make CC=x all"]],
   ["git --no-pager log -3", ["git --no-pager log *", "git log *"]],
   ["docker compose -f a.yml up", ["docker compose -f a.yml up *"]],
-  ["kubectl -n x delete pod y", ["kubectl -n x delete *", "kubectl delete *"]],
+  ["kubectl -n x delete pod y", ["kubectl -n x delete *"]],
   // "always" for what runs another program is for that one
   ["sudo -u ana git push", ["sudo -u ana git push *", "git push *"]],
   ["timeout 60 npm test", ["timeout 60 npm test *", "npm test *"]],
@@ -64,8 +64,10 @@ test.for([
   ["./build.sh --all", ["./build.sh *"]],
   ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
   // what is always allowed in one account isn't in another
-  ["aws --profile dev s3 rm x", ["aws --profile dev s3 rm *", "aws s3 rm x"]],
-  ["AWS_PROFILE=dev aws s3 rm x", ["AWS_PROFILE=dev aws s3 rm *", "aws s3 rm x"]],
+  ["aws --profile dev s3 rm x", ["aws --profile dev s3 rm *"]],
+  ["AWS_PROFILE=dev aws s3 rm x", ["AWS_PROFILE=dev aws s3 rm *"]],
+  ["kubectl --context dev delete pod x", ["kubectl --context dev delete *"]],
+  ["docker -H dev rm x", ["docker -H dev rm *"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
   ["FOO=1", ["FOO=1"]],
@@ -74,7 +76,19 @@ test.for([
   ["ls >", ["ls >", "ls *"]],
 ] as const)("%s: always %j", async ([line, expected]) => {
   const { commands } = await read(line)
-  expect(commands.map(({ always }) => always)).toEqual(expected)
+  expect([...new Set(commands.map(({ always }) => always))]).toEqual(expected)
+})
+
+test.for([
+  ["kubectl --context dev delete pod b", true],
+  ["kubectl delete pod b", false],
+  ["kubectl --context prod delete pod b", false],
+  ["kubectl --context dev delete pod b; kubectl delete pod b", false],
+] as const)("kubectl delete, always allowed in one cluster: %s %s", async ([line, expected]) => {
+  const ruleset = [{ permission: "bash", pattern: "kubectl --context dev delete *", action: "allow" as const }]
+  const { commands } = await read(line)
+  const actions = [...namesIn(commands)].map(([text, names]) => evaluate("bash", [text, ...names], ruleset).action)
+  expect(actions.every((action) => action === "allow")).toBe(expected)
 })
 
 test.for([

@@ -19,6 +19,14 @@ export interface Command {
   readonly names?: ReadonlyArray<string>
 }
 
+/** How else rules may call each text. The same words may stand there with an account and without: then only what names both counts. */
+export const namesIn = (commands: ReadonlyArray<Command>) => {
+  const found = new Map<string, ReadonlyArray<string>>()
+  for (const { text, names = [] } of commands)
+    found.set(text, found.get(text)?.filter((name) => names.includes(name)) ?? names)
+  return found
+}
+
 export interface CommandLine {
   /** At least one. What a command runs counts as well: "sudo rm x" is also "rm x". */
   readonly commands: ReadonlyArray<Command>
@@ -298,8 +306,10 @@ export const readCommandLine = async (
         const { commands, paths } = read(line, depth + 1, variables)
         const [name] = parts(node)
         const { chooses } = callOf(name ? [unquoted(name.text)] : []).program
+        // rules know it without its account, too; "always" is for this one
+        const asWritten = { always: alwaysPattern(node, parts(node, allTypes)), names: [statement(node)] }
         return {
-          commands: chooses ? commands.map(({ text }) => whole(text)) : commands,
+          commands: chooses ? commands.map(({ text }) => ({ text, ...asWritten })) : commands,
           paths: paths.map((named) => ({ ...named, path: at(node, named.path) })),
         }
       })

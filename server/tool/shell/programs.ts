@@ -158,11 +158,16 @@ const rows: Readonly<Record<string, Program>> = {
   },
   "npm init, npm view": { arity: 3 },
   make: { arity: 2, values: "-C -I -f -j --directory --file", line: "-E --eval SHELL" },
-  "docker, podman": { arity: 2, values: "-H -c -l --config --connection --context --host --log-level" },
+  "docker, podman": {
+    chooses: true,
+    arity: 2,
+    values: "-H -c -l --config --connection --context --host --log-level",
+  },
   "docker compose": { arity: 3, values: "-f -p --env-file --file --profile --project-directory --project-name" },
   "docker builder, docker container, docker image, docker network, docker run": { arity: 3 },
   "docker volume, podman container, podman image, podman run": { arity: 3 },
   "kubectl, oc": {
+    chooses: true,
     arity: 2,
     values:
       "-n -s -v --as --as-group --cluster --context --kubeconfig --namespace --request-timeout --server --token --user",
@@ -174,7 +179,7 @@ const rows: Readonly<Record<string, Program>> = {
   },
   "kubectl kustomize, kubectl rollout": { arity: 3 },
   "docker exec, kubectl exec, podman exec": { arity: 3, files: "none" },
-  "terraform, tofu": { arity: 2, values: "" },
+  "terraform, tofu": { chooses: true, arity: 2, values: "" },
   pulumi: { chooses: true, arity: 2, values: "-C -s --color --cwd --stack" },
   systemctl: {
     chooses: true,

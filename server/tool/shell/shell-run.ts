@@ -24,7 +24,7 @@ import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { effectOf } from "./command-effect.ts"
-import { readCommandLine } from "./command-line.ts"
+import { namesIn, readCommandLine } from "./command-line.ts"
 import type { Command } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
 import { LeftRunning } from "./left-running.ts"
@@ -126,7 +126,7 @@ export const makeRunShell = Effect.gen(function* () {
         ...(elsewhere.length && { directory: cwd }),
         ...(gitSettings.length && { gitSettings }),
       },
-      names: new Map(line.commands.map(({ text, names = [] }) => [text, names])),
+      names: namesIn(line.commands),
     })
     return effectOf(command, line)
   })
