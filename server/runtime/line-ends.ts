@@ -15,14 +15,17 @@ export const lineEndOf = (text: string): LineEnd => {
   return windows * 2 > all ? "\r\n" : "\n"
 }
 
+/** What a whole new text becomes in place of an old one, unless it has Windows line ends of its own. */
+export const inStyleOf = (before: string | undefined, text: string): string =>
+  before === undefined || text.includes("\r\n") ? text : withLineEndsOf(before, text)
+
 /**
- * What a new text becomes in place of an old one, unless it has Windows line ends of its own: each line keeps its line end,
- * and one that comes new gets that of the line above it.
+ * For a text whose lines end with "\n" alone, as `withLineEnd` makes it: each line gets the end back that it had, and one
+ * that comes new that of the line above it. A "\r" that is left belongs to its line, as some programs write "\r\r\n".
  */
-export const inStyleOf = (before: string | undefined, text: string): string => {
-  if (before === undefined || text.includes("\r\n")) return text
+export const withLineEndsOf = (before: string, text: string): string => {
   const most = lineEndOf(before)
-  if (withLineEnd(before, most) === before) return withLineEnd(text, most)
+  if (withLineEnd(before, most) === before) return text.replaceAll("\n", most)
   const old = before.split("\n")
   const ends = old.slice(0, -1).map((line) => (line.endsWith("\r") ? "\r" : ""))
   const parts = diffArrays(
@@ -30,7 +33,7 @@ export const inStyleOf = (before: string | undefined, text: string): string => {
     text.split("\n"),
     { timeout: diffTimeout },
   )
-  if (!parts) return withLineEnd(text, most)
+  if (!parts) return text.replaceAll("\n", most)
   const lines: string[] = []
   let end = ""
   /** Those of the old lines that others stand for now. */

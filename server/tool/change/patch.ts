@@ -1,5 +1,5 @@
 // The patch format in which a model changes several files at once.
-import { inStyleOf, withLineEnd } from "../../runtime/line-ends.ts"
+import { withLineEnd, withLineEndsOf } from "../../runtime/line-ends.ts"
 import { runsOf } from "../output/lines.ts"
 import { ToolError } from "../tool.ts"
 import { indentLike } from "./indentation.ts"
@@ -311,5 +311,5 @@ export const patchedText = (path: string, chunks: ReadonlyArray<Chunk>, text: st
     done = start + count
   }
   const patched = [...result, lines.slice(done)].flat().map((line) => `${line}\n`)
-  return inStyleOf(text, patched.join(""))
+  return withLineEndsOf(text, patched.join(""))
 }

@@ -5,7 +5,7 @@ import { FileDiff } from "../../../contract/file-diff.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { formatNode } from "../../lsp/format.ts"
 import { snapshotNode } from "../../runtime/git/snapshot.ts"
-import { inStyleOf, withLineEnd } from "../../runtime/line-ends.ts"
+import { inStyleOf, withLineEnd, withLineEndsOf } from "../../runtime/line-ends.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
@@ -128,7 +128,7 @@ const register = Effect.gen(function* () {
             reason: "ambiguous",
           })
         const text = pieces.join(withLineEnd(newString, "\n"))
-        return [{ path: at(path), text: inStyleOf(found, text), keepsRest: true }]
+        return [{ path: at(path), text: withLineEndsOf(found, text), keepsRest: true }]
       }).pipe(Effect.mapError(fail(`edit ${path}`)))
       return { files: changed.map(fileDiff), replacements, ...notesOf(changed) }
     }),
