@@ -159,6 +159,11 @@ test.for([
   // the last rule decides, whichever name it takes
   ["powershell", "ls src", { "*": "deny", "Get-ChildItem *": "allow" }, "allow"],
   ["powershell", "sc.exe delete x", { "*": "deny", "Set-Content *": "allow" }, "deny"],
+  // a method does whatever a command can
+  ...["[IO.File]::Delete('a'); echo b", "echo $x.Delete()", 'echo "$($x.y().Delete())"'].map(
+    (line) => ["powershell", line, { "*": "deny", "echo *": "allow" }, "deny"] as const,
+  ),
+  ["powershell", "echo $x.Length (1)", { "*": "deny", "echo *": "allow" }, "allow"],
   ["cmd", "cd x && (DEL a.txt)", { "del *": "deny" }, "deny"],
   ["cmd", "for %i in (*.txt) do @del %i", { "del *": "deny" }, "deny"],
   ["cmd", 'echo "a & del x" ^& del 2>&1', { "del *": "deny" }, "allow"],
@@ -184,6 +189,15 @@ test("cmd takes a program of its folder for one that the rules know", async () =
   expect(await commands("git status & echo git")).toEqual(["git status", ".\\git.bat status", "echo git"])
   expect(await commands("cd sub && make.exe all")).toEqual(["cd sub", "make.exe all", ".\\make.exe all"])
   expect(await commands("C:\\git\\git status")).toEqual(["C:\\git\\git status"])
+})
+
+test("what a method of PowerShell has changed can be undone", async () => {
+  const line = "$x = Get-Content a; [IO.File]::WriteAllText('b', $x.Trim())"
+  const found = await read(line, "powershell")
+  expect(found.commands.map(({ text }) => text)).toEqual(["Get-Content a", "[IO.File]::WriteAllText('b', $x.Trim())"])
+  expect(effectOf(line, found).changesFiles).toBe(true)
+  const looking = "Get-Content a | Select-String b"
+  expect(effectOf(looking, await read(looking, "powershell")).changesFiles).toBe(false)
 })
 
 test("a text is no command, and wrappers have an end", async () => {

@@ -175,6 +175,16 @@ const isStatement = (node: Node) =>
   (node.type === "redirected_statement" && !node.childForFieldName("body"))
 const statementTypes = ["declaration_command", "unset_command", "variable_assignment", "redirected_statement"]
 
+/** PowerShell's calls of methods, the outermost ones: they do whatever a command can. */
+const methodCalls = (root: Node): Node[] => {
+  let end = 0
+  return root.descendantsOfType(["invokation_expression", "command_elements"]).filter((node) => {
+    const isCall = node && node.startIndex >= end && children(node).some(({ type }) => type === "argument_list")
+    if (isCall) end = node.endIndex
+    return isCall
+  }) as Node[]
+}
+
 /** Variables that the line sets, where their value can be known. */
 const assigned = (assignments: ReadonlyArray<Node>, outer: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv => {
   const variables = { ...outer }
@@ -278,7 +288,7 @@ export const readCommandLine = async (
       const { rootNode: root } = tree
       const nodes = (...types: string[]) => root.descendantsOfType(types).filter((node) => node !== null)
       const found = nodes("command")
-      const statements = nodes(...statementTypes).filter(isStatement)
+      const statements = [...nodes(...statementTypes).filter(isStatement), ...methodCalls(root)]
       // what comes through a pipe is a part of what a shell does
       const piped = found.flatMap(({ text, parent }) =>
         isShell(text) && parent?.type === "pipeline" ? whole(parent.text) : [],
