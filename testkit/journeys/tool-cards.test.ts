@@ -88,7 +88,7 @@ journey("reads are counted in one line, a failure says why, and a retry counts d
     "Прочитан 1 файл",
     "Прочитано 2 файла",
     "Прочитано 5 файлов",
-    "Прочитан 21 файл",
+    "Прочитано 20 файлов",
   ].entries()) {
     await expect(line).toHaveAccessibleName(new RegExp(`${count} ?, 1 поиск`))
     gates[at]?.resolve()

@@ -39,7 +39,7 @@ it("asks once whether a project may do what it brings along, and again when the 
   command.trigger("project.trust.again")
   await vi.waitFor(() => expect(question()).not.toBe(null))
   await settled()
-  screen.getByRole("button", { name: "Leave it off" }).click()
+  screen.getByRole("button", { name: "Open without them" }).click()
   await vi.waitFor(() => expect(answers.at(-1)).toBe("false 1"))
 })
 

@@ -103,7 +103,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
                   {t("corvane.trust.trust")}
                 </Button>
                 <Button variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
-                  {t(question().whole ? "corvane.trust.without" : "corvane.trust.leaveOut")}
+                  {t(isNews() ? "corvane.trust.leaveOut" : "corvane.trust.without")}
                 </Button>
                 <Show when={question().whole && props.onClose}>
                   <Button variant="ghost" data-response="reject" onClick={() => props.onClose!()}>

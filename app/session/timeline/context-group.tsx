@@ -41,7 +41,7 @@ export const ContextToolGroup = (props: {
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
     // "2 files read" is said of what has been read, also while the user is asked about a third one
-    const isCounted = (outcome: Outcome) => !isRefusal(outcome) && (hasCommands() || !isBusy(outcome))
+    const isCounted = (outcome: Outcome) => (hasCommands() ? !isRefusal(outcome) : outcome === "completed")
     const { read, search, list, run, other } = contextToolSummary(
       props.parts.filter((_, at) => isCounted(outcomes()[at]!)),
     )
