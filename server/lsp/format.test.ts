@@ -8,6 +8,7 @@ import { until } from "../../testkit/drivers/until.ts"
 import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 import { home } from "../../testkit/setup/home.ts"
+import { settings } from "../tool/settings.ts"
 import { configuredFormatters } from "./formatters.ts"
 
 process.env.KESTRUNE_EXPERIMENTAL_OXFMT = "true"
@@ -130,6 +131,21 @@ test("a stop while a formatter works: the agent knows that its edit was applied"
   await place.client.session.abort({ sessionID: place.sessionID })
   await turn
   expect((await place.calls())[0]!.state).toMatchObject({ output: "Edit applied successfully at line 1." })
+})
+
+test("one that takes too long is told of, and what it has written by then goes back with the edit", async () => {
+  vi.spyOn(settings, "formatTimeout", "get").mockReturnValue("1 second" as never)
+  const place = await open({ slow: shell('[ -e b.x ] || echo "  text" > "$0"; exec sleep 60') })
+  await place.create("a.x", "text\n")
+  await place.create("b.x", "text\n")
+  vi.restoreAllMocks()
+  const [first, second] = await place.calls()
+  expect([place.read("a.x"), place.read("b.x")]).toEqual(["  text\n", "text\n"])
+  expect(first!.state).toHaveProperty("output", expect.stringContaining("A formatter has changed the text since"))
+  expect(second!.state).toHaveProperty("output", expect.stringContaining("took too long"))
+  const { data: messages } = await place.client.session.messages({ sessionID: place.sessionID })
+  await place.client.session.revert({ sessionID: place.sessionID, messageID: messages[0]!.info.id })
+  expect(existsSync(join(place.directory, "a.x"))).toBe(false)
 })
 
 test("what the user saves while a formatter runs is not written over", async () => {

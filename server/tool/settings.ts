@@ -170,8 +170,8 @@ export const settings = {
   longestComparedLine: 1000,
   /** Pairs of characters that are compared in one search. */
   similarityWork: 20_000_000,
-  /** How long a formatter may take over one file. */
-  formatTimeout: "10 seconds",
+  /** How long a formatter may take over one file. Those that first load a build, as for Java and C#, need 10 to 20 seconds. */
+  formatTimeout: "30 seconds",
   /** Other files whose errors a written file's answer names. */
   otherFilesWithErrors: 5,
 } as const

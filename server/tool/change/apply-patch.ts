@@ -94,7 +94,7 @@ export const applyPatchTool = define(
         const at = (path: string) => pathMeant(directory, path)
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
-          changes.map(({ path: filePath, name: relativePath, isFormatted: _, isUnlikeRead: __, ...change }) => ({
+          changes.map(({ path: filePath, name: relativePath, formatter: _, isUnlikeRead: __, ...change }) => ({
             ...change,
             filePath,
             relativePath,

@@ -61,17 +61,18 @@ export interface Changed extends Difference {
   readonly movePath?: string
   /** Relative to the worktree. */
   readonly name: string
-  /** A formatter has had a word: the text isn't the one that was planned. */
-  readonly isFormatted?: true
+  /** It has changed the planned text, or was stopped before it did: it had taken too long. */
+  readonly formatter?: "changed" | "stopped"
   /** It wasn't as the session knew it: somebody else may have a hand in it, or a command of the agent's own. */
   readonly isUnlikeRead?: true
 }
 
 /** Behind the answer to a call: who quotes what he wrote or read may not find it. */
-export const notesOn = ({ isFormatted, isUnlikeRead }: Pick<Changed, "isFormatted" | "isUnlikeRead">): string =>
+export const notesOn = ({ formatter, isUnlikeRead }: Pick<Changed, "formatter" | "isUnlikeRead">): string =>
   [
     isUnlikeRead && " The file has changed since you read it.",
-    isFormatted && " A formatter has changed the text since: read it before you edit it again.",
+    formatter === "changed" && " A formatter has changed the text since: read it before you edit it again.",
+    formatter === "stopped" && " Its formatter took too long and was stopped: the file may not be formatted.",
   ]
     .filter(Boolean)
     .join("")
@@ -319,9 +320,9 @@ export const makeChangeFiles = Effect.gen(function* () {
         const isPiece = keepsRest && known.get(path)?.knows !== "all"
         yield* (isPiece ? seen.rememberPiece : seen.remember)(sessionID, movePath ?? path, content)
       })
-      const done: Plan[] = []
+      const done = new Map<Plan, Content | undefined>()
       const finish = (plan: Plan, content: Content | undefined) => {
-        done.push(plan)
+        done.set(plan, content)
         return remember(plan, content)
       }
       const written = yield* Effect.forEach(plans, (plan) =>
@@ -329,7 +330,7 @@ export const makeChangeFiles = Effect.gen(function* () {
       ).pipe(
         Effect.mapError((error) => {
           const { message, reason } = error._tag.startsWith("FileMutation.") ? stale() : toolError(error)
-          const names = done.map(({ path, movePath = path }) => nameOf(movePath)).join(", ")
+          const names = [...done.keys()].map(({ path, movePath = path }) => nameOf(movePath)).join(", ")
           return new ToolError({
             message: names ? `${message}\nThese files were changed before that: ${names}` : message,
             reason,
@@ -340,20 +341,30 @@ export const makeChangeFiles = Effect.gen(function* () {
       )
 
       // what is written stays, and everybody learns of it, also when a formatter hangs or the call is stopped
-      const formatted = Effect.forEach(done, (plan) =>
+      const late = new Set<Plan>()
+      const formatted = Effect.forEach(done, ([plan, content]) =>
         Effect.gen(function* () {
           const { path, text, movePath = path } = plan
           // formatters take every file for UTF-8, and some write what they couldn't read
-          if (text === undefined || encoderOf(before.get(path), movePath)) return
-          if (!(yield* format.file(movePath))) return
+          if (text === undefined || abort?.aborted || encoderOf(before.get(path), movePath)) return
+          const tooLate = Effect.gen(function* () {
+            yield* Effect.sleep(settings.formatTimeout)
+            late.add(plan)
+            yield* Effect.logWarning("formatter stopped", { file: movePath, after: settings.formatTimeout })
+            return true
+          })
+          const stopped = abort ? [Effect.as(aborted(abort), true)] : []
+          if (!(yield* Effect.raceAllFirst([format.file(movePath), tooLate, ...stopped]))) return
+          // one that is stopped may have written before
           const now = yield* attempt(() => readFound(movePath))
+          if (now?.text !== undefined && joinBom(now.text, now.bom) === content) return
           // the user may have saved the file meanwhile
           yield* remember(plan, now?.bytes, now?.text === undefined || !isLaidOutAnew(text, now.text))
-        }).pipe(Effect.timeoutOption(settings.formatTimeout), Effect.ignoreCause),
+        }).pipe(Effect.ignoreCause),
       )
       const tell = (file: string, event: "add" | "change" | "unlink") =>
         events.publish(FileWatcherUpdated, { file, event })
-      const told = Effect.forEach(done, ({ path, text, movePath = path }) =>
+      const told = Effect.forEach(done.keys(), ({ path, text, movePath = path }) =>
         Effect.gen(function* () {
           if (removed.has(path)) yield* tell(path, "unlink")
           if (text === undefined) return
@@ -361,7 +372,7 @@ export const makeChangeFiles = Effect.gen(function* () {
           yield* tell(movePath, before.get(movePath) ? "change" : "add")
         }),
       )
-      yield* Effect.ensuring(abort ? Effect.raceFirst(formatted, aborted(abort)) : formatted, told)
+      yield* Effect.ensuring(formatted, told)
       yield* written
 
       // a formatter may have had a word
@@ -373,7 +384,8 @@ export const makeChangeFiles = Effect.gen(function* () {
             () => undefined,
           )
           const isOurs = now?.text === undefined || now.text === splitBom(plan.text).text
-          return isOurs ? changes[index]! : { ...describe({ ...plan, text: now.text! }), isFormatted: true as const }
+          if (!isOurs) return { ...describe({ ...plan, text: now.text! }), formatter: "changed" as const }
+          return late.has(plan) ? { ...changes[index]!, formatter: "stopped" as const } : changes[index]!
         }),
       )
     })
