@@ -72,6 +72,7 @@ export const PromptInputComposer = (props: ComposerProps) => {
     {
       id: "corvane.strategies.open",
       title: t("corvane.strategy.title"),
+      description: t("corvane.strategy.menu"),
       slash: "strategies",
       disabled: !isNormal() || !controller.strategyAvailable(),
       onSelect: actions.openStrategies,

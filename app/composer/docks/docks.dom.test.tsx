@@ -92,7 +92,7 @@ test.for([
 test.for([
   ["read", true, ["Allow once: once", "Always allow: always"], 1],
   ["desktop_control", false, ["Allow once: once", "Allow for this turn: always"], 0],
-  ["desktop_control", true, ["Allow for this turn: always", "Allow for this chat: chat"], 0],
+  ["desktop_control", true, ["Allow for this turn: always", "Allow for this session: chat"], 0],
 ] as const)(
   "the answers to %s, with an approval for the chat on offer: %s",
   ([permission, inChat, allowing, patterns]) => {

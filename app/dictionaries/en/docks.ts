@@ -29,7 +29,8 @@ export const dict = {
   "corvane.permission.integration": "Integration tool",
   "corvane.permission.integrationHint": "The agent wants to use a connected tool.",
   "corvane.permission.integrationTarget": "Tool: {{tool}}",
-  "corvane.permission.desktopChatScope": "An approval for the chat also holds for its later turns and its sub-agents.",
+  "corvane.permission.desktopChatScope":
+    "An approval for the session also holds for its later turns and its sub-agents.",
   "corvane.permission.anyTarget": "No specific target",
   "corvane.permission.forCommand": "For the command:",
   "corvane.permission.does.list": "It shows what lies in: {{names}}.",
@@ -44,7 +45,7 @@ export const dict = {
   "corvane.permission.alwaysAll": "“Always allow” covers everything of this kind in this project.",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.permission.allowTurn": "Allow for this turn",
-  "corvane.permission.allowChat": "Allow for this chat",
+  "corvane.permission.allowChat": "Allow for this session",
   "corvane.permission.file.add": "New file",
   "corvane.permission.file.delete": "Will be deleted",
   "corvane.permission.file.move": "Will be moved",
@@ -113,9 +114,9 @@ export const dict = {
   "settings.permissions.tool.doom_loop.title": "Repeated call",
   "settings.permissions.tool.doom_loop.description":
     "The agent keeps calling this tool with the same input. Should it continue?",
-  "settings.permissions.tool.corvane_branch_send.title": "Work for more chats",
+  "settings.permissions.tool.corvane_branch_send.title": "Work for more sessions",
   "settings.permissions.tool.corvane_branch_send.description":
-    "The agent has given tasks to two chats and wants to give some to others, each at your expense. Your answer holds for all of them.",
+    "The agent has given tasks to two sessions and wants to give some to others, each at your expense. Your answer holds for all of them.",
   "settings.permissions.tool.workflow_tool_approval.title": "Workflow tools",
   "settings.permissions.tool.workflow_tool_approval.description": "The model's workflow wants to use these tools.",
   "settings.permissions.tool.desktop_control.title": "Controlling the computer",

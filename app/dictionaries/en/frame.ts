@@ -62,7 +62,7 @@ export const dict = {
   "corvane.nav.label": "Navigation",
   "corvane.nav.moveDown": "Move down",
   "corvane.nav.moveUp": "Move up",
-  "corvane.nav.newGeneral": "New chat without a project",
+  "corvane.nav.newGeneral": "New session without a project",
   "corvane.nav.projects": "Projects",
   "corvane.nav.resize": "Sidebar width",
   "corvane.nav.search": "Find a session by title",

@@ -18,7 +18,7 @@ export const dict = {
   "corvane.error.modelNotInPlan": "Your plan doesn't include this model.",
   "corvane.error.answerCut": "The answer was cut short: few credits are left, which limits its length.",
   "corvane.error.contextFull":
-    "This model's context is too small for the chat. Choose a model with a larger one, give this one at least 32,000 tokens where it runs, or switch off MCP servers: their tools take room in it.",
+    "This model's context is too small for the session. Choose a model with a larger one, give this one at least 32,000 tokens where it runs, or switch off MCP servers: their tools take room in it.",
   "corvane.error.silent": "The model gave no answer.",
   "corvane.error.writtenCall":
     "This model, or the server that runs it, can't call tools: it has written a call as text. Choose another model, or switch tools on where it runs.",
@@ -136,7 +136,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Stands above already",
   "provider.custom.unavailable": "Custom providers can't be saved on this server.",
   "settings.providers.section.connected": "Connected",
-  "settings.providers.connected.empty": "No other provider is connected.",
+  "settings.providers.connected.empty": "None yet. Connect one below.",
   "settings.providers.connected.environmentDescription": "Its key comes from an environment variable",
   "settings.providers.connected.configDescription": "It stands in the configuration file, and is taken out there",
   "settings.providers.custom.description": "Any service with an OpenAI-compatible API",

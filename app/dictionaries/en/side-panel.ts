@@ -21,7 +21,7 @@ export const dict = {
   "session.tab.context": "Context",
   "session.preview.open": "Open preview",
   "corvane.review.hide": "Hide the panel",
-  "corvane.files.reviewSource": "From the chat",
+  "corvane.files.reviewSource": "From the conversation",
   "corvane.files.reviewReset": "Back to all changes",
   "corvane.files.editText": "File contents",
   "corvane.files.unsaved": "Unsaved text",

@@ -18,7 +18,7 @@ export const dict = {
   "corvane.strategy.workspaceConfirmHint":
     "This chat is open in the default folder. Confirm it or choose a project folder.",
   "corvane.strategy.workspaceHomeHint":
-    "This chat works in your home folder, with all of your files. Confirm it or choose a project folder.",
+    "This session works in your home folder, with all of your files. Confirm it or choose a project folder.",
   "corvane.strategy.scope": "Scope",
   "corvane.strategy.scope.project": "Entire project",
   "corvane.strategy.scope.folder": "Folder",

@@ -18,7 +18,8 @@ export const dict = {
   "corvane.tour.step.projects.title": "Projects",
   "corvane.tour.step.projects.body":
     "A project is a folder on your computer. The agent works in the folder in which its session was begun.",
-  "corvane.tour.step.projects.tip": "Open only folders that you trust: their settings and plug-ins take effect.",
+  "corvane.tour.step.projects.tip":
+    "Plug-ins and programs that a folder brings along wait until you say that you trust it.",
   "corvane.tour.step.composer.title": "Say what you need",
   "corvane.tour.step.composer.body":
     "Describe the task in your own words. Enter sends it, Shift+Enter begins a new line. You can paste pictures or drop files here.",
@@ -30,7 +31,7 @@ export const dict = {
   "corvane.tour.step.model.title": "The model",
   "corvane.tour.step.model.body":
     "Here you choose which model answers. Some models also let you set how long they think.",
-  "corvane.tour.step.model.tip": "You can change the model in the middle of a chat.",
+  "corvane.tour.step.model.tip": "You can change the model in the middle of a session.",
   "corvane.tour.step.permissions.title": "You decide how far it goes",
   "corvane.tour.step.permissions.body":
     "Choose whether the agent works or only plans. And whether you answer its requests for permission yourself or have them granted.",
@@ -38,17 +39,16 @@ export const dict = {
     "In a Git project a turn can be taken back together with its changes to the files.",
   "corvane.tour.step.studioChip.title": "Pictures and video",
   "corvane.tour.step.studioChip.body":
-    "With the Studio switched on, the agent can make pictures and video for your project. Ask for them in the chat.",
+    "With the Studio switched on, the agent can make pictures and video for your project. Ask for them in a prompt.",
   "corvane.tour.step.studioChip.tip": "The Studio needs a sign-in and uses credits.",
   "corvane.tour.step.sidePanel.title": "The side panel",
   "corvane.tour.step.sidePanel.body":
     "Beside a conversation you see what has changed, open files and preview pages. The buttons above the conversation open it.",
   "corvane.tour.step.sidePanel.tip": "Comment on a line of a change, and the comment goes with your next prompt.",
-  "corvane.tour.step.footer.title": "Account and settings",
-  "corvane.tour.step.footer.body":
-    "Down here are your account and the settings. Language, appearance, providers and keys are set there.",
+  "corvane.tour.step.footer.title": "Settings",
+  "corvane.tour.step.footer.body": "The settings are down here: language, appearance, providers and shortcuts.",
   "corvane.tour.step.footer.tip": "The question mark opens this tour again.",
-  "corvane.tour.demo.mcpCaption": "How it looks in a chat",
+  "corvane.tour.demo.mcpCaption": "How it looks in a session",
   "corvane.tour.demo.mcpStep1": "Request",
   "corvane.tour.demo.mcpStep2": "Studio",
   "corvane.tour.demo.mcpStep3": "File in the project",

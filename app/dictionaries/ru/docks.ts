@@ -112,9 +112,9 @@ export const dict = {
   "settings.permissions.tool.doom_loop.title": "Повторяющийся вызов",
   "settings.permissions.tool.doom_loop.description":
     "Агент снова и снова вызывает этот инструмент с теми же данными. Продолжать?",
-  "settings.permissions.tool.corvane_branch_send.title": "Работа для других чатов",
+  "settings.permissions.tool.corvane_branch_send.title": "Работа для других сессий",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Агент дал задачи двум чатам и хочет дать их другим, каждый — за твой счёт. Ответ относится ко всем сразу.",
+    "Агент дал задачи двум сессиям и хочет дать их другим, каждой — за твой счёт. Ответ относится ко всем сразу.",
   "settings.permissions.tool.workflow_tool_approval.title": "Инструменты сценария",
   "settings.permissions.tool.workflow_tool_approval.description":
     "Сценарий модели хочет воспользоваться этими инструментами.",

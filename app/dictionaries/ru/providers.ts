@@ -19,7 +19,7 @@ export const dict = {
   "corvane.error.modelNotInPlan": "Эта модель недоступна на твоём тарифе.",
   "corvane.error.answerCut": "Ответ оборвался: кредитов мало, поэтому его длина ограничена.",
   "corvane.error.contextFull":
-    "Контекст этой модели слишком мал для чата. Выбери модель с бо́льшим, дай этой не меньше 32 000 токенов там, где она запущена, или отключи лишние MCP-серверы: их инструменты занимают в нём место.",
+    "Контекст этой модели слишком мал для сессии. Выбери модель с бо́льшим, дай этой не меньше 32 000 токенов там, где она запущена, или отключи лишние MCP-серверы: их инструменты занимают в нём место.",
   "corvane.error.silent": "Модель ничего не ответила.",
   "corvane.error.writtenCall":
     "Эта модель или её сервер не умеет вызывать инструменты: вызов пришёл текстом. Выбери другую модель или включи инструменты там, где она запущена.",
@@ -136,7 +136,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Уже есть выше",
   "provider.custom.unavailable": "На этом сервере нельзя сохранить своего провайдера.",
   "settings.providers.section.connected": "Подключённые",
-  "settings.providers.connected.empty": "Других провайдеров пока нет.",
+  "settings.providers.connected.empty": "Пока ни одного. Подключи нужный ниже.",
   "settings.providers.connected.environmentDescription": "Его ключ задан переменной окружения",
   "settings.providers.connected.configDescription": "Он записан в файле настроек, там его и можно убрать",
   "settings.providers.custom.description": "Любой сервис с API, совместимым с OpenAI",

@@ -18,7 +18,7 @@ export const dict = {
   "corvane.tour.step.projects.title": "Проекты",
   "corvane.tour.step.projects.body":
     "Проект — это папка на твоём компьютере. Агент работает в той папке, в которой начата сессия.",
-  "corvane.tour.step.projects.tip": "Открывай только папки, которым доверяешь: их настройки и плагины вступают в силу.",
+  "corvane.tour.step.projects.tip": "Плагины и программы из папки ждут, пока ты не подтвердишь, что доверяешь ей.",
   "corvane.tour.step.composer.title": "Напиши, что нужно",
   "corvane.tour.step.composer.body":
     "Опиши задачу своими словами. Enter отправляет сообщение, Shift+Enter начинает новую строку. Сюда можно вставлять картинки и перетаскивать файлы.",
@@ -43,9 +43,8 @@ export const dict = {
   "corvane.tour.step.sidePanel.body":
     "Рядом с разговором видны изменения, файлы и предпросмотр страниц. Панель открывают кнопки над разговором.",
   "corvane.tour.step.sidePanel.tip": "Оставь замечание к строке в изменениях, и оно уйдёт со следующим сообщением.",
-  "corvane.tour.step.footer.title": "Аккаунт и настройки",
-  "corvane.tour.step.footer.body":
-    "Внизу находятся твой аккаунт и настройки. В настройках выбираются язык, оформление, провайдеры и горячие клавиши.",
+  "corvane.tour.step.footer.title": "Настройки",
+  "corvane.tour.step.footer.body": "Настройки внизу: там выбираются язык, оформление, провайдеры и горячие клавиши.",
   "corvane.tour.step.footer.tip": "Знак вопроса снова откроет этот обзор.",
   "corvane.tour.demo.mcpCaption": "Как это выглядит в сессии",
   "corvane.tour.demo.mcpStep1": "Сообщение",
