@@ -6,7 +6,7 @@ const looking = new Set(["show", "list", "search"])
 /** Beside those whose rows say that they look. */
 const idle = new Set("cd chdir date echo false printf pushd pwd set-location sleep true which".split(" "))
 const looksWithGit =
-  /^git(?:\.exe)?(?:\s+(?:-C\s+\S+|--[\w-]+(?:=\S+)?))*\s+(?:blame|branch|diff|fetch|grep|log|ls-files|remote|rev-parse|show|status)\b(?!.*\s--output\b)/is
+  /^git(?:\.exe)?(?:\s+(?:-C\s+\S+|--[\w-]+(?:=\S+)?))*\s+(?:blame|branch|diff|fetch|grep|log|ls-files|remote|rev-parse|show|status)(?![\w-])(?!.*\s--output\b)/is
 const nowhere = /^(?:\/dev\/null|nul|\$null)$/i
 /** Redirections that write no file. */
 const harmless = /[\d&*]?>>?\s*(?:&\d|(?:\/dev\/null|nul|\$null)(?![\w./\\]))/gi

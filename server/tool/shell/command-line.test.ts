@@ -308,7 +308,16 @@ test.for([
     "files",
     ["npm test", "cat a > b", 'for f in *; do echo 1 >> "$f"; done', "ls | tee x", "find . -delete", "$X", "ls; rm a"],
   ],
-  ["git", ["git status && git add --all", "bash -c 'git commit --all'", "git diff --output=x", "git stash"]],
+  [
+    "git",
+    [
+      "git status && git add --all",
+      "bash -c 'git commit --all'",
+      "git diff --output=x",
+      "git stash",
+      "git branch-clean",
+    ],
+  ],
 ] as const)("a command line can change %s", async ([what, lines]) => {
   for (const line of lines)
     expect([line, effectOf(line, await read(line))]).toEqual([
