@@ -174,7 +174,6 @@ const DialogFullAccess = (props: { enable: () => void; where: "session" | "proje
           ? t("corvane.execution.confirmTitle")
           : `${t("corvane.execution.full")}: ${t("corvane.permissions.project")}`
       }
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("corvane.execution.confirm")}
       confirmClass="corvane-enable-full-access"
       onConfirm={confirm}

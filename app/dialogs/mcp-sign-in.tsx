@@ -42,7 +42,6 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
   return (
     <ConfirmDialog
       title={t("mcp.auth.address.title", { server: signIn.name })}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("common.continue")}
       incomplete={!address().trim()}
       busy={busy()}

@@ -39,7 +39,6 @@ export const useFindFolder = () => {
       dialog.show(() => (
         <ConfirmDialog
           title={title}
-          cancelLabel={t("common.cancel")}
           confirmLabel={t("common.continue")}
           onConfirm={() => {
             dialog.closeSelf()

@@ -31,7 +31,6 @@ export const DialogEditProject = (props: EditProjectProps) => {
   return (
     <ConfirmDialog
       title={t("dialog.project.edit.title")}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t(store.saving ? "common.saving" : "common.save")}
       holdsText={store.startup !== startup}
       busy={store.saving}

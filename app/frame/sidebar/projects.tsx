@@ -190,7 +190,6 @@ const ProjectMenu = (props: { server: ServerConnection; project: ListedProject }
     void dialog.show(() => (
       <ConfirmDialog
         title={t("corvane.project.removeTitle", { name: projects.project.name(project) })}
-        cancelLabel={t("common.cancel")}
         confirmLabel={t("corvane.project.remove")}
         variant="danger"
         onConfirm={remove}

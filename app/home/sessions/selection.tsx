@@ -67,7 +67,6 @@ export const createSessionSelection = (
       void dialog.show(() => (
         <ConfirmDialog
           title={t("corvane.sessions.deleteSelected")}
-          cancelLabel={t("common.cancel")}
           confirmLabel={t("common.delete")}
           variant="danger"
           onConfirm={confirm}

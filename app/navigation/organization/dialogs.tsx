@@ -33,7 +33,6 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
   return (
     <ConfirmDialog
       title={t("corvane.dialog.rename")}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("common.save")}
       incomplete={!name().trim() || name().trim() === before}
       busy={busy()}
@@ -77,7 +76,6 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
   return (
     <ConfirmDialog
       title={t(props.parent ? "corvane.dialog.folder.nested" : "corvane.dialog.folder.create")}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("corvane.dialog.folder.submit")}
       incomplete={!name().trim()}
       onConfirm={create}
@@ -115,7 +113,6 @@ export const DialogCorvaneDelete = (props: { title: string; remove: () => Promis
   return (
     <ConfirmDialog
       title={t(props.own ? "session.delete.title" : "corvane.dialog.delete")}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t(props.own ? "session.delete.button" : "corvane.dialog.delete.action")}
       variant="danger"
       busy={busy()}

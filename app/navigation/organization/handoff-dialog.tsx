@@ -85,7 +85,6 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
   return (
     <ConfirmDialog
       title={t("corvane.handoff.title")}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("corvane.handoff.apply")}
       incomplete={!target() || !text().trim()}
       busy={busy()}

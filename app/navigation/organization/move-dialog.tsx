@@ -19,12 +19,7 @@ export const DialogCorvaneMoveFolder = (props: ScopeProps & { id: string }) => {
     dialog.closeSelf()
   }
   return (
-    <ConfirmDialog
-      title={t("corvane.dialog.folder.move")}
-      cancelLabel={t("common.cancel")}
-      confirmLabel={t("common.save")}
-      onConfirm={save}
-    >
+    <ConfirmDialog title={t("corvane.dialog.folder.move")} confirmLabel={t("common.save")} onConfirm={save}>
       <Select
         aria-label={t("corvane.dialog.folder.choose")}
         options={options}

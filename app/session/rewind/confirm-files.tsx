@@ -48,7 +48,6 @@ export const useConfirmFiles = () => {
         () => (
           <ConfirmDialog
             title={t("session.revertFiles.title")}
-            cancelLabel={t("common.cancel")}
             confirmLabel={t("session.revertFiles.confirm")}
             onConfirm={confirm}
           >

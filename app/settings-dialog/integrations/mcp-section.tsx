@@ -154,7 +154,6 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
     void dialog.push(() => (
       <ConfirmDialog
         title={t("dialog.server.delete.title", { name: props.name })}
-        cancelLabel={t("common.cancel")}
         confirmLabel={t("common.delete")}
         variant="danger"
         onConfirm={() => {
@@ -251,7 +250,6 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
     void dialog.push(() => (
       <ConfirmDialog
         title={<span dir="ltr">{move}</span>}
-        cancelLabel={t("common.cancel")}
         confirmLabel={t("common.save")}
         variant="danger"
         onConfirm={() => {

@@ -17,7 +17,6 @@ export const DialogRemoveServer = (props: RemoveServerProps) => {
   return (
     <ConfirmDialog
       title={t("dialog.server.delete.title", { name: props.name })}
-      cancelLabel={t("common.cancel")}
       confirmLabel={t("dialog.server.menu.delete")}
       variant="danger"
       onConfirm={props.onConfirm}

@@ -1,5 +1,6 @@
 import type { JSX, ParentProps } from "solid-js"
 import { Button } from "../controls/button.tsx"
+import { useI18n } from "../i18n.tsx"
 import { useDialog } from "./dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "./dialog.tsx"
 import { useTypedText } from "./layers.ts"
@@ -7,7 +8,6 @@ import "./confirm-dialog.css"
 
 interface ConfirmDialogProps extends ParentProps {
   title: JSX.Element
-  cancelLabel: string
   confirmLabel: string
   /** "contrast" unless something is lost. */
   variant?: "contrast" | "danger" | undefined
@@ -25,6 +25,7 @@ interface ConfirmDialogProps extends ParentProps {
 /** A question or a small form with two buttons. Enter in a field confirms. */
 export const ConfirmDialog = (props: ConfirmDialogProps) => {
   const dialog = useDialog()
+  const { t } = useI18n()
   let cancel!: HTMLButtonElement
   useTypedText(
     () => props.holdsText === true,
@@ -43,7 +44,7 @@ export const ConfirmDialog = (props: ConfirmDialogProps) => {
         <DialogBody>{props.children}</DialogBody>
         <DialogFooter>
           <Button ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
-            {props.cancelLabel}
+            {t("ui.common.cancel")}
           </Button>
           <Button
             type="submit"

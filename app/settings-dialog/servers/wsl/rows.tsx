@@ -49,13 +49,7 @@ export const WslServerSettings = (props: { controller: ServerManagement; servers
       start()
     }
     void dialog.push(() => (
-      <ConfirmDialog
-        title={label}
-        cancelLabel={t("common.cancel")}
-        confirmLabel={label}
-        variant="danger"
-        onConfirm={onConfirm}
-      >
+      <ConfirmDialog title={label} confirmLabel={label} variant="danger" onConfirm={onConfirm}>
         <p>{t("desktop.recovery.working")}</p>
       </ConfirmDialog>
     ))
