@@ -52,9 +52,10 @@ const nextWord = (words: ReadonlyArray<string>, from: number, { values, code = "
 const unknown: Program = { arity: 2 }
 /** Scripts of the project, and the commands of PowerShell, do one thing each. */
 const isOneJob = (name: string) => /^\.\.?\/|\.(?:[cm]?[jt]s|php|pl|ps1|py|rb|sh)$|^[A-Z]\w*-[A-Z]\w*$/.test(name)
-/** Systems and projects keep programs in folders called "bin", and a version may follow the name. */
+/** Systems and projects keep programs in folders called "bin", and a version may follow the name. Builds bring their starter. */
 const namesOf = (word: string): string[] => {
   const name = word
+    .replace(/^.*[\\/](?=(?:gradlew|mvnw)(?:\.\w+)?$)/i, "")
     .replace(/^(?:.*\/)?\.?s?bin\//, "")
     .replace(/\.exe$/i, "")
     .toLowerCase()
@@ -110,7 +111,7 @@ export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
   const start = program.runs ? innerStart(words, call) : isWrapper ? last : undefined
   const inner = start ? prefix(tokens.slice(start)) : []
   if (start) return inner.length ? [...texts.slice(0, start), ...inner] : []
-  const kept = program.arity && last !== undefined ? texts.slice(0, last + 1) : []
+  const kept = program.arity && !program.tasks && last !== undefined ? texts.slice(0, last + 1) : []
   // what can change from call to call, or is read from elsewhere
   return kept.some((text) => /[$`*?!]|^-$/.test(text) || isAssignment(text)) ? [] : kept
 }

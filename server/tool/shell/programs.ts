@@ -22,6 +22,8 @@ export interface Program {
    * says it.
    */
   readonly arity: number
+  /** Each further word is one more task, as in "mvn clean deploy": only the whole call says what it does. */
+  readonly tasks?: true
   /** Options that take the next word. Where a row names them, its others take none; else only the whole call is sure. */
   readonly values?: string
   /**
@@ -157,7 +159,8 @@ const rows: Readonly<Record<string, Program>> = {
     behind: "--script-shell",
   },
   "npm init, npm view": { arity: 3 },
-  make: { arity: 2, values: "-C -I -f -j --directory --file", line: "-E --eval SHELL" },
+  make: { arity: 2, tasks: true, values: "-C -I -f -j --directory --file", line: "-E --eval SHELL" },
+  "ant, gradle, gradlew, gradlew.bat, grunt, gulp, mvn, mvnw, mvnw.cmd, rake, sbt": { arity: 2, tasks: true },
   "docker, podman": {
     chooses: true,
     arity: 2,
@@ -187,10 +190,14 @@ const rows: Readonly<Record<string, Program>> = {
     values: "-H -M -n -o -p -s -t --host --lines --machine --output --property --signal --type",
   },
   "bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, eksctl, firebase": { arity: 2 },
-  "flyctl, go, gradle, heroku, hugo, ip, kind, kustomize, mc, minikube, mongosh, mvn": { arity: 2 },
-  "mysql, ng, nvm, nx, openssl, pip, pipenv, poetry, psql, pyenv, rake, rbenv": { arity: 2 },
+  "flyctl, go, heroku, hugo, ip, kind, kustomize, mc, minikube, mongosh": { arity: 2 },
+  "mysql, ng, nvm, nx, openssl, pip, pipenv, poetry, psql, pyenv, rbenv": { arity: 2 },
   "redis-cli, rustup, serverless, skaffold, sls, swift, tmux, turbo, ufw": { arity: 2 },
   "vault, vercel, volta, wp": { arity: 2 },
+  // the project's own console, where a check stands beside what empties the database
+  "php artisan, php bin/console, python manage.py, symfony console": { arity: 3 },
+  "dotnet ef": { arity: 4 },
+  "composer exec, composer run, composer run-script": { arity: 3 },
   "cargo add, cargo run, consul kv, deno task, eksctl create, ip addr, ip link, ip netns": { arity: 3 },
   "ip route, kind create, mc admin, openssl req, openssl x509, pulumi stack": { arity: 3 },
   "terraform workspace, vault auth, vault kv": { arity: 3 },
