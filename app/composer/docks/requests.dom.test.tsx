@@ -43,23 +43,6 @@ it("asks once whether a project may do what it brings along, and again when the 
   await vi.waitFor(() => expect(answers.at(-1)).toBe("false 1"))
 })
 
-it("takes no project's own mistake for an answer that got lost", async () => {
-  const server = new FakeServer()
-  const claims = [{ kind: "program", name: "helper", detail: "run it" }]
-  const mistake = { name: "ConfigInvalidError", data: { path: "/p/kestrune.json", issues: [] } }
-  server.intercept = (_, operation) => {
-    if (operation === "config.get") return Response.json({ untrusted: { asks: true, whole: true, claims } })
-    return operation === "config.trust" ? Response.json(mistake, { status: 400 }) : undefined
-  }
-  server.memory.store({ sessions: [info] as never[], messages: [] })
-  await open(server)
-  await see("helper: run it")
-  await vi.waitFor(() => expect(document.querySelector("[data-fresh]")).toBe(null))
-  screen.getByRole("button", { name: "Trust" }).click()
-  await vi.waitFor(() => expect(screen.queryByRole("region", { name: "Trust this project?" })).toBe(null))
-  await see("Config file at /p/kestrune.json is invalid")
-})
-
 it("keeps the rest of a sentence for its prompt when requests take the field's place, until the user goes elsewhere", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })

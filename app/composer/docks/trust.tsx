@@ -5,7 +5,6 @@ import { byGit, claimText, type ConfigClaim } from "../../../contract/config.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { isConfigInvalidErrorLike, unwrapNamedError } from "../../sync/error-text.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -73,12 +72,6 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
       set("config", reconcile(await api.config.trust({ location: { directory }, trusted, claims })))
       setAsked(undefined)
     } catch (error) {
-      // the answer holds: it is the project's own document that has a mistake
-      if (isConfigInvalidErrorLike(unwrapNamedError(error))) {
-        const { untrusted: _, ...config } = sync().data.config
-        set("config", reconcile(config))
-        setAsked(undefined)
-      }
       requestFailed(error)
     }
     setAnswering(false)

@@ -48,7 +48,7 @@ export const readStored = (): Stored => {
     return {} // asks again
   }
 }
-export const store = (folder: string, answer: (before: Answer | undefined) => Answer) =>
+export const store = (folder: string, answer: (before: Answer | undefined) => Answer | undefined) =>
   withFileLock(file())(
     Effect.suspend(() => {
       const stored = readStored()
@@ -80,13 +80,15 @@ export const folderOf = async ({ directory, worktree }: Place) => {
   return { folder: basename(common) === ".git" ? dirname(common) : common, isRepository: true }
 }
 
-/** The user's answer to these claims. Those that come later are asked about anew. */
+/** The user's answer to these claims. Those that come later are asked about anew. Tells what it takes the place of. */
 export const answerTrust = Effect.fn("Trust.answer")(function* (
   place: Place,
   { trusted, claims }: { readonly trusted: boolean; readonly claims: ReadonlyArray<ConfigClaim> },
 ) {
   const { folder } = yield* Effect.promise(() => folderOf(place))
+  let earlier: Answer | undefined
   yield* store(folder, (before) => {
+    earlier = before
     const known = new Set(before?.known)
     const refused = new Set(before?.refused)
     for (const claim of claims) {
@@ -96,6 +98,7 @@ export const answerTrust = Effect.fn("Trust.answer")(function* (
     }
     return { known: [...known], refused: [...refused] }
   })
+  return { folder, earlier }
 })
 
 export const fileOutside = (path: string): ConfigClaim => ({ kind: "outside", name: "", detail: realTarget(path) })

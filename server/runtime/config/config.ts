@@ -29,7 +29,7 @@ import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
 import { which } from "../system/which.ts"
-import { answerTrust, keyOf } from "./agreements.ts"
+import { answerTrust, keyOf, store } from "./agreements.ts"
 import { without } from "./claims.ts"
 import { readDirectoryFiles } from "./directory-files.ts"
 import { edit, remove } from "./edit.ts"
@@ -74,7 +74,7 @@ export class Config extends Context.Service<
     ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
     /** The same for that of the current instance's files which wins; one is made in its directory when there is none. */
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
-    /** The user's answer to what the project's own files want. */
+    /** The user's answer to what the project's own files want. He can't agree to what can't be read. */
     readonly trust: (answer: {
       readonly trusted: boolean
       readonly claims: ReadonlyArray<ConfigClaim>
@@ -179,8 +179,14 @@ const layer = Layer.effect(
     }, Effect.provide(services))
 
     const trust = Effect.fn("Config.trust")(function* (answer: Parameters<typeof answerTrust>[1]) {
-      yield* answerTrust(yield* requireInstance, answer)
+      const { folder, earlier } = yield* answerTrust(yield* requireInstance, answer)
       generation++
+      if (!answer.trusted) return
+      // with a mistake in what he agrees to the project would open no more
+      yield* Effect.tapError(read, () => {
+        generation++
+        return store(folder, () => earlier)
+      })
     }, Effect.provide(services))
 
     return Config.of({

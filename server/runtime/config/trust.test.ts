@@ -446,6 +446,26 @@ test.each([
   expect(details((await read(project)).untrusted?.claims)).toEqual(shown)
 })
 
+test("who trusts a project with a mistake in its settings is told of it, and the project opens as before", async () => {
+  const project = folder()
+  for (const document of [
+    { permissions: [{ action: "read", resource: "x", effect: "allow" }] },
+    { permission: { bash: "nonsense" } },
+  ]) {
+    write(project, { ...document, mcp: server("helper") })
+    const before = await read(project)
+    expect(before).toMatchObject({ untrusted: { asks: true, whole: true } })
+    const { claims } = before.untrusted!
+    const error = await inside(project, (config) => Effect.flip(config.trust({ trusted: true, claims })))
+    expect(error.message).toContain(join(project, "kestrune.json"))
+    expect(await read(project)).toEqual(before)
+  }
+  write(project, { mcp: server("helper") })
+  const { claims } = (await read(project)).untrusted!
+  await inside(project, (config) => config.trust({ trusted: true, claims }))
+  expect((await read(project)).mcp).toEqual(server("helper"))
+})
+
 test.each([
   ["a program", { lsp: { x: { command: ["serve", "--stdio"], env: { A: "b" } } } }, "A=b serve --stdio"],
   [
