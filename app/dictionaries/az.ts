@@ -762,6 +762,8 @@ export const dict = {
   "corvane.project.none": "Layihəsiz",
   "corvane.project.reorder": "{{name}} layihəsini köçür",
   "corvane.sessions.deleteConfirm": "Onlar bütün mesajları ilə birlikdə həmişəlik silinəcək.",
+  "corvane.sessions.deleteLeaves":
+    "Mesajlarınız ↑ düyməsi ilə açılan tarixçədə, əmrlərin uzun çıxışları isə ən çoxu bir həftə diskdə qalır.",
   "corvane.sessions.deleteFailed": "Bəzi sessiyalar silinə bilmədi. Onlar hələ də seçilib.",
   "corvane.sessions.deleteSelected": "Seçilənləri sil",
   "corvane.sessions.empty": "Hələ sessiya yoxdur",

@@ -791,6 +791,8 @@ export const dict = {
   "corvane.project.none": "Bez projekta",
   "corvane.project.reorder": "Premjesti {{name}}",
   "corvane.sessions.deleteConfirm": "Bit će trajno izbrisane, sa svim svojim porukama.",
+  "corvane.sessions.deleteLeaves":
+    "Tvoje poruke ostaju u historiji koju otvara tipka ↑, a dugi izlazi komandi na disku, najduže sedmicu dana.",
   "corvane.sessions.deleteFailed": "Neke sesije nije bilo moguće izbrisati. I dalje su odabrane.",
   "corvane.sessions.deleteSelected": "Izbriši odabrane",
   "corvane.sessions.empty": "Još nema sesija",

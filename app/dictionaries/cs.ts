@@ -778,6 +778,8 @@ export const dict = {
   "corvane.project.none": "Bez projektu",
   "corvane.project.reorder": "Přesunout {{name}}",
   "corvane.sessions.deleteConfirm": "Budou trvale odstraněny i se všemi zprávami.",
+  "corvane.sessions.deleteLeaves":
+    "Vaše zprávy zůstanou v historii pod klávesou ↑ a dlouhé výstupy příkazů na disku, nejvýše týden.",
   "corvane.sessions.deleteFailed": "Některé relace se nepodařilo odstranit. Zůstávají vybrané.",
   "corvane.sessions.deleteSelected": "Odstranit vybrané",
   "corvane.sessions.empty": "Zatím žádné relace",

@@ -680,6 +680,8 @@ export const dict = {
   "corvane.project.none": "ޕްރޮޖެކްޓެއް ނެތި",
   "corvane.project.reorder": "{{name}} ގެ ތަން ބަދަލުކުރުން",
   "corvane.sessions.deleteConfirm": "އެ ސެޝަންތައް ހުރިހާ މެސެޖަކާއެކު ދާއިމީކޮށް ޑިލީޓްވާނެއެވެ.",
+  "corvane.sessions.deleteLeaves":
+    "ތިބާގެ މެސެޖުތައް ↑ ފިތުން ހުޅުވޭ ހިސްޓްރީގައި ހުންނާނެއެވެ. އަދި ކޮމާންޑްތަކުގެ ދިގު ނަތީޖާތައް ގިނަވެގެން އެއް ހަފްތާއަށް ޑިސްކުގައި ހުންނާނެއެވެ.",
   "corvane.sessions.deleteFailed": "ބައެއް ސެޝަންތައް ޑިލީޓް ނުކުރެވުނެވެ. އެ ސެޝަންތައް އަދިވެސް ވަނީ ހޮވާފައެވެ.",
   "corvane.sessions.deleteSelected": "ހޮވި ސެޝަންތައް ޑިލީޓްކުރުން",
   "corvane.sessions.empty": "އަދި ސެޝަނެއް ނެތެވެ",

@@ -619,6 +619,8 @@ export const dict = {
   "corvane.project.none": "ལས་འགུལ་མེད།",
   "corvane.project.reorder": "{{name}} སྤོ།",
   "corvane.sessions.deleteConfirm": "འདི་ཚུ་ འཕྲིན་དོན་ཆ་མཉམ་དང་གཅིག་ཁར་ རྟག་བརྟན་སྦེ་བཏོན་གཏང་འོང།",
+  "corvane.sessions.deleteLeaves":
+    "ཁྱོད་རའི་འཕྲིན་དོན་ཚུ་ ↑ ལྡེ་མིག་གིས་ཁ་ཕྱེ་མི་བྱུང་རབས་ནང་ལུས་འོང། བརྡ་བཀོད་ཀྱི་ཐོན་འབྲས་རིངམོ་ཚུ་ མང་མཐའ་བདུན་ཕྲག་གཅིག་གི་རིང་ ཌིཀསི་ནང་ལུས་འོང།",
   "corvane.sessions.deleteFailed": "ལཱ་ཡུན་ལ་ལུ་ཅིག་བཏོན་གཏང་མ་ཚུགས། དེ་ཚུ་ད་ལྟོ་ཡང་སེལ་འཐུ་འབད་དེ་ཡོད།",
   "corvane.sessions.deleteSelected": "སེལ་འཐུ་འབད་མི་ཚུ་བཏོན་གཏང།",
   "corvane.sessions.empty": "ད་ཚུན་ལཱ་ཡུན་མེད།",

@@ -790,6 +790,8 @@ export const dict = {
   "corvane.project.none": "Projektita",
   "corvane.project.reorder": "Teisalda {{name}}",
   "corvane.sessions.deleteConfirm": "Need kustutatakse jäädavalt koos kõigi sõnumitega.",
+  "corvane.sessions.deleteLeaves":
+    "Teie sõnumid jäävad ↑-klahviga avatavasse ajalukku ja käskude pikad väljundid kettale, kõige rohkem nädalaks.",
   "corvane.sessions.deleteFailed": "Mõnda seanssi ei õnnestunud kustutada. Need on endiselt valitud.",
   "corvane.sessions.deleteSelected": "Kustuta valitud",
   "corvane.sessions.empty": "Seansse veel pole",

@@ -873,6 +873,8 @@ export const dict = {
   "corvane.project.none": "Ei projektia",
   "corvane.project.reorder": "Siirrä {{name}}",
   "corvane.sessions.deleteConfirm": "Ne poistetaan pysyvästi kaikkine viesteineen.",
+  "corvane.sessions.deleteLeaves":
+    "Viestisi jäävät ↑-näppäimellä avautuvaan historiaan, ja komentojen pitkät tulosteet jäävät levylle enintään viikoksi.",
   "corvane.sessions.deleteFailed": "Joitakin istuntoja ei voitu poistaa. Ne ovat yhä valittuina.",
   "corvane.sessions.deleteSelected": "Poista valitut",
   "corvane.sessions.empty": "Ei vielä istuntoja",

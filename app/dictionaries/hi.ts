@@ -658,6 +658,8 @@ export const dict = {
   "corvane.project.none": "कोई प्रोजेक्ट नहीं",
   "corvane.project.reorder": "{{name}} को खिसकाएँ",
   "corvane.sessions.deleteConfirm": "ये अपने सभी संदेशों सहित हमेशा के लिए मिटा दिए जाएँगे।",
+  "corvane.sessions.deleteLeaves":
+    "आपके संदेश ↑ कुंजी से खुलने वाले इतिहास में बने रहते हैं, और कमांड के लंबे आउटपुट ज़्यादा से ज़्यादा एक हफ़्ते तक डिस्क पर रहते हैं।",
   "corvane.sessions.deleteFailed": "कुछ सेशन हटाए नहीं जा सके। वे अब भी चुने हुए हैं।",
   "corvane.sessions.deleteSelected": "चुने गए हटाएँ",
   "corvane.sessions.empty": "अभी कोई सेशन नहीं",

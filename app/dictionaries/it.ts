@@ -860,6 +860,8 @@ export const dict = {
   "corvane.project.none": "Nessun progetto",
   "corvane.project.reorder": "Sposta {{name}}",
   "corvane.sessions.deleteConfirm": "Saranno eliminate definitivamente, con tutti i loro messaggi.",
+  "corvane.sessions.deleteLeaves":
+    "I tuoi messaggi restano nella cronologia del tasto ↑ e i lunghi output dei comandi restano sul disco al massimo per una settimana.",
   "corvane.sessions.deleteFailed": "Impossibile eliminare alcune sessioni. Sono ancora selezionate.",
   "corvane.sessions.deleteSelected": "Elimina le selezionate",
   "corvane.sessions.empty": "Ancora nessuna sessione",

@@ -696,6 +696,8 @@ export const dict = {
   "corvane.project.none": "Без проект",
   "corvane.project.reorder": "Премести {{name}}",
   "corvane.sessions.deleteConfirm": "Ќе бидат трајно избришани, со сите нивни пораки.",
+  "corvane.sessions.deleteLeaves":
+    "Вашите пораки остануваат во историјата што ја отвора копчето ↑, а долгите излези од командите на дискот, најмногу една недела.",
   "corvane.sessions.deleteFailed": "Некои сесии не можеа да се избришат. Тие остануваат избрани.",
   "corvane.sessions.deleteSelected": "Избриши ги избраните",
   "corvane.sessions.empty": "Засега нема сесии",

@@ -699,6 +699,8 @@ export const dict = {
   "corvane.project.none": "Төсөлгүй",
   "corvane.project.reorder": "{{name}}-г зөөх",
   "corvane.sessions.deleteConfirm": "Эдгээр нь бүх зурвасынхаа хамт бүрмөсөн устна.",
+  "corvane.sessions.deleteLeaves":
+    "Таны зурвасууд ↑ товчоор нээгддэг түүхэнд үлдэж, командуудын урт гаралт дискэнд дээд тал нь долоо хоног хадгалагдана.",
   "corvane.sessions.deleteFailed": "Зарим сессийг устгаж чадсангүй. Тэд сонгогдсон хэвээр байна.",
   "corvane.sessions.deleteSelected": "Сонгосныг устгах",
   "corvane.sessions.empty": "Одоогоор сесс алга",

@@ -615,6 +615,8 @@ export const dict = {
   "corvane.project.none": "ပရောဂျက်မပါ",
   "corvane.project.reorder": "{{name}} ကို ရွှေ့ရန်",
   "corvane.sessions.deleteConfirm": "၎င်းတို့ကို မက်ဆေ့ဂျ်အားလုံးနှင့်အတူ အပြီးတိုင် ဖျက်ပါမည်။",
+  "corvane.sessions.deleteLeaves":
+    "သင်၏ မက်ဆေ့ဂျ်များသည် ↑ ခလုတ်ဖြင့် ဖွင့်သော မှတ်တမ်းဟောင်းတွင် ကျန်ရှိမည်ဖြစ်ပြီး ညွှန်ကြားချက်များ၏ ရှည်လျားသော ရလဒ်များသည် ဒစ်ခ်တွင် အများဆုံး တစ်ပတ်အထိ ကျန်ရှိမည်။",
   "corvane.sessions.deleteFailed": "ဆက်ရှင်အချို့ကို ဖျက်၍မရပါ။ ၎င်းတို့ကို ဆက်လက် ရွေးထားသည်။",
   "corvane.sessions.deleteSelected": "ရွေးထားသည်များကို ဖျက်ရန်",
   "corvane.sessions.empty": "ဆက်ရှင် မရှိသေးပါ။",

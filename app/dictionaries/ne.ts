@@ -633,6 +633,8 @@ export const dict = {
   "corvane.project.none": "परियोजना छैन",
   "corvane.project.reorder": "{{name}} सार्नुहोस्",
   "corvane.sessions.deleteConfirm": "ती सबै सन्देशसहित सधैँका लागि मेटिनेछन्।",
+  "corvane.sessions.deleteLeaves":
+    "तपाईंका सन्देशहरू ↑ कुञ्जीले खुल्ने इतिहासमा रहन्छन्, र आदेशहरूका लामा आउटपुट बढीमा एक हप्तासम्म डिस्कमा रहन्छन्।",
   "corvane.sessions.deleteFailed": "केही सत्र मेटाउन सकिएन। ती अझै चयनमा छन्।",
   "corvane.sessions.deleteSelected": "चयन गरिएका मेटाउनुहोस्",
   "corvane.sessions.empty": "अहिलेसम्म सत्र छैन",

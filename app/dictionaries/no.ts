@@ -890,6 +890,8 @@ export const dict = {
   "corvane.project.none": "Uten prosjekt",
   "corvane.project.reorder": "Flytt {{name}}",
   "corvane.sessions.deleteConfirm": "De blir slettet for godt, med alle meldingene sine.",
+  "corvane.sessions.deleteLeaves":
+    "Meldingene dine blir værende i historikken bak ↑-tasten, og lange utdata fra kommandoer blir liggende på disken i opptil en uke.",
   "corvane.sessions.deleteFailed": "Noen sesjoner kunne ikke slettes. De er fortsatt valgt.",
   "corvane.sessions.deleteSelected": "Slett valgte",
   "corvane.sessions.empty": "Ingen sesjoner ennå",

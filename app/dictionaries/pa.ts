@@ -728,6 +728,8 @@ export const dict = {
   "corvane.project.none": "کوئی پروجیکٹ نئیں",
   "corvane.project.reorder": "{{name}} نوں سرکاؤ",
   "corvane.sessions.deleteConfirm": "ایہہ اپنے سارے سنیہیاں سمیت ہمیشہ لئی مٹا دتے جان گے۔",
+  "corvane.sessions.deleteLeaves":
+    "تہاڈے سنیہے ↑ کنجی نال کھلن والی تاریخ وچ رہن گے، تے کمانڈز دے لمے نتیجے ودھ توں ودھ اک ہفتہ ڈسک تے رہن گے۔",
   "corvane.sessions.deleteFailed": "کجھ سیشن مٹائے نئیں جا سکے۔ اوہ ہن وی چنے ہوئے نیں۔",
   "corvane.sessions.deleteSelected": "چنے ہوئے مٹاؤ",
   "corvane.sessions.empty": "اجے کوئی سیشن نئیں",

@@ -652,6 +652,8 @@ export const dict = {
   "corvane.project.none": "ව්‍යාපෘතියක් නැත",
   "corvane.project.reorder": "{{name}} ගෙන යන්න",
   "corvane.sessions.deleteConfirm": "ඒවා සියලු පණිවිඩ සමඟ සදහටම මැකෙනු ඇත.",
+  "corvane.sessions.deleteLeaves":
+    "ඔබේ පණිවිඩ ↑ යතුරෙන් විවෘත වන ඉතිහාසයේ රැඳෙන අතර, විධානවල දිගු ප්‍රතිදාන උපරිම වශයෙන් සතියක් තැටියේ රැඳේ.",
   "corvane.sessions.deleteFailed": "සමහර සැසි මැකිය නොහැකි විය. ඒවා තවමත් තෝරා ඇත.",
   "corvane.sessions.deleteSelected": "තෝරාගත් ඒවා මකන්න",
   "corvane.sessions.empty": "තවම සැසි නැත",

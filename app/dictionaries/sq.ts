@@ -775,6 +775,8 @@ export const dict = {
   "corvane.project.none": "Pa projekt",
   "corvane.project.reorder": "Zhvendos {{name}}",
   "corvane.sessions.deleteConfirm": "Ato do të fshihen përgjithmonë, me të gjitha mesazhet e tyre.",
+  "corvane.sessions.deleteLeaves":
+    "Mesazhet tuaja mbeten në historikun që hapet me tastin ↑, kurse daljet e gjata të komandave mbeten në disk deri në një javë.",
   "corvane.sessions.deleteFailed": "Disa sesione nuk u fshinë dot. Ato mbeten të përzgjedhura.",
   "corvane.sessions.deleteSelected": "Fshi të përzgjedhurat",
   "corvane.sessions.empty": "Ende nuk ka sesione",

@@ -709,6 +709,8 @@ export const dict = {
   "corvane.project.none": "Без пројекта",
   "corvane.project.reorder": "Помери {{name}}",
   "corvane.sessions.deleteConfirm": "Биће трајно избрисане, са свим порукама.",
+  "corvane.sessions.deleteLeaves":
+    "Ваше поруке остају у историји коју отвара тастер ↑, а дуги излази команди на диску, најдуже недељу дана.",
   "corvane.sessions.deleteFailed": "Неке сесије нису могле да се избришу. И даље су изабране.",
   "corvane.sessions.deleteSelected": "Избриши изабране",
   "corvane.sessions.empty": "Још нема сесија",

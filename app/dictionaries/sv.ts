@@ -784,6 +784,8 @@ export const dict = {
   "corvane.project.none": "Inget projekt",
   "corvane.project.reorder": "Flytta {{name}}",
   "corvane.sessions.deleteConfirm": "De raderas permanent, med alla sina meddelanden.",
+  "corvane.sessions.deleteLeaves":
+    "Dina meddelanden finns kvar i historiken bakom ↑-tangenten, och långa utdata från kommandon ligger kvar på disken i upp till en vecka.",
   "corvane.sessions.deleteFailed": "Vissa sessioner gick inte att radera. De är fortfarande valda.",
   "corvane.sessions.deleteSelected": "Radera valda",
   "corvane.sessions.empty": "Inga sessioner än",

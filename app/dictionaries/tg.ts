@@ -702,6 +702,8 @@ export const dict = {
   "corvane.project.none": "Бе лоиҳа",
   "corvane.project.reorder": "Интиқоли {{name}}",
   "corvane.sessions.deleteConfirm": "Онҳо бо ҳамаи паёмҳояшон ҳамешагӣ нест карда мешаванд.",
+  "corvane.sessions.deleteLeaves":
+    "Паёмҳои шумо дар таърихе, ки бо тугмаи ↑ кушода мешавад, мемонанд ва натиҷаҳои дарози фармонҳо дар диск, на зиёда аз як ҳафта.",
   "corvane.sessions.deleteFailed": "Баъзе сессияҳо нест карда нашуданд. Онҳо ҳанӯз интихобшудаанд.",
   "corvane.sessions.deleteSelected": "Нест кардани интихобшудаҳо",
   "corvane.sessions.empty": "Ҳанӯз сессия нест",

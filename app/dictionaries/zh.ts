@@ -2020,7 +2020,7 @@ export const dict = {
   "settings.permissions.tool.preview_open.description": "智能体想向你展示此页面。",
   "settings.permissions.tool.preview_open.title": "预览",
   "toast.session.export.content": "其中还包含智能体读取过的文件及其路径。转交他人之前，请先检查一遍。",
-  "corvane.error.webPage": "收到的是网页而不是回答。您的网络可能要求登录，或者提供商的地址有误。",
+  "corvane.error.webPage": "收到的是网页而不是回答。你的网络可能要求登录，或者提供商的地址有误。",
   "session.preview.outdated": "页面已更改。完成后请重新加载。",
   "corvane.integrations.keysRemoved": "为旧地址保存的密钥将被删除。",
   "corvane.permission.gitSettings": "Git 将遵循项目自身的这些设置：",

@@ -198,7 +198,7 @@ export const dict = {
   "ui.strategyAgent.pending": "ينتظر",
   "ui.strategyAgent.running": "يعمل",
   "ui.strategyAgent.scan": "البحث عن أسرار",
-  "ui.strategyAgent.stopped": "متوقف",
+  "ui.strategyAgent.stopped": "من دون إكمال",
   "ui.strategyAgent.waiting": "سيظهر التقرير هنا.",
   "ui.strategyAgent.rejected": "رفضته أنت",
   "ui.tool.agent": "الوكيل الفرعي {{type}}",

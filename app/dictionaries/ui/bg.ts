@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "чака",
   "ui.strategyAgent.running": "работи",
   "ui.strategyAgent.scan": "Търсене на тайни",
-  "ui.strategyAgent.stopped": "спрян",
+  "ui.strategyAgent.stopped": "спряно",
   "ui.strategyAgent.waiting": "Отчетът ще се появи тук.",
   "ui.strategyAgent.rejected": "отказан от вас",
   "ui.tool.agent": "Субагент {{type}}",

@@ -178,7 +178,7 @@ export const dict = {
   "ui.strategyAgent.pending": "aguardando",
   "ui.strategyAgent.running": "trabalhando",
   "ui.strategyAgent.scan": "Busca de segredos",
-  "ui.strategyAgent.stopped": "interrompido",
+  "ui.strategyAgent.stopped": "sem terminar",
   "ui.strategyAgent.waiting": "O relatório aparecerá aqui.",
   "ui.strategyAgent.rejected": "negado por você",
   "ui.tool.agent": "Subagente {{type}}",

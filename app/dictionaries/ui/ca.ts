@@ -179,7 +179,7 @@ export const dict = {
   "ui.strategyAgent.pending": "en espera",
   "ui.strategyAgent.running": "treballant",
   "ui.strategyAgent.scan": "Cerca de secrets",
-  "ui.strategyAgent.stopped": "aturat",
+  "ui.strategyAgent.stopped": "sense acabar",
   "ui.strategyAgent.waiting": "L'informe apareixerà aquí.",
   "ui.strategyAgent.rejected": "denegat per vós",
   "ui.tool.agent": "Subagent {{type}}",

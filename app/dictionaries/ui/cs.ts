@@ -185,7 +185,7 @@ export const dict = {
   "ui.strategyAgent.pending": "čeká",
   "ui.strategyAgent.running": "pracuje",
   "ui.strategyAgent.scan": "Hledání tajných údajů",
-  "ui.strategyAgent.stopped": "zastaven",
+  "ui.strategyAgent.stopped": "zastaveno",
   "ui.strategyAgent.waiting": "Zde se objeví hlášení.",
   "ui.strategyAgent.rejected": "zamítli jste",
   "ui.tool.agent": "Podagent {{type}}",

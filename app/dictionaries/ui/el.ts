@@ -172,7 +172,7 @@ export const dict = {
   "ui.strategyAgent.pending": "σε αναμονή",
   "ui.strategyAgent.running": "εργάζεται",
   "ui.strategyAgent.scan": "Αναζήτηση μυστικών",
-  "ui.strategyAgent.stopped": "διακόπηκε",
+  "ui.strategyAgent.stopped": "με διακοπή",
   "ui.strategyAgent.waiting": "Εδώ θα εμφανιστεί η αναφορά.",
   "ui.strategyAgent.rejected": "απορρίφθηκε από εσάς",
   "ui.tool.agent": "Υποπράκτορας {{type}}",

@@ -179,7 +179,7 @@ export const dict = {
   "ui.strategyAgent.pending": "en espera",
   "ui.strategyAgent.running": "trabajando",
   "ui.strategyAgent.scan": "Búsqueda de secretos",
-  "ui.strategyAgent.stopped": "detenido",
+  "ui.strategyAgent.stopped": "sin terminar",
   "ui.strategyAgent.waiting": "Aquí aparecerá el informe.",
   "ui.strategyAgent.rejected": "denegado por ti",
   "ui.tool.agent": "Subagente {{type}}",

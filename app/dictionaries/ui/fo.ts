@@ -172,7 +172,7 @@ export const dict = {
   "ui.strategyAgent.pending": "bíðar",
   "ui.strategyAgent.running": "arbeiðir",
   "ui.strategyAgent.scan": "Leitar eftir loyndarmálum",
-  "ui.strategyAgent.stopped": "steðgaður",
+  "ui.strategyAgent.stopped": "steðgað",
   "ui.strategyAgent.waiting": "Frágreiðingin kemur at standa her.",
   "ui.strategyAgent.rejected": "noktað av tær",
   "ui.tool.agent": "Undiragentur {{type}}",

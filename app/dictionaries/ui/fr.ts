@@ -181,7 +181,7 @@ export const dict = {
   "ui.strategyAgent.pending": "en attente",
   "ui.strategyAgent.running": "en cours",
   "ui.strategyAgent.scan": "Recherche de secrets",
-  "ui.strategyAgent.stopped": "arrêté",
+  "ui.strategyAgent.stopped": "à l'arrêt",
   "ui.strategyAgent.waiting": "Le rapport apparaîtra ici.",
   "ui.strategyAgent.rejected": "refusé par vous",
   "ui.tool.agent": "Sous-agent {{type}}",

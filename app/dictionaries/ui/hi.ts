@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "प्रतीक्षा में",
   "ui.strategyAgent.running": "काम जारी",
   "ui.strategyAgent.scan": "गोपनीय जानकारी की खोज",
-  "ui.strategyAgent.stopped": "रोका गया",
+  "ui.strategyAgent.stopped": "बीच में बंद",
   "ui.strategyAgent.waiting": "रिपोर्ट यहाँ दिखेगी।",
   "ui.strategyAgent.rejected": "आपने मना किया",
   "ui.tool.agent": "उप-एजेंट {{type}}",

@@ -179,7 +179,7 @@ export const dict = {
   "ui.strategyAgent.pending": "čeka",
   "ui.strategyAgent.running": "radi",
   "ui.strategyAgent.scan": "Traženje tajni",
-  "ui.strategyAgent.stopped": "zaustavljen",
+  "ui.strategyAgent.stopped": "zaustavljeno",
   "ui.strategyAgent.waiting": "Ovdje će se pojaviti izvješće.",
   "ui.strategyAgent.rejected": "odbili ste",
   "ui.tool.agent": "Podagent {{type}}",

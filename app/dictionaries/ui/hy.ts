@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "սպասում է",
   "ui.strategyAgent.running": "աշխատում է",
   "ui.strategyAgent.scan": "Գաղտնիքների որոնում",
-  "ui.strategyAgent.stopped": "կանգնեցված է",
+  "ui.strategyAgent.stopped": "կանգնեցված",
   "ui.strategyAgent.waiting": "Հաշվետվությունը կհայտնվի այստեղ։",
   "ui.strategyAgent.rejected": "մերժված է ձեր կողմից",
   "ui.tool.agent": "Ենթագործակալ {{type}}",

@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "bíður",
   "ui.strategyAgent.running": "vinnur",
   "ui.strategyAgent.scan": "Leitar að leyndarmálum",
-  "ui.strategyAgent.stopped": "stöðvaður",
+  "ui.strategyAgent.stopped": "stöðvað",
   "ui.strategyAgent.waiting": "Skýrslan birtist hér.",
   "ui.strategyAgent.rejected": "hafnað af þér",
   "ui.tool.agent": "Undirfulltrúi {{type}}",

@@ -180,7 +180,7 @@ export const dict = {
   "ui.strategyAgent.pending": "in attesa",
   "ui.strategyAgent.running": "al lavoro",
   "ui.strategyAgent.scan": "Ricerca di segreti",
-  "ui.strategyAgent.stopped": "interrotto",
+  "ui.strategyAgent.stopped": "stop",
   "ui.strategyAgent.waiting": "Qui comparirà il resoconto.",
   "ui.strategyAgent.rejected": "negato da te",
   "ui.tool.agent": "Subagente {{type}}",

@@ -178,7 +178,7 @@ export const dict = {
   "ui.strategyAgent.pending": "gaida",
   "ui.strategyAgent.running": "strādā",
   "ui.strategyAgent.scan": "Noslēpumu meklēšana",
-  "ui.strategyAgent.stopped": "apturēts",
+  "ui.strategyAgent.stopped": "apstājās",
   "ui.strategyAgent.waiting": "Šeit parādīsies atskaite.",
   "ui.strategyAgent.rejected": "jūs noraidījāt",
   "ui.tool.agent": "Apakšaģents {{type}}",

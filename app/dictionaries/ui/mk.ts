@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "чека",
   "ui.strategyAgent.running": "работи",
   "ui.strategyAgent.scan": "Барање тајни податоци",
-  "ui.strategyAgent.stopped": "запрен",
+  "ui.strategyAgent.stopped": "запрено",
   "ui.strategyAgent.waiting": "Извештајот ќе се појави тука.",
   "ui.strategyAgent.rejected": "одбиен од вас",
   "ui.tool.agent": "Субагент {{type}}",

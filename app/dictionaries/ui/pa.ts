@@ -171,7 +171,7 @@ export const dict = {
   "ui.strategyAgent.pending": "اڈیک وچ",
   "ui.strategyAgent.running": "کم جاری",
   "ui.strategyAgent.scan": "رازاں دی تلاش",
-  "ui.strategyAgent.stopped": "روکیا گیا",
+  "ui.strategyAgent.stopped": "وچکار بند",
   "ui.strategyAgent.waiting": "رپورٹ ایتھے دسے گی۔",
   "ui.strategyAgent.rejected": "تسیں انکار کیتا",
   "ui.tool.agent": "ذیلی ایجنٹ {{type}}",

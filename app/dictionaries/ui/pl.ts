@@ -185,7 +185,7 @@ export const dict = {
   "ui.strategyAgent.pending": "czeka",
   "ui.strategyAgent.running": "pracuje",
   "ui.strategyAgent.scan": "Szukanie sekretów",
-  "ui.strategyAgent.stopped": "zatrzymany",
+  "ui.strategyAgent.stopped": "zatrzymano",
   "ui.strategyAgent.waiting": "Tu pojawi się raport.",
   "ui.strategyAgent.rejected": "odrzucone przez ciebie",
   "ui.tool.agent": "Podagent {{type}}",

@@ -179,7 +179,7 @@ export const dict = {
   "ui.strategyAgent.pending": "așteaptă",
   "ui.strategyAgent.running": "lucrează",
   "ui.strategyAgent.scan": "Căutarea secretelor",
-  "ui.strategyAgent.stopped": "oprit",
+  "ui.strategyAgent.stopped": "fără finalizare",
   "ui.strategyAgent.waiting": "Aici va apărea raportul.",
   "ui.strategyAgent.rejected": "refuzat de tine",
   "ui.tool.agent": "Subagent {{type}}",

@@ -185,7 +185,7 @@ export const dict = {
   "ui.strategyAgent.pending": "čaká",
   "ui.strategyAgent.running": "pracuje",
   "ui.strategyAgent.scan": "Hľadanie tajných údajov",
-  "ui.strategyAgent.stopped": "zastavený",
+  "ui.strategyAgent.stopped": "zastavené",
   "ui.strategyAgent.waiting": "Tu sa objaví hlásenie.",
   "ui.strategyAgent.rejected": "zamietli ste",
   "ui.tool.agent": "Podagent {{type}}",

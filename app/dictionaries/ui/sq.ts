@@ -173,7 +173,7 @@ export const dict = {
   "ui.strategyAgent.pending": "në pritje",
   "ui.strategyAgent.running": "po punon",
   "ui.strategyAgent.scan": "Kërkimi i të dhënave sekrete",
-  "ui.strategyAgent.stopped": "u ndal",
+  "ui.strategyAgent.stopped": "pa përfunduar",
   "ui.strategyAgent.waiting": "Raporti do të shfaqet këtu.",
   "ui.strategyAgent.rejected": "refuzuar nga ju",
   "ui.tool.agent": "Nënagjenti {{type}}",

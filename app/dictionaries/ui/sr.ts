@@ -178,7 +178,7 @@ export const dict = {
   "ui.strategyAgent.pending": "чека",
   "ui.strategyAgent.running": "ради",
   "ui.strategyAgent.scan": "Тражење тајни",
-  "ui.strategyAgent.stopped": "заустављен",
+  "ui.strategyAgent.stopped": "заустављено",
   "ui.strategyAgent.waiting": "Овде ће се појавити извештај.",
   "ui.strategyAgent.rejected": "одбили сте",
   "ui.tool.agent": "Субагент {{type}}",

@@ -172,7 +172,7 @@ export const dict = {
   "ui.strategyAgent.pending": "väntar",
   "ui.strategyAgent.running": "arbetar",
   "ui.strategyAgent.scan": "Letar efter hemligheter",
-  "ui.strategyAgent.stopped": "stoppad",
+  "ui.strategyAgent.stopped": "stoppades",
   "ui.strategyAgent.waiting": "Rapporten visas här.",
   "ui.strategyAgent.rejected": "nekad av dig",
   "ui.tool.agent": "Underagent {{type}}",

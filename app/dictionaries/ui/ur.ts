@@ -172,7 +172,7 @@ export const dict = {
   "ui.strategyAgent.pending": "منتظر",
   "ui.strategyAgent.running": "کام جاری",
   "ui.strategyAgent.scan": "خفیہ معلومات کی تلاش",
-  "ui.strategyAgent.stopped": "روک دیا گیا",
+  "ui.strategyAgent.stopped": "درمیان میں بند",
   "ui.strategyAgent.waiting": "رپورٹ یہاں نظر آئے گی۔",
   "ui.strategyAgent.rejected": "آپ نے انکار کیا",
   "ui.tool.agent": "ذیلی ایجنٹ {{type}}",
