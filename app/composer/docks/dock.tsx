@@ -2,6 +2,7 @@
 import {
   createEffect,
   createSignal,
+  createUniqueId,
   on,
   onCleanup,
   Show,
@@ -85,6 +86,12 @@ export const DockPrompt = (
       </DockTray>
     </section>
   )
+}
+
+/** What is asked for. Its content names it: who comes to it by keys hears what they are about to allow. */
+export const AskedList = (props: ComponentProps<"ul">) => {
+  const id = createUniqueId()
+  return <ul {...props} id={id} data-slot="permission-patterns" data-scrollable="" tabIndex={0} aria-labelledby={id} />
 }
 
 /** Leaves the focus where it is. */

@@ -65,6 +65,7 @@ test.for([
 ] as const)("%s asks for %s", ([permission, pattern, metadata, shown]) => {
   ask(permission, [pattern], { metadata })
   expect(textsOf("listitem")).toEqual([shown])
+  screen.getByRole("list", { name: shown }) // what a screen reader says of it
 })
 
 test.for([

@@ -1,16 +1,15 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
-import { createMemo, For, Show, type ParentProps } from "solid-js"
+import { createMemo, createUniqueId, For, Show } from "solid-js"
 import { claimText, strangeSettings } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { CallArguments } from "../../ui/call-arguments.tsx"
 import { Button, type ButtonVariant } from "../../ui/controls/button.tsx"
-import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { commandMeaning } from "./command-meaning.ts"
-import { DockPrompt } from "./dock.tsx"
+import { AskedList, DockPrompt } from "./dock.tsx"
 import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
 import type { PermissionDecision } from "./state.ts"
 import "./permission.css"
@@ -29,7 +28,7 @@ export const SessionPermissionDock = (props: {
   onDecide: (response: PermissionDecision) => void
 }) => {
   const { t } = useLanguage()
-  const ui = useI18n()
+  const sentID = createUniqueId()
   const tool = () => props.request.permission
   const changes = createMemo(() => changesOf(props.request))
   /** Where the name alone doesn't say it: each file then has its own above its lines. */
@@ -88,25 +87,14 @@ export const SessionPermissionDock = (props: {
     </Button>
   )
 
-  const Rows = (rows: ParentProps) => (
-    <ul
-      data-slot="permission-patterns"
-      data-scrollable=""
-      tabIndex={0}
-      aria-label={ui.t("ui.scrollView.ariaLabel")}
-      translate="no"
-    >
-      {rows.children}
-    </ul>
-  )
   const Lines = (lines: { title: string; text: string }) => (
     <>
       <p data-slot="permission-hint">{lines.title}</p>
-      <Rows>
+      <AskedList translate="no">
         <li>
           <code dir="ltr">{shownLines(lines.text)}</code>
         </li>
-      </Rows>
+      </AskedList>
     </>
   )
 
@@ -150,18 +138,19 @@ export const SessionPermissionDock = (props: {
       <Show when={sent()}>
         {(values) => (
           <div
+            id={sentID}
             data-slot="permission-patterns"
             data-scrollable=""
             tabIndex={0}
             role="region"
-            aria-label={ui.t("ui.scrollView.ariaLabel")}
+            aria-labelledby={sentID}
           >
             <CallArguments values={values()} />
           </div>
         )}
       </Show>
       <Show when={!isDesktopControl() && props.request.patterns.length && !(sent() && isUntargeted()) && !hasFates()}>
-        <Rows>
+        <AskedList translate="no">
           <For each={asked()}>
             {(pattern) => (
               <li>
@@ -174,7 +163,7 @@ export const SessionPermissionDock = (props: {
               </li>
             )}
           </For>
-        </Rows>
+        </AskedList>
       </Show>
       <Show when={strangeSettings(props.request).map(claimText).join("\n")}>
         {(programs) => <Lines title={t("corvane.permission.gitSettings")} text={programs()} />}

@@ -7,10 +7,9 @@ import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { Button } from "../../ui/controls/button.tsx"
-import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
-import { DockPrompt } from "./dock.tsx"
+import { AskedList, DockPrompt } from "./dock.tsx"
 import "./permission.css"
 import "./trust.css"
 
@@ -26,7 +25,6 @@ const kinds: Record<ConfigClaim["kind"], TextKey> = {
 /** With `onClose` the user can also do without the project. */
 export const ProjectTrust = (props: { onClose?: () => void }) => {
   const { t } = useLanguage()
-  const ui = useI18n()
   const sdk = useSDK()
   const sync = useSync()
   const requestFailed = useRequestFailed()
@@ -107,12 +105,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
             }
           >
             <p data-slot="permission-hint">{t(isNews() ? "corvane.trust.newHint" : "corvane.trust.hint")}</p>
-            <ul
-              data-slot="permission-patterns"
-              data-scrollable=""
-              tabIndex={0}
-              aria-label={ui.t("ui.scrollView.ariaLabel")}
-            >
+            <AskedList>
               <For each={question().claims}>
                 {(claim) => (
                   // the store puts a new one in an old one's place: nothing of it is kept here
@@ -124,7 +117,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
                   </li>
                 )}
               </For>
-            </ul>
+            </AskedList>
             <Show when={question().claims.some(({ name }) => name.startsWith(byGit))}>
               <p data-slot="permission-hint">{t("corvane.trust.git")}</p>
             </Show>

@@ -237,6 +237,7 @@ export const createRevert = ({
     const before = session.get(sessionID)?.revert
     const target = prompt.capture()
     const typed = { ...target.take(), ...chosen(local) }
+    const view = page.ownership.capture()
     const next = backOf(messageID)
     const notes = comments.capture(sessionID)
     const stays = newlyChosen()
@@ -264,6 +265,8 @@ export const createRevert = ({
       showRequestFailure(error, t)
     } finally {
       setReverting(false)
+      // the button that was pressed has gone with its row
+      view.run(() => document.activeElement === document.body && page.focusInput())
     }
   }
 

@@ -405,4 +405,5 @@ it("keeps a prompt that was taken back when the server starts anew before it has
   await vi.waitUntil(() => asked.length === 2)
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect([editor.textContent, document.body.textContent.includes("Request failed")]).toEqual(["Asked.", false])
+  expect(document.activeElement).toBe(editor) // the button has gone with its message
 })

@@ -8,6 +8,7 @@ import { isLost } from "../../../contract/session.ts"
 import type { SessionStatus } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { plainText } from "../../markdown/inline-text.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
@@ -133,6 +134,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     <CardsContext.Provider value={cards}>
       <p class="sr-only" role="status" translate={spoken().isTitle ? "no" : undefined}>
         {spoken().text}
+        <span data-slot="spoken-answer" data-text={spoken().answer} />
       </p>
       <div
         data-component="message-timeline"
@@ -177,19 +179,27 @@ export const MessageTimeline = (props: TimelineProps) => {
   )
 }
 
-/** The conversation isn't read out, so this says that an answer has come or was stopped, and what the session is called now. */
+interface News {
+  readonly text: string
+  readonly answer?: string | undefined
+  readonly isTitle?: boolean
+}
+/** The conversation isn't read out, so this says the answer that has come, or that it was stopped, and what the session is called now. */
 const createSpokenNews = (sessionID: Accessor<string>, title: Accessor<string | undefined>) => {
   const data = useData()
   const { t } = useLanguage()
   const isWorking = () => data.store.session_working(sessionID())
-  const end = () => {
+  const end = (): News => {
     const last = data.store.message[sessionID()]?.at(-1)
-    if (last?.role !== "assistant") return ""
-    if (!last.error) return t("notification.session.responseReady.title")
-    return last.error.name === "MessageAbortedError" ? t("ui.message.interrupted") : "" // any other is an alert
+    if (last?.role !== "assistant") return { text: "" }
+    if (last.error)
+      // any other is an alert
+      return { text: last.error.name === "MessageAbortedError" ? t("ui.message.interrupted") : "" }
+    const answer = data.store.part[last.id]?.findLast((part) => part.type === "text")
+    return { text: t("notification.session.responseReady.title"), answer: answer && plainText(answer.text) }
   }
-  const [news, setNews] = createSignal<{ text: string; isTitle?: boolean }>({ text: "" })
-  createEffect(on(isWorking, (is, was) => setNews({ text: was && !is ? end() : "" })))
+  const [news, setNews] = createSignal<News>({ text: "" })
+  createEffect(on(isWorking, (is, was) => setNews(was && !is ? end() : { text: "" })))
   createEffect(
     on(title, (title, before) => void (before && title && setNews({ text: title, isTitle: true })), { defer: true }),
   )
