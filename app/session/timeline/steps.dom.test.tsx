@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { editor, info, leave, open, working } from "../../../testkit/drivers/session-page.tsx"
+import { editor, info, leave, open, see, working } from "../../../testkit/drivers/session-page.tsx"
 import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
 
 afterEach(leave)
@@ -17,4 +17,23 @@ it("leaves the steps of the last turn folded when the user sends the next prompt
   write("Again.")
   await vi.waitUntil(() => sent.length)
   expect(steps.getAttribute("aria-expanded")).toBe("false")
+})
+
+it("tells a screen reader the whole answer when it has come, and the page shows it once", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Mend it.")), {}, text("Looking."), tool("edit"), text("It is **mended**."))
+  const { server, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  await open(server)
+  await see("mended")
+  const spoken = () => document.querySelector<HTMLElement>("[role=status] > [data-slot=spoken-answer]")?.dataset.text
+  const busy = { type: "session.status", properties: { sessionID: info.id, status: { type: "busy" } } } as const
+  await vi.waitUntil(() => {
+    server.publish(busy, info.directory) // again, in case the list that the page still loads takes it back
+    return document.querySelector("[data-component=session-activity]")
+  })
+  expect(spoken()).toBeUndefined()
+  rest()
+  await vi.waitFor(() => expect(spoken()).toBe("It is mended."))
+  expect(document.body.textContent.match(/mended/g)).toHaveLength(1)
 })
