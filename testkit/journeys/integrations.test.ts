@@ -201,10 +201,10 @@ journey("a faulty agent, plug-in or path is told of and costs only itself", asyn
   for (const name of ["reviewer", "tester"])
     await expect(page.getByRole("menuitemradio", { name })).toHaveAttribute("aria-disabled", "true")
   await page.keyboard.press("Escape")
-  const notice = async () => (await page.locator(".toast-v2[data-front=true]").boundingBox())!.y
-  const overConversation = await notice()
+  const notice = page.locator(".toast-v2[data-front=true]")
+  await expect(notice).toBeVisible()
   await openSettings(page, "Интеграции")
-  await expect.poll(notice).toBeGreaterThan(overConversation) // in the corner, and not on what one reads there
+  await expect(notice).toBeHidden() // what stays until it is closed would cover the dialog's buttons
   await expect(section(page, "Плагины")).toContainText("guard.jsFailed to load plugin")
 
   const project = join(home, "my-project")
@@ -217,5 +217,6 @@ journey("a faulty agent, plug-in or path is told of and costs only itself", asyn
   await page.evaluate(() => window.dispatchEvent(new Event("focus"))) // the user comes back
   for (const name of ["reviewer", "guard.js", "style.md"])
     await expect(page.getByText(`Не работает: ${name}`)).toBeHidden()
-  await expect(page.getByText("Не работает: tester")).toBeAttached()
+  await page.keyboard.press("Escape")
+  await expect(page.getByText("Не работает: tester")).toBeVisible()
 })

@@ -1,6 +1,7 @@
 import { getReadingDirection } from "@kobalte/core/i18n"
 import {
   createContext,
+  createEffect,
   createRoot,
   For,
   mergeProps,
@@ -154,7 +155,7 @@ const publish = (entry: Entry) => {
     action: entry.actions,
     closeButton: true,
     ...lifetime({ persistent: options.persistent, duration }),
-    class: `toast-v2 toast-v2--${options.variant ?? "default"}`,
+    class: `toast-v2 toast-v2--${options.variant ?? "default"}${options.persistent ? " toast-v2--lasting" : ""}`,
     testId: `toast-v2-${id}`,
     unstyled: true,
     onDismiss: released,
@@ -242,6 +243,11 @@ export const SecondToastRegion = (props: ToasterProps & { overDialog?: boolean |
   )
   let region!: HTMLDivElement
   onMount(() => onCleanup(keepHiddenOut(region)))
+  createEffect(() => {
+    // it would cover the dialog's buttons until somebody closes it
+    const waits = own.overDialog ?? false
+    for (const lasting of region.querySelectorAll(".toast-v2--lasting")) lasting.toggleAttribute("data-waits", waits)
+  })
   return (
     <Portal>
       {/* the mark lets toasts be used while a dialog holds the page */}
