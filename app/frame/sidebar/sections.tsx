@@ -36,6 +36,7 @@ export const SidebarSections = () => {
         <section aria-label={t("corvane.dialog.pinned")}>
           <header>
             <h2>{t("corvane.dialog.pinned")}</h2>
+            <SelectButton />
           </header>
           <SessionRows group={groupKeys.pinned(server())} />
         </section>
@@ -67,6 +68,25 @@ export const SidebarSections = () => {
   )
 }
 
+/** Only the first section shows it: the sessions of all stand below. */
+const SelectButton = () => {
+  const { t } = useLanguage()
+  const { history, selection } = useSidebar()
+  return (
+    <Show when={history().roots.length && !selection.active()}>
+      <Button
+        variant="ghost-muted"
+        size="small"
+        data-slot="select-sessions"
+        aria-label={t("corvane.sessions.selectMode")}
+        onClick={() => selection.start()}
+      >
+        {t("corvane.sessions.selectShort")}
+      </Button>
+    </Show>
+  )
+}
+
 /** While a project is selected, its heading leads back to all of them. */
 const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: boolean }>) => {
   const { t } = useLanguage()
@@ -83,6 +103,7 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
             {t("corvane.nav.allProjects")}
           </Button>
         </Show>
+        <SelectButton />
       </header>
       {props.children}
     </section>
@@ -92,41 +113,37 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
 const HistorySection = () => {
   const { t } = useLanguage()
   const tabs = useTabs()
-  const { history, selection } = useSidebar()
+  const { group, history, selection } = useSidebar()
   const { sessions } = useCorvaneNavigation()
   const { newGeneralSession } = useNewChat()
-  const drafts = createMemo(() => tabs.store.filter((tab) => tab.type === "draft"))
+  const drafts = createMemo(() => (selection.active() ? [] : tabs.store.filter((tab) => tab.type === "draft")))
+  const key = () => groupKeys.history(sessions.session.server())
   const note = (): TextKey | undefined => {
     if (drafts().length || history().items.size) return undefined
     if (sessions.data.loading()) return "common.loading"
     return sessions.data.activityFailed() ? "home.sessions.failed" : "corvane.nav.empty"
   }
+  const start = () => ({
+    label: t("corvane.nav.newGeneral"),
+    disabled: selection.active(),
+    onClick: newGeneralSession,
+  })
   return (
     <section aria-label={t("corvane.nav.history")}>
-      <header>
-        <h2>{t("corvane.nav.history")}</h2>
-        <Show when={history().roots.length && !selection.active()}>
-          <Button
-            variant="ghost-muted"
-            size="small"
-            aria-label={t("corvane.sessions.selectMode")}
-            onClick={() => selection.start()}
-          >
-            {t("corvane.sessions.selectShort")}
-          </Button>
-        </Show>
-        <SidebarTool
-          icon="plus-small"
-          label={t("corvane.nav.newGeneral")}
-          disabled={selection.active()}
-          onClick={newGeneralSession}
-        />
-      </header>
-      <Show when={!selection.active()}>
+      {/* a heading over nothing would say that nothing is left of the user's work */}
+      <Show
+        when={drafts().length || group(key()).length || note()}
+        fallback={<SidebarAction icon="plus-small" {...start()} />}
+      >
+        <header>
+          <h2>{t("corvane.nav.history")}</h2>
+          <SelectButton />
+          <SidebarTool icon="plus-small" {...start()} />
+        </header>
         <For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>
+        <SessionRows group={key()} />
+        <Show when={note()}>{(text) => <p data-slot="note">{t(text())}</p>}</Show>
       </Show>
-      <SessionRows group={groupKeys.history(sessions.session.server())} />
-      <Show when={note()}>{(text) => <p data-slot="note">{t(text())}</p>}</Show>
     </section>
   )
 }
