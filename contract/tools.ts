@@ -45,6 +45,7 @@ const tools = {
   websearch: { does: "web", again: true, staged: true },
   question: { does: "ask" },
   task: { does: "delegate" },
+  [manyBranches]: { does: "delegate" },
   todowrite: { does: "plan" },
   skill: { does: "load", staged: true },
   preview_open: { does: "show", target: "file" },
@@ -77,14 +78,7 @@ export const mayChangeFiles = (name: string): boolean =>
   !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show", "watch")
 
 /** What is asked for beside the tools' own names. */
-const otherPermissions = [
-  "external_directory",
-  "plan_enter",
-  "desktop_control",
-  sameCalls,
-  "workflow_tool_approval",
-  manyBranches,
-]
+const otherPermissions = ["external_directory", "plan_enter", "desktop_control", sameCalls, "workflow_tool_approval"]
 /** What rules can speak of, beside the tools of plug-ins and MCP servers. */
 export const permissionNames: ReadonlyArray<string> = [
   ...Object.keys(tools).filter((name) => !toolNature(name)!.gone && (name === "edit" || !toolDoes(name, "change"))),

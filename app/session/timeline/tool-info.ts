@@ -54,6 +54,8 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
       return titled("window-cursor", webSearchProviderLabel(ui, metadata.provider), text("query"))
     case "task":
       return titled("task", agentTitle(ui, capitalize(text("subagent_type"))), text("description"))
+    case "corvane_branch_send":
+      return info("task", "ui.tool.task", joined(textOf(metadata.branch), text("task")))
     case "bash":
     case "shell":
       return info("console", "ui.tool.shell", text("command"))

@@ -49,7 +49,7 @@ export const branchTools = (turn: Turn): ReadonlyArray<Tool> => {
       consent ??= ask
       yield* consent
     }
-    return { title: branch.title, metadata: { sessionID }, output: yield* branch.send(task) }
+    return { title: branch.title, metadata: { sessionID, branch: branch.title }, output: yield* branch.send(task) }
   })
   return [{ id, init: Effect.succeed({ description, parameters: Parameters, execute }) }]
 }
