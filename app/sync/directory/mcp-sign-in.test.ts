@@ -2,11 +2,17 @@ import { expect, test, vi } from "vitest"
 import type { PageApi } from "../../client/api.ts"
 import { createMcpSignIns, mcpSignInElsewhere } from "./mcp-sign-in.ts"
 
-test("the address at which the browser ends signs in to a server elsewhere, if it is this sign-in's", async () => {
+const builtin = { type: "sidecar", variant: "base", http: { url: "http://127.0.0.1:1" } } as const
+const other = { type: "http", http: { url: "http://other.example" } } as const
+
+test.for([
+  ["a server elsewhere", other],
+  ["one of this computer that opens no browser", builtin],
+] as const)("the address at which the browser ends signs in to %s, if it is this sign-in's", async ([, connection]) => {
   const callback = vi.fn(async (_: object) => ({ status: "connected" }))
   const start = async () => ({ authorizationUrl: "https://shop.example/login", oauthState: "s1" })
-  const auth = { start, callback } as unknown as PageApi["mcp"]["auth"]
-  const connection = { type: "http", http: { url: "http://other.example" } } as const
+  const authenticate = async () => ({ status: "needs_auth" })
+  const auth = { start, callback, authenticate } as unknown as PageApi["mcp"]["auth"]
   const signIns = createMcpSignIns({ connection, auth, t: (key) => key })
   await signIns.begin({ directory: "/a", name: "shop" }, () => false)
 

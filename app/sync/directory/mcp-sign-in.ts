@@ -5,7 +5,7 @@ import type { PageApi } from "../../client/api.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import type { Translate } from "../error-text.ts"
 
-/** One for an agent server on another computer, to which the browser of this one may not find back. */
+/** One whose browser may not find back to the agent server: that is on another computer, or could open none. */
 export interface McpSignInElsewhere {
   readonly name: string
   /** The page where the user signs in. */
@@ -41,11 +41,12 @@ export const createMcpSignIns = ({
   const end = (key: string) => setWaiting((all) => all.filter((other) => other !== key))
   const incomplete = (reason?: string | null) => new Error(t("mcp.auth.incomplete") + (reason ? `: ${reason}` : ""))
 
-  const here = async (place: Place) => {
+  const here = async (place: Place, isOver: () => boolean) => {
     const key = keyOf(place)
     setWaiting((all) => [...all, key])
     try {
       const status = await auth.authenticate(at(place))
+      if (status.status === "needs_auth") return await elsewhere(place, isOver) // no browser has opened
       if (status.status !== "connected") throw incomplete("error" in status ? status.error : undefined)
     } catch (error) {
       if (untrack(waiting).includes(key)) throw error // else the user has given it up
@@ -76,6 +77,6 @@ export const createMcpSignIns = ({
       await auth.cancel(at(place))
     },
     begin: (place: Place, isOver: () => boolean) =>
-      ServerConnection.builtin(connection) ? here(place) : elsewhere(place, isOver),
+      ServerConnection.builtin(connection) ? here(place, isOver) : elsewhere(place, isOver),
   }
 }

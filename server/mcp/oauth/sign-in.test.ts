@@ -249,7 +249,6 @@ posixTest("a sign-in that fails says why, leaves nothing behind, and the next on
         return place.signIn().finally(() => taken.close())
       },
     ],
-    ["/authorize?response_type=code", () => (useBrowser("process.exit(3)"), place.signIn())],
     ["was removed", interrupted(() => place.client.mcp.auth.remove({ name }))],
     ["closed or reloaded", interrupted(() => place.client.instance.dispose())],
     [
@@ -270,6 +269,8 @@ posixTest("a sign-in that fails says why, leaves nothing behind, and the next on
   ]
   for (const [reason, attempt] of cases)
     expect([await attempt(), await isListening(), stored()]).toEqual([expect.stringContaining(reason), false, others])
+  useBrowser("process.exit(3)")
+  expect([await place.signIn(), await isListening()]).toEqual([needsAuth, false])
   useBrowser()
   expect([await place.signIn(), stored().other]).toEqual([connected, others.other])
   expect(readFileSync(join(Global.directories.log, "server.log"), "utf8")).not.toMatch(/stub-(access|refresh|code)/)

@@ -52,18 +52,17 @@ export class SignIns {
     return this.#complete(pending, code)
   }
 
+  /** Where no browser opens, the server still wants its sign-in, and `start` gives the address. */
   async authenticate(servers: McpServers, target: Target): Promise<McpStatus> {
     const pending = this.#begin(servers, target)
     try {
       const { authorizationUrl, oauthState } = await pending.authorization
       if (!authorizationUrl) return await this.#complete(pending)
       const signedIn = waitForCallback(oauthState, pending.life.signal, (code) => this.#redeem(pending, code))
-      const opened = openInBrowser(authorizationUrl).catch(() => {
-        throw new Error(`No browser could be opened for the sign-in at ${authorizationUrl}`)
-      })
+      const isOver = () => signedIn.then(() => true)
       // some openers end only with the browser
-      await Promise.race([signedIn, opened.then(() => signedIn)])
-      return await this.#connect(pending)
+      const isSignedIn = await Promise.race([isOver(), openInBrowser(authorizationUrl).then(isOver, () => false)])
+      return isSignedIn ? await this.#connect(pending) : { status: "needs_auth" }
     } finally {
       pending.life.abort()
     }
