@@ -10,7 +10,9 @@ const rect = (x: number, y: number, width: number, height: number): Rect => ({ x
 
 test.each([
   ["stays where it is", rect(100, 100, 800, 600), rect(100, 100, 800, 600)],
-  ["may hang over an edge", rect(1700, 900, 800, 600), rect(1700, 900, 800, 600)],
+  ["may hang over an edge", rect(1300, 100, 800, 600), rect(1300, 100, 800, 600)],
+  ["comes back when most of it is beyond an edge", rect(1700, 900, 800, 600), rect(1120, 480, 800, 600)],
+  ["fits the screen after a change of scale", rect(0, 30, 2400, 1320), rect(0, 30, 1920, 1050)],
   ["comes back from a display that has gone", rect(4000, 100, 800, 600), rect(1120, 100, 800, 600)],
   ["comes down when its title is above the screen", rect(100, -500, 800, 600), rect(100, 30, 800, 600)],
   ["shrinks to the screen", rect(-5000, -5000, 9000, 9000), rect(0, 30, 1920, 1050)],
@@ -18,8 +20,10 @@ test.each([
   expect(reachable([display(0, 1920, true)], saved)).toEqual(shown)
 })
 
-test("a window on the second display stays there", () => {
-  const saved = rect(2000, 100, 800, 600)
+test.each([
+  ["on the second display", rect(2000, 100, 800, 600)],
+  ["across both displays", rect(1500, 100, 900, 600)],
+])("a window %s stays there", (_, saved) => {
   expect(reachable([display(0, 1920, true), display(1920, 1280, false)], saved)).toEqual(saved)
 })
 
