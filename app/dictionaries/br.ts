@@ -489,11 +489,11 @@ export const dict = {
   "session.preview.errorTitle": "A página não abriu",
   "session.preview.fileDescription": "O caminho de um arquivo HTML do projeto também serve.",
   "session.preview.forward": "Avançar",
-  "session.preview.inspect": "Inspecionar",
+  "session.preview.inspect": "Verificar a página",
   "session.preview.inspectAdded": "Os resultados estão na sua mensagem",
   "session.preview.inspectDraft":
-    "Inspecionei {{page}} em {{width}} × {{height}}. Transbordamento horizontal: {{overflow}} px. Imagens quebradas: {{images}}. Erros no console: {{errors}}. Status HTTP: {{http}}. Encontre as causas e corrija o que estiver errado.",
-  "session.preview.inspectFailed": "Não foi possível inspecionar a página",
+    "Verifiquei {{page}} em {{width}} × {{height}}. Transbordamento horizontal: {{overflow}} px. Imagens quebradas: {{images}}. Erros no console: {{errors}}. Status HTTP: {{http}}. Encontre as causas e corrija o que estiver errado.",
+  "session.preview.inspectFailed": "Não foi possível verificar a página",
   "session.preview.invalidFile": "O projeto não tem esse arquivo HTML, ou ele não pode ser mostrado.",
   "session.preview.invalidUrl": "Este não é o endereço de uma página da web.",
   "session.preview.loading": "Carregando a página...",
@@ -713,7 +713,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Duplicado",
   "provider.custom.unavailable": "Não é possível salvar provedores personalizados neste servidor.",
   "settings.providers.section.connected": "Conectados",
-  "settings.providers.connected.empty": "Nenhum outro provedor está conectado.",
+  "settings.providers.connected.empty": "Nenhum ainda. Conecte um abaixo.",
   "settings.providers.connected.environmentDescription": "A chave dele vem de uma variável de ambiente.",
   "settings.providers.connected.configDescription": "Ele consta no arquivo de configuração e é removido por lá.",
   "settings.providers.custom.description": "Qualquer serviço com uma API compatível com OpenAI",
@@ -743,7 +743,7 @@ export const dict = {
   "session.tab.context": "Contexto",
   "session.preview.open": "Abrir prévia",
   "corvane.review.hide": "Ocultar o painel",
-  "corvane.files.reviewSource": "Do chat",
+  "corvane.files.reviewSource": "Da conversa",
   "corvane.files.reviewReset": "Voltar a todas as alterações",
   "corvane.files.editText": "Conteúdo do arquivo",
   "corvane.files.wordWrap": "Quebra de linha",
@@ -1038,7 +1038,7 @@ export const dict = {
   "corvane.nav.label": "Navegação",
   "corvane.nav.moveDown": "Mover para baixo",
   "corvane.nav.moveUp": "Mover para cima",
-  "corvane.nav.newGeneral": "Novo chat sem projeto",
+  "corvane.nav.newGeneral": "Nova sessão sem projeto",
   "corvane.nav.projects": "Projetos",
   "corvane.nav.resize": "Largura da barra lateral",
   "corvane.nav.search": "Encontrar uma sessão pelo título",
@@ -1550,7 +1550,7 @@ export const dict = {
   "corvane.studio.older": "Mostrar mais antigos",
   "corvane.studio.untitled": "Trabalho sem título",
   "corvane.strategy.workspaceHomeHint":
-    "Este chat trabalha na sua pasta pessoal, com todos os seus arquivos. Confirme-a ou escolha uma pasta de projeto.",
+    "Esta sessão trabalha na sua pasta pessoal, com todos os seus arquivos. Confirme-a ou escolha uma pasta de projeto.",
   "corvane.studio.state.pending": "Em andamento",
   "corvane.studio.state.done": "Pronto",
   "corvane.studio.state.failed": "Falhou",
@@ -1646,7 +1646,7 @@ export const dict = {
   "corvane.tour.step.projects.body":
     "Um projeto é uma pasta no seu computador. O agente trabalha na pasta em que a sessão foi iniciada.",
   "corvane.tour.step.projects.tip":
-    "Abra apenas pastas em que você confia: as configurações e os plugins delas entram em vigor.",
+    "Os plugins e programas que vêm com uma pasta esperam até você dizer que confia nela.",
   "corvane.tour.step.composer.title": "Diga do que precisa",
   "corvane.tour.step.composer.body":
     "Descreva a tarefa com suas palavras. Enter a envia, Shift+Enter começa uma nova linha. Você pode colar imagens ou soltar arquivos aqui.",
@@ -1658,7 +1658,7 @@ export const dict = {
   "corvane.tour.step.model.title": "O modelo",
   "corvane.tour.step.model.body":
     "Aqui você escolhe qual modelo responde. Alguns modelos também permitem definir por quanto tempo pensam.",
-  "corvane.tour.step.model.tip": "Você pode trocar de modelo no meio de um chat.",
+  "corvane.tour.step.model.tip": "Você pode trocar de modelo no meio de uma sessão.",
   "corvane.tour.step.permissions.title": "Você decide até onde ele vai",
   "corvane.tour.step.permissions.body":
     "Escolha se o agente trabalha ou apenas planeja. E se você mesmo responde aos pedidos de permissão dele ou se eles são concedidos automaticamente.",
@@ -1666,19 +1666,18 @@ export const dict = {
     "Em um projeto com Git, um turno pode ser desfeito junto com suas alterações nos arquivos.",
   "corvane.tour.step.studioChip.title": "Imagens e vídeo",
   "corvane.tour.step.studioChip.body":
-    "Com o Estúdio ativado, o agente pode criar imagens e vídeo para o seu projeto. Peça no chat.",
+    "Com o Estúdio ativado, o agente pode criar imagens e vídeo para o seu projeto. Peça em uma mensagem.",
   "corvane.tour.step.studioChip.tip": "O Estúdio requer login e consome créditos.",
   "corvane.tour.step.sidePanel.title": "O painel lateral",
   "corvane.tour.step.sidePanel.body":
     "Ao lado da conversa você vê o que mudou, abre arquivos e visualiza páginas. Os botões acima da conversa o abrem.",
   "corvane.tour.step.sidePanel.tip": "Comente uma linha de uma alteração, e o comentário vai com o seu próximo prompt.",
-  "corvane.tour.step.footer.title": "Conta e configurações",
-  "corvane.tour.step.footer.body":
-    "Aqui embaixo ficam sua conta e as configurações. Nelas se definem idioma, aparência, provedores e teclas.",
+  "corvane.tour.step.footer.title": "Configurações",
+  "corvane.tour.step.footer.body": "As configurações ficam aqui embaixo: idioma, aparência, provedores e atalhos.",
   "corvane.tour.step.footer.tip": "O ponto de interrogação abre este tour novamente.",
   "corvane.studio.discard": "Excluir o rascunho",
   "corvane.studio.discarded": "Rascunho excluído",
-  "corvane.tour.demo.mcpCaption": "Como fica em um chat",
+  "corvane.tour.demo.mcpCaption": "Como fica em uma sessão",
   "corvane.tour.demo.mcpStep1": "Pedido",
   "corvane.tour.demo.mcpStep2": "Estúdio",
   "corvane.tour.demo.mcpStep3": "Arquivo no projeto",
@@ -1810,12 +1809,12 @@ export const dict = {
   "corvane.permission.integrationHint": "O agente quer usar uma ferramenta conectada.",
   "corvane.permission.integrationTarget": "Ferramenta: {{tool}}",
   "corvane.permission.desktopChatScope":
-    "Uma permissão para o chat vale também para seus próximos turnos e seus subagentes.",
+    "Uma permissão para a sessão vale também para seus próximos turnos e seus subagentes.",
   "corvane.permission.anyTarget": "Sem alvo específico",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.session.awaitsWord": "O agente parou e aguarda sua resposta",
   "corvane.permission.allowTurn": "Permitir neste turno",
-  "corvane.permission.allowChat": "Permitir neste chat",
+  "corvane.permission.allowChat": "Permitir nesta sessão",
   "corvane.permission.action.list": "Listar janelas",
   "corvane.permission.action.launch": "Iniciar",
   "corvane.permission.action.focus": "Trazer para a frente",
@@ -1994,7 +1993,7 @@ export const dict = {
     "O proxy da sua rede não aceita o nome de usuário e a senha de HTTPS_PROXY. Corrija-os e reinicie o Corvane.",
   "corvane.error.proxyRefused": "O proxy da sua rede não deixa passar as solicitações ao serviço do modelo.",
   "corvane.error.contextFull":
-    "O contexto deste modelo é pequeno demais para o chat. Escolha um modelo com um contexto maior, dê a este pelo menos 32.000 tokens onde ele é executado ou desative servidores MCP: as ferramentas deles ocupam espaço no contexto.",
+    "O contexto deste modelo é pequeno demais para a sessão. Escolha um modelo com um contexto maior, dê a este pelo menos 32.000 tokens onde ele é executado ou desative servidores MCP: as ferramentas deles ocupam espaço no contexto.",
   "corvane.error.silent": "O modelo não deu resposta.",
   "corvane.error.writtenCall":
     "Este modelo, ou o servidor que o executa, não consegue chamar ferramentas: ele escreveu uma chamada como texto. Escolha outro modelo ou ative as ferramentas onde ele é executado.",
@@ -2111,8 +2110,8 @@ export const dict = {
     "O agente quer chamar ferramentas conectadas a partir de um script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "O agente deu tarefas a dois chats e quer dar tarefas a outros; você paga por cada um. Sua resposta vale para todos.",
-  "settings.permissions.tool.corvane_branch_send.title": "Trabalho para mais chats",
+    "O agente deu tarefas a duas sessões e quer dar tarefas a outras; você paga por cada uma. Sua resposta vale para todas.",
+  "settings.permissions.tool.corvane_branch_send.title": "Trabalho para mais sessões",
   "settings.permissions.tool.plan_exit.description": "O agente quer mostrar o plano dele e executá-lo.",
   "settings.permissions.tool.plan_exit.title": "Plano para aprovação",
   "settings.permissions.tool.preview_open.description": "O agente quer mostrar esta página a você.",

@@ -534,11 +534,11 @@ export const dict = {
   "session.preview.errorTitle": "Die Seite ließ sich nicht öffnen",
   "session.preview.fileDescription": "Der Pfad einer HTML-Datei im Projekt geht auch.",
   "session.preview.forward": "Vorwärts",
-  "session.preview.inspect": "Untersuchen",
+  "session.preview.inspect": "Seite prüfen",
   "session.preview.inspectAdded": "Die Befunde stehen in Ihrer Nachricht",
   "session.preview.inspectDraft":
-    "Ich habe {{page}} bei {{width}} × {{height}} untersucht. Horizontaler Überlauf: {{overflow}} px. Defekte Bilder: {{images}}. Konsolenfehler: {{errors}}. HTTP-Status: {{http}}. Finde die Ursachen und behebe die Fehler.",
-  "session.preview.inspectFailed": "Die Seite konnte nicht untersucht werden",
+    "Ich habe {{page}} bei {{width}} × {{height}} geprüft. Horizontaler Überlauf: {{overflow}} px. Defekte Bilder: {{images}}. Konsolenfehler: {{errors}}. HTTP-Status: {{http}}. Finde die Ursachen und behebe die Fehler.",
+  "session.preview.inspectFailed": "Die Seite konnte nicht geprüft werden",
   "session.preview.invalidFile": "Im Projekt gibt es diese HTML-Datei nicht, oder sie kann nicht angezeigt werden.",
   "session.preview.invalidUrl": "Das ist keine Adresse einer Webseite.",
   "session.preview.loading": "Seite wird geladen…",
@@ -758,7 +758,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Steht bereits oben",
   "provider.custom.unavailable": "Auf diesem Server können keine benutzerdefinierten Anbieter gespeichert werden.",
   "settings.providers.section.connected": "Verbunden",
-  "settings.providers.connected.empty": "Kein weiterer Anbieter ist verbunden.",
+  "settings.providers.connected.empty": "Noch keiner. Verbinden Sie unten einen.",
   "settings.providers.connected.environmentDescription": "Sein Schlüssel stammt aus einer Umgebungsvariablen.",
   "settings.providers.connected.configDescription": "Er steht in der Konfigurationsdatei und wird dort entfernt.",
   "settings.providers.custom.description": "Jeder Dienst mit OpenAI-kompatibler API",
@@ -788,7 +788,7 @@ export const dict = {
   "session.tab.context": "Kontext",
   "session.preview.open": "Vorschau öffnen",
   "corvane.review.hide": "Bereich ausblenden",
-  "corvane.files.reviewSource": "Aus dem Chat",
+  "corvane.files.reviewSource": "Aus der Unterhaltung",
   "corvane.files.reviewReset": "Zurück zu allen Änderungen",
   "corvane.files.editText": "Dateiinhalt",
   "corvane.files.wordWrap": "Zeilenumbruch",
@@ -1091,7 +1091,7 @@ export const dict = {
   "corvane.nav.label": "Navigation",
   "corvane.nav.moveDown": "Nach unten",
   "corvane.nav.moveUp": "Nach oben",
-  "corvane.nav.newGeneral": "Neuer Chat ohne Projekt",
+  "corvane.nav.newGeneral": "Neue Sitzung ohne Projekt",
   "corvane.nav.projects": "Projekte",
   "corvane.nav.resize": "Breite der Seitenleiste",
   "corvane.nav.search": "Sitzung nach Titel suchen",
@@ -1608,7 +1608,7 @@ export const dict = {
   "corvane.studio.older": "Ältere anzeigen",
   "corvane.studio.untitled": "Werk ohne Titel",
   "corvane.strategy.workspaceHomeHint":
-    "Dieser Chat arbeitet in Ihrem Benutzerordner mit all Ihren Dateien. Bestätigen Sie ihn oder wählen Sie einen Projektordner.",
+    "Diese Sitzung arbeitet in Ihrem Benutzerordner mit all Ihren Dateien. Bestätigen Sie ihn oder wählen Sie einen Projektordner.",
   "corvane.studio.state.pending": "In Arbeit",
   "corvane.studio.state.done": "Fertig",
   "corvane.studio.state.failed": "Fehlgeschlagen",
@@ -1707,7 +1707,7 @@ export const dict = {
   "corvane.tour.step.projects.body":
     "Ein Projekt ist ein Ordner auf Ihrem Computer. Der Agent arbeitet in dem Ordner, in dem seine Sitzung begonnen wurde.",
   "corvane.tour.step.projects.tip":
-    "Öffnen Sie nur Ordner, denen Sie vertrauen: Deren Einstellungen und Plugins werden wirksam.",
+    "Plugins und Programme, die ein Ordner mitbringt, warten, bis Sie sagen, dass Sie ihm vertrauen.",
   "corvane.tour.step.composer.title": "Sagen Sie, was Sie brauchen",
   "corvane.tour.step.composer.body":
     "Beschreiben Sie die Aufgabe in eigenen Worten. Die Eingabetaste sendet, Umschalt+Eingabe beginnt eine neue Zeile. Hier können Sie Bilder einfügen oder Dateien ablegen.",
@@ -1719,7 +1719,7 @@ export const dict = {
   "corvane.tour.step.model.title": "Das Modell",
   "corvane.tour.step.model.body":
     "Hier wählen Sie, welches Modell antwortet. Bei manchen Modellen lässt sich auch einstellen, wie lange sie nachdenken.",
-  "corvane.tour.step.model.tip": "Sie können das Modell mitten im Chat wechseln.",
+  "corvane.tour.step.model.tip": "Sie können das Modell mitten in einer Sitzung wechseln.",
   "corvane.tour.step.permissions.title": "Sie bestimmen, wie weit er geht",
   "corvane.tour.step.permissions.body":
     "Wählen Sie, ob der Agent arbeitet oder nur plant. Und ob Sie seine Berechtigungsanfragen selbst beantworten oder automatisch bestätigen lassen.",
@@ -1727,20 +1727,20 @@ export const dict = {
     "In einem Git-Projekt lässt sich eine Runde samt ihren Änderungen an den Dateien zurücknehmen.",
   "corvane.tour.step.studioChip.title": "Bilder und Videos",
   "corvane.tour.step.studioChip.body":
-    "Bei eingeschaltetem Studio kann der Agent Bilder und Videos für Ihr Projekt erstellen. Bitten Sie im Chat darum.",
+    "Bei eingeschaltetem Studio kann der Agent Bilder und Videos für Ihr Projekt erstellen. Bitten Sie ihn einfach in einer Nachricht darum.",
   "corvane.tour.step.studioChip.tip": "Das Studio erfordert eine Anmeldung und verbraucht Credits.",
   "corvane.tour.step.sidePanel.title": "Der Seitenbereich",
   "corvane.tour.step.sidePanel.body":
     "Neben einer Unterhaltung sehen Sie Änderungen, öffnen Dateien und betrachten Seiten in der Vorschau. Die Schaltflächen über der Unterhaltung öffnen ihn.",
   "corvane.tour.step.sidePanel.tip":
     "Kommentieren Sie eine Zeile einer Änderung, und der Kommentar geht mit Ihrer nächsten Eingabe mit.",
-  "corvane.tour.step.footer.title": "Konto und Einstellungen",
+  "corvane.tour.step.footer.title": "Einstellungen",
   "corvane.tour.step.footer.body":
-    "Hier unten sind Ihr Konto und die Einstellungen. Dort legen Sie Sprache, Darstellung, Anbieter und Tastenkürzel fest.",
+    "Hier unten sind die Einstellungen: Sprache, Darstellung, Anbieter und Tastenkürzel.",
   "corvane.tour.step.footer.tip": "Das Fragezeichen öffnet diesen Rundgang erneut.",
   "corvane.studio.discard": "Entwurf löschen",
   "corvane.studio.discarded": "Der Entwurf wurde gelöscht",
-  "corvane.tour.demo.mcpCaption": "So sieht es im Chat aus",
+  "corvane.tour.demo.mcpCaption": "So sieht es in einer Sitzung aus",
   "corvane.tour.demo.mcpStep1": "Anfrage",
   "corvane.tour.demo.mcpStep2": "Studio",
   "corvane.tour.demo.mcpStep3": "Datei im Projekt",
@@ -1871,12 +1871,12 @@ export const dict = {
   "corvane.permission.integrationHint": "Der Agent möchte ein verbundenes Werkzeug nutzen.",
   "corvane.permission.integrationTarget": "Werkzeug: {{tool}}",
   "corvane.permission.desktopChatScope":
-    "Eine Erlaubnis für den Chat gilt auch für seine späteren Runden und seine Subagenten.",
+    "Eine Erlaubnis für die Sitzung gilt auch für ihre späteren Runden und ihre Subagenten.",
   "corvane.permission.anyTarget": "Kein bestimmtes Ziel",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.session.awaitsWord": "Der Agent hat angehalten und wartet auf Ihre Antwort",
   "corvane.permission.allowTurn": "Für diese Runde erlauben",
-  "corvane.permission.allowChat": "Für diesen Chat erlauben",
+  "corvane.permission.allowChat": "Für diese Sitzung erlauben",
   "corvane.permission.action.list": "Fenster auflisten",
   "corvane.permission.action.launch": "Starten",
   "corvane.permission.action.focus": "In den Vordergrund holen",
@@ -2056,7 +2056,7 @@ export const dict = {
     "Der Proxy Ihres Netzwerks akzeptiert den Benutzernamen und das Passwort aus HTTPS_PROXY nicht. Korrigieren Sie beides und starten Sie Corvane neu.",
   "corvane.error.proxyRefused": "Der Proxy Ihres Netzwerks lässt keine Anfragen an den Dienst des Modells durch.",
   "corvane.error.contextFull":
-    "Der Kontext dieses Modells ist zu klein für den Chat. Wählen Sie ein Modell mit größerem Kontext, geben Sie diesem dort, wo es läuft, mindestens 32.000 Token, oder schalten Sie MCP-Server aus: Ihre Werkzeuge nehmen darin Platz weg.",
+    "Der Kontext dieses Modells ist zu klein für die Sitzung. Wählen Sie ein Modell mit größerem Kontext, geben Sie diesem dort, wo es läuft, mindestens 32.000 Token, oder schalten Sie MCP-Server aus: Deren Werkzeuge nehmen darin Platz weg.",
   "corvane.error.silent": "Das Modell hat keine Antwort gegeben.",
   "corvane.error.writtenCall":
     "Dieses Modell oder der Server, auf dem es läuft, kann keine Werkzeuge aufrufen: Der Aufruf kam als Text. Wählen Sie ein anderes Modell oder schalten Sie Werkzeuge dort ein, wo es läuft.",
@@ -2176,8 +2176,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Der Agent möchte verbundene Werkzeuge aus einem Skript aufrufen.",
   "settings.permissions.tool.code_mode.title": "Skript",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Der Agent hat zwei Chats Aufgaben gegeben und möchte weiteren welche geben, jeweils auf Ihre Kosten. Ihre Antwort gilt für alle.",
-  "settings.permissions.tool.corvane_branch_send.title": "Arbeit für weitere Chats",
+    "Der Agent hat zwei Sitzungen Aufgaben gegeben und möchte weiteren welche geben, jeweils auf Ihre Kosten. Ihre Antwort gilt für alle.",
+  "settings.permissions.tool.corvane_branch_send.title": "Arbeit für weitere Sitzungen",
   "settings.permissions.tool.plan_exit.description": "Der Agent möchte Ihnen seinen Plan zeigen und ihn ausführen.",
   "settings.permissions.tool.plan_exit.title": "Plan zur Freigabe",
   "settings.permissions.tool.preview_open.description": "Der Agent möchte Ihnen diese Seite zeigen.",

@@ -483,11 +483,11 @@ export const dict = {
   "session.preview.errorTitle": "La página no se abrió",
   "session.preview.fileDescription": "También sirve la ruta de un archivo HTML del proyecto.",
   "session.preview.forward": "Adelante",
-  "session.preview.inspect": "Inspeccionar",
+  "session.preview.inspect": "Revisar la página",
   "session.preview.inspectAdded": "Los resultados están en tu mensaje",
   "session.preview.inspectDraft":
-    "Inspeccioné {{page}} a {{width}} × {{height}}. Desbordamiento horizontal: {{overflow}} px. Imágenes rotas: {{images}}. Errores de consola: {{errors}}. Estado HTTP: {{http}}. Encuentra las causas y corrige lo que esté mal.",
-  "session.preview.inspectFailed": "No se pudo inspeccionar la página",
+    "Revisé {{page}} a {{width}} × {{height}}. Desbordamiento horizontal: {{overflow}} px. Imágenes rotas: {{images}}. Errores de consola: {{errors}}. Estado HTTP: {{http}}. Encuentra las causas y corrige lo que esté mal.",
+  "session.preview.inspectFailed": "No se pudo revisar la página",
   "session.preview.invalidFile": "El proyecto no tiene ese archivo HTML, o no se puede mostrar.",
   "session.preview.invalidUrl": "Esta no es la dirección de una página web.",
   "session.preview.loading": "Cargando la página...",
@@ -705,7 +705,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Duplicado",
   "provider.custom.unavailable": "En este servidor no se pueden guardar proveedores personalizados.",
   "settings.providers.section.connected": "Conectados",
-  "settings.providers.connected.empty": "No hay ningún otro proveedor conectado.",
+  "settings.providers.connected.empty": "Todavía ninguno. Conecta uno abajo.",
   "settings.providers.connected.environmentDescription": "Su clave procede de una variable de entorno.",
   "settings.providers.connected.configDescription": "Figura en el archivo de configuración y se quita desde allí.",
   "settings.providers.custom.description": "Cualquier servicio con una API compatible con OpenAI",
@@ -735,7 +735,7 @@ export const dict = {
   "session.tab.context": "Contexto",
   "session.preview.open": "Abrir vista previa",
   "corvane.review.hide": "Ocultar el panel",
-  "corvane.files.reviewSource": "Desde el chat",
+  "corvane.files.reviewSource": "Desde la conversación",
   "corvane.files.reviewReset": "Volver a todos los cambios",
   "corvane.files.editText": "Contenido del archivo",
   "corvane.files.wordWrap": "Ajuste de línea",
@@ -1029,7 +1029,7 @@ export const dict = {
   "corvane.nav.label": "Navegación",
   "corvane.nav.moveDown": "Bajar",
   "corvane.nav.moveUp": "Subir",
-  "corvane.nav.newGeneral": "Nuevo chat sin proyecto",
+  "corvane.nav.newGeneral": "Nueva sesión sin proyecto",
   "corvane.nav.projects": "Proyectos",
   "corvane.nav.resize": "Ancho de la barra lateral",
   "corvane.nav.search": "Buscar una sesión por título",
@@ -1539,7 +1539,7 @@ export const dict = {
   "corvane.studio.older": "Mostrar anteriores",
   "corvane.studio.untitled": "Trabajo sin título",
   "corvane.strategy.workspaceHomeHint":
-    "Este chat trabaja en tu carpeta personal, con todos tus archivos. Confírmala o elige una carpeta de proyecto.",
+    "Esta sesión trabaja en tu carpeta personal, con todos tus archivos. Confírmala o elige una carpeta de proyecto.",
   "corvane.studio.state.pending": "En curso",
   "corvane.studio.state.done": "Listo",
   "corvane.studio.state.failed": "Falló",
@@ -1635,7 +1635,8 @@ export const dict = {
   "corvane.tour.step.projects.title": "Proyectos",
   "corvane.tour.step.projects.body":
     "Un proyecto es una carpeta de tu equipo. El agente trabaja en la carpeta en la que se inició su sesión.",
-  "corvane.tour.step.projects.tip": "Abre solo carpetas de confianza: sus ajustes y plugins se aplican.",
+  "corvane.tour.step.projects.tip":
+    "Los plugins y programas que trae una carpeta esperan hasta que digas que confías en ella.",
   "corvane.tour.step.composer.title": "Di qué necesitas",
   "corvane.tour.step.composer.body":
     "Describe la tarea con tus palabras. Intro la envía y Mayús+Intro empieza una línea nueva. Aquí puedes pegar imágenes o soltar archivos.",
@@ -1647,7 +1648,7 @@ export const dict = {
   "corvane.tour.step.model.title": "El modelo",
   "corvane.tour.step.model.body":
     "Aquí eliges qué modelo responde. Algunos modelos también permiten fijar cuánto piensan.",
-  "corvane.tour.step.model.tip": "Puedes cambiar de modelo en mitad de un chat.",
+  "corvane.tour.step.model.tip": "Puedes cambiar de modelo en mitad de una sesión.",
   "corvane.tour.step.permissions.title": "Tú decides hasta dónde llega",
   "corvane.tour.step.permissions.body":
     "Elige si el agente trabaja o solo planifica. Y si respondes tú a sus solicitudes de permiso o se conceden automáticamente.",
@@ -1655,19 +1656,18 @@ export const dict = {
     "En un proyecto con Git, un turno se puede deshacer junto con sus cambios en los archivos.",
   "corvane.tour.step.studioChip.title": "Imágenes y video",
   "corvane.tour.step.studioChip.body":
-    "Con el Estudio activado, el agente puede crear imágenes y video para tu proyecto. Pídelos en el chat.",
+    "Con el Estudio activado, el agente puede crear imágenes y video para tu proyecto. Pídelos en un mensaje.",
   "corvane.tour.step.studioChip.tip": "El Estudio requiere iniciar sesión y consume créditos.",
   "corvane.tour.step.sidePanel.title": "El panel lateral",
   "corvane.tour.step.sidePanel.body":
     "Junto a una conversación ves qué cambió, abres archivos y previsualizas páginas. Se abre con los botones que hay sobre la conversación.",
   "corvane.tour.step.sidePanel.tip": "Comenta una línea de un cambio y el comentario irá con tu siguiente prompt.",
-  "corvane.tour.step.footer.title": "Cuenta y ajustes",
-  "corvane.tour.step.footer.body":
-    "Aquí abajo están tu cuenta y los ajustes. En ellos se eligen el idioma, la apariencia, los proveedores y las teclas.",
+  "corvane.tour.step.footer.title": "Ajustes",
+  "corvane.tour.step.footer.body": "Aquí abajo están los ajustes: idioma, apariencia, proveedores y atajos.",
   "corvane.tour.step.footer.tip": "El signo de interrogación vuelve a abrir este recorrido.",
   "corvane.studio.discard": "Eliminar el borrador",
   "corvane.studio.discarded": "Borrador eliminado",
-  "corvane.tour.demo.mcpCaption": "Así se ve en un chat",
+  "corvane.tour.demo.mcpCaption": "Así se ve en una sesión",
   "corvane.tour.demo.mcpStep1": "Solicitud",
   "corvane.tour.demo.mcpStep2": "Estudio",
   "corvane.tour.demo.mcpStep3": "Archivo en el proyecto",
@@ -1799,12 +1799,12 @@ export const dict = {
   "corvane.permission.integrationHint": "El agente quiere usar una herramienta conectada.",
   "corvane.permission.integrationTarget": "Herramienta: {{tool}}",
   "corvane.permission.desktopChatScope":
-    "Un permiso para el chat vale también para sus turnos posteriores y sus subagentes.",
+    "Un permiso para la sesión vale también para sus turnos posteriores y sus subagentes.",
   "corvane.permission.anyTarget": "Sin destino concreto",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.session.awaitsWord": "El agente se ha detenido y espera tu respuesta",
   "corvane.permission.allowTurn": "Permitir en este turno",
-  "corvane.permission.allowChat": "Permitir en este chat",
+  "corvane.permission.allowChat": "Permitir en esta sesión",
   "corvane.permission.action.list": "Listar ventanas",
   "corvane.permission.action.launch": "Iniciar",
   "corvane.permission.action.focus": "Traer al frente",
@@ -1985,7 +1985,7 @@ export const dict = {
     "El proxy de tu red no acepta el nombre de usuario y la contraseña de HTTPS_PROXY. Corrígelos y reinicia Corvane.",
   "corvane.error.proxyRefused": "El proxy de tu red no deja pasar las solicitudes al servicio del modelo.",
   "corvane.error.contextFull":
-    "El contexto de este modelo es demasiado pequeño para el chat. Elige un modelo con uno mayor, dale a este al menos 32 000 tokens donde se ejecuta o desactiva servidores MCP: sus herramientas ocupan sitio en él.",
+    "El contexto de este modelo es demasiado pequeño para la sesión. Elige un modelo con uno mayor, dale a este al menos 32 000 tokens donde se ejecuta o desactiva servidores MCP: sus herramientas ocupan sitio en él.",
   "corvane.error.silent": "El modelo no dio ninguna respuesta.",
   "corvane.error.writtenCall":
     "Este modelo, o el servidor que lo ejecuta, no puede llamar a herramientas: escribió una llamada como texto. Elige otro modelo o activa las herramientas donde se ejecuta.",
@@ -2103,8 +2103,8 @@ export const dict = {
     "El agente quiere llamar a herramientas conectadas desde un script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "El agente ha dado tareas a dos chats y quiere dárselas a otros; tú pagas por cada uno. Tu respuesta vale para todos.",
-  "settings.permissions.tool.corvane_branch_send.title": "Trabajo para más chats",
+    "El agente ha dado tareas a dos sesiones y quiere dárselas a otras; tú pagas por cada una. Tu respuesta vale para todas.",
+  "settings.permissions.tool.corvane_branch_send.title": "Trabajo para más sesiones",
   "settings.permissions.tool.plan_exit.description": "El agente quiere mostrarte su plan y llevarlo a cabo.",
   "settings.permissions.tool.plan_exit.title": "Plan para aprobar",
   "settings.permissions.tool.preview_open.description": "El agente quiere mostrarte esta página.",

@@ -477,11 +477,11 @@ export const dict = {
   "session.preview.errorTitle": "La page ne s'est pas ouverte",
   "session.preview.fileDescription": "Le chemin d'un fichier HTML du projet convient aussi.",
   "session.preview.forward": "Avancer",
-  "session.preview.inspect": "Inspecter",
+  "session.preview.inspect": "Vérifier la page",
   "session.preview.inspectAdded": "Les constats sont dans votre message",
   "session.preview.inspectDraft":
-    "J'ai inspecté {{page}} en {{width}} × {{height}}. Débordement horizontal : {{overflow}} px. Images cassées : {{images}}. Erreurs de console : {{errors}}. Statut HTTP : {{http}}. Trouve les causes et corrige ce qui ne va pas.",
-  "session.preview.inspectFailed": "Impossible d'inspecter la page",
+    "J'ai vérifié {{page}} en {{width}} × {{height}}. Débordement horizontal : {{overflow}} px. Images cassées : {{images}}. Erreurs de console : {{errors}}. Statut HTTP : {{http}}. Trouve les causes et corrige ce qui ne va pas.",
+  "session.preview.inspectFailed": "Impossible de vérifier la page",
   "session.preview.invalidFile": "Le projet n'a pas ce fichier HTML, ou il ne peut pas être affiché.",
   "session.preview.invalidUrl": "Ce n'est pas l'adresse d'une page web.",
   "session.preview.loading": "Chargement de la page...",
@@ -698,7 +698,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Figure déjà plus haut",
   "provider.custom.unavailable": "Impossible d'enregistrer des fournisseurs personnalisés sur ce serveur",
   "settings.providers.section.connected": "Connectés",
-  "settings.providers.connected.empty": "Aucun autre fournisseur n'est connecté.",
+  "settings.providers.connected.empty": "Aucun pour l'instant. Connectez-en un ci-dessous.",
   "settings.providers.connected.environmentDescription": "Sa clé provient d'une variable d'environnement.",
   "settings.providers.connected.configDescription":
     "Il figure dans le fichier de configuration, où il peut être retiré.",
@@ -729,7 +729,7 @@ export const dict = {
   "session.tab.context": "Contexte",
   "session.preview.open": "Ouvrir l'aperçu",
   "corvane.review.hide": "Masquer le panneau",
-  "corvane.files.reviewSource": "Depuis la discussion",
+  "corvane.files.reviewSource": "Depuis la conversation",
   "corvane.files.reviewReset": "Revenir à toutes les modifications",
   "corvane.files.editText": "Contenu du fichier",
   "corvane.files.wordWrap": "Retour à la ligne",
@@ -1025,7 +1025,7 @@ export const dict = {
   "corvane.nav.label": "Navigation",
   "corvane.nav.moveDown": "Descendre",
   "corvane.nav.moveUp": "Monter",
-  "corvane.nav.newGeneral": "Nouvelle discussion sans projet",
+  "corvane.nav.newGeneral": "Nouvelle session sans projet",
   "corvane.nav.projects": "Projets",
   "corvane.nav.resize": "Largeur de la barre latérale",
   "corvane.nav.search": "Trouver une session par son titre",
@@ -1542,7 +1542,7 @@ export const dict = {
   "corvane.studio.older": "Afficher les plus anciennes",
   "corvane.studio.untitled": "Création sans titre",
   "corvane.strategy.workspaceHomeHint":
-    "Cette discussion travaille dans votre dossier personnel, avec tous vos fichiers. Confirmez-le ou choisissez un dossier de projet.",
+    "Cette session travaille dans votre dossier personnel, avec tous vos fichiers. Confirmez-le ou choisissez un dossier de projet.",
   "corvane.studio.state.pending": "En cours",
   "corvane.studio.state.done": "Terminé",
   "corvane.studio.state.failed": "Échec",
@@ -1639,7 +1639,7 @@ export const dict = {
   "corvane.tour.step.projects.body":
     "Un projet est un dossier de votre ordinateur. L'agent travaille dans le dossier où sa session a commencé.",
   "corvane.tour.step.projects.tip":
-    "N'ouvrez que des dossiers de confiance : leurs paramètres et leurs extensions prennent effet.",
+    "Les extensions et les programmes fournis avec un dossier attendent que vous disiez lui faire confiance.",
   "corvane.tour.step.composer.title": "Dites ce qu'il vous faut",
   "corvane.tour.step.composer.body":
     "Décrivez la tâche avec vos mots. Entrée l'envoie, Maj+Entrée passe à la ligne. Vous pouvez coller des images ou déposer des fichiers ici.",
@@ -1651,7 +1651,7 @@ export const dict = {
   "corvane.tour.step.model.title": "Le modèle",
   "corvane.tour.step.model.body":
     "Vous choisissez ici le modèle qui répond. Certains permettent aussi de régler leur temps de réflexion.",
-  "corvane.tour.step.model.tip": "Vous pouvez changer de modèle au milieu d'une discussion.",
+  "corvane.tour.step.model.tip": "Vous pouvez changer de modèle au milieu d'une session.",
   "corvane.tour.step.permissions.title": "C'est vous qui fixez les limites",
   "corvane.tour.step.permissions.body":
     "Choisissez si l'agent travaille ou se contente de planifier. Et si vous répondez vous-même à ses demandes de permission ou si elles sont accordées d'office.",
@@ -1659,20 +1659,19 @@ export const dict = {
     "Dans un projet Git, un tour peut être annulé avec ses modifications de fichiers.",
   "corvane.tour.step.studioChip.title": "Images et vidéo",
   "corvane.tour.step.studioChip.body":
-    "Quand le Studio est activé, l'agent peut créer des images et des vidéos pour votre projet. Demandez-les dans la discussion.",
+    "Quand le Studio est activé, l'agent peut créer des images et des vidéos pour votre projet. Demandez-les dans un message.",
   "corvane.tour.step.studioChip.tip": "Le Studio nécessite une connexion et consomme des crédits.",
   "corvane.tour.step.sidePanel.title": "Le panneau latéral",
   "corvane.tour.step.sidePanel.body":
     "À côté d'une conversation, vous voyez ce qui a changé, ouvrez des fichiers et prévisualisez des pages. Les boutons au-dessus de la conversation l'ouvrent.",
   "corvane.tour.step.sidePanel.tip":
     "Commentez une ligne d'une modification, et le commentaire part avec votre prochaine invite.",
-  "corvane.tour.step.footer.title": "Compte et paramètres",
-  "corvane.tour.step.footer.body":
-    "En bas se trouvent votre compte et les paramètres. Vous y réglez la langue, l'apparence, les fournisseurs et les raccourcis.",
+  "corvane.tour.step.footer.title": "Paramètres",
+  "corvane.tour.step.footer.body": "Les paramètres sont ici, en bas : langue, apparence, fournisseurs et raccourcis.",
   "corvane.tour.step.footer.tip": "Le point d'interrogation rouvre cette visite.",
   "corvane.studio.discard": "Supprimer le brouillon",
   "corvane.studio.discarded": "Le brouillon est supprimé",
-  "corvane.tour.demo.mcpCaption": "Ce que cela donne dans une discussion",
+  "corvane.tour.demo.mcpCaption": "Ce que cela donne dans une session",
   "corvane.tour.demo.mcpStep1": "Demande",
   "corvane.tour.demo.mcpStep2": "Studio",
   "corvane.tour.demo.mcpStep3": "Fichier dans le projet",
@@ -1804,12 +1803,12 @@ export const dict = {
   "corvane.permission.integrationHint": "L'agent veut utiliser un outil connecté.",
   "corvane.permission.integrationTarget": "Outil : {{tool}}",
   "corvane.permission.desktopChatScope":
-    "Une autorisation pour la discussion vaut aussi pour ses tours suivants et ses sous-agents.",
+    "Une autorisation pour la session vaut aussi pour ses tours suivants et ses sous-agents.",
   "corvane.permission.anyTarget": "Aucune cible précise",
   "corvane.permission.detailAndTarget": "{{action}} : {{target}}",
   "corvane.session.awaitsWord": "L'agent s'est arrêté et attend vos instructions",
   "corvane.permission.allowTurn": "Autoriser pour ce tour",
-  "corvane.permission.allowChat": "Autoriser pour cette discussion",
+  "corvane.permission.allowChat": "Autoriser pour cette session",
   "corvane.permission.action.list": "Lister les fenêtres",
   "corvane.permission.action.launch": "Lancer",
   "corvane.permission.action.focus": "Mettre au premier plan",
@@ -1992,7 +1991,7 @@ export const dict = {
     "Le proxy de votre réseau refuse le nom d'utilisateur et le mot de passe indiqués dans HTTPS_PROXY. Corrigez-les, puis redémarrez Corvane.",
   "corvane.error.proxyRefused": "Le proxy de votre réseau ne laisse pas passer les requêtes vers le service du modèle.",
   "corvane.error.contextFull":
-    "Le contexte de ce modèle est trop petit pour la discussion. Choisissez un modèle au contexte plus grand, donnez à celui-ci au moins 32 000 jetons là où il s'exécute, ou désactivez des serveurs MCP : leurs outils y prennent de la place.",
+    "Le contexte de ce modèle est trop petit pour la session. Choisissez un modèle au contexte plus grand, donnez à celui-ci au moins 32 000 jetons là où il s'exécute, ou désactivez des serveurs MCP : leurs outils y prennent de la place.",
   "corvane.error.silent": "Le modèle n'a pas donné de réponse.",
   "corvane.error.writtenCall":
     "Ce modèle, ou le serveur qui l'exécute, ne sait pas appeler d'outils : il a écrit un appel sous forme de texte. Choisissez un autre modèle ou activez les outils là où il s'exécute.",
@@ -2113,8 +2112,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "L'agent veut appeler des outils connectés depuis un script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "L'agent a confié des tâches à deux discussions et veut en confier à d'autres, chacune à vos frais. Votre réponse vaut pour toutes.",
-  "settings.permissions.tool.corvane_branch_send.title": "Du travail pour d'autres discussions",
+    "L'agent a confié des tâches à deux sessions et veut en confier à d'autres, chacune à vos frais. Votre réponse vaut pour toutes.",
+  "settings.permissions.tool.corvane_branch_send.title": "Du travail pour d'autres sessions",
   "settings.permissions.tool.plan_exit.description": "L'agent veut vous montrer son plan et l'exécuter.",
   "settings.permissions.tool.plan_exit.title": "Plan à approuver",
   "settings.permissions.tool.preview_open.description": "L'agent veut vous montrer cette page.",

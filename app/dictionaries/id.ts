@@ -455,7 +455,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Sudah ada di atas",
   "provider.custom.unavailable": "Penyedia kustom tidak dapat disimpan di server ini.",
   "settings.providers.section.connected": "Terhubung",
-  "settings.providers.connected.empty": "Tidak ada penyedia lain yang terhubung.",
+  "settings.providers.connected.empty": "Belum ada. Hubungkan salah satu di bawah.",
   "settings.providers.connected.environmentDescription": "Kuncinya berasal dari variabel lingkungan.",
   "settings.providers.connected.configDescription":
     "Penyedia ini tercantum di berkas konfigurasi dan dihapus dari sana.",
@@ -645,7 +645,7 @@ export const dict = {
   "corvane.nav.label": "Navigasi",
   "corvane.nav.moveDown": "Pindahkan ke bawah",
   "corvane.nav.moveUp": "Pindahkan ke atas",
-  "corvane.nav.newGeneral": "Obrolan baru tanpa proyek",
+  "corvane.nav.newGeneral": "Sesi baru tanpa proyek",
   "corvane.nav.projects": "Proyek",
   "corvane.nav.resize": "Lebar panel samping",
   "corvane.nav.search": "Cari sesi menurut judul",
@@ -931,12 +931,11 @@ export const dict = {
   "corvane.permission.integration": "Alat integrasi",
   "corvane.permission.integrationHint": "Agen ingin menggunakan alat yang terhubung.",
   "corvane.permission.integrationTarget": "Alat: {{tool}}",
-  "corvane.permission.desktopChatScope":
-    "Persetujuan untuk obrolan juga berlaku bagi giliran berikutnya dan subagennya.",
+  "corvane.permission.desktopChatScope": "Persetujuan untuk sesi juga berlaku bagi giliran berikutnya dan subagennya.",
   "corvane.permission.anyTarget": "Tanpa sasaran tertentu",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.permission.allowTurn": "Izinkan untuk giliran ini",
-  "corvane.permission.allowChat": "Izinkan untuk obrolan ini",
+  "corvane.permission.allowChat": "Izinkan untuk sesi ini",
   "corvane.permission.action.list": "Lihat daftar jendela",
   "corvane.permission.action.launch": "Jalankan",
   "corvane.permission.action.focus": "Bawa ke depan",
@@ -1164,8 +1163,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Agen ingin memanggil alat yang terhubung dari sebuah skrip.",
   "settings.permissions.tool.code_mode.title": "Skrip",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Agen telah memberi tugas kepada dua obrolan dan ingin memberi tugas kepada obrolan lain, masing-masing atas biaya Anda. Jawaban Anda berlaku untuk semuanya.",
-  "settings.permissions.tool.corvane_branch_send.title": "Pekerjaan untuk obrolan lain",
+    "Agen telah memberi tugas kepada dua sesi dan ingin memberi tugas kepada sesi lain, masing-masing atas biaya Anda. Jawaban Anda berlaku untuk semuanya.",
+  "settings.permissions.tool.corvane_branch_send.title": "Pekerjaan untuk sesi lain",
   "settings.permissions.tool.plan_exit.description":
     "Agen ingin menunjukkan rencananya kepada Anda dan menjalankannya.",
   "settings.permissions.tool.plan_exit.title": "Rencana untuk disetujui",

@@ -484,7 +484,7 @@ export const dict = {
   "session.preview.errorTitle": "Sayfa açılmadı",
   "session.preview.fileDescription": "Projedeki bir HTML dosyasının yolu da olur.",
   "session.preview.forward": "İleri",
-  "session.preview.inspect": "Denetle",
+  "session.preview.inspect": "Sayfayı denetle",
   "session.preview.inspectAdded": "Bulgular mesajınıza eklendi",
   "session.preview.inspectDraft":
     "{{page}} sayfasını {{width}} × {{height}} boyutunda denetledim. Yatay taşma: {{overflow}} px. Bozuk görseller: {{images}}. Konsol hataları: {{errors}}. HTTP durumu: {{http}}. Nedenlerini bul ve sorunları düzelt.",
@@ -703,7 +703,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Yukarıda zaten var",
   "provider.custom.unavailable": "Bu sunucuda özel sağlayıcılar kaydedilemez.",
   "settings.providers.section.connected": "Bağlı",
-  "settings.providers.connected.empty": "Bağlı başka sağlayıcı yok.",
+  "settings.providers.connected.empty": "Henüz yok. Aşağıdan birini bağlayın.",
   "settings.providers.connected.environmentDescription": "Anahtarı bir ortam değişkeninden geliyor.",
   "settings.providers.connected.configDescription": "Yapılandırma dosyasında yazılı ve oradan kaldırılır.",
   "settings.providers.custom.description": "OpenAI uyumlu API sunan herhangi bir hizmet",
@@ -733,7 +733,7 @@ export const dict = {
   "session.tab.context": "Bağlam",
   "session.preview.open": "Önizlemeyi aç",
   "corvane.review.hide": "Paneli gizle",
-  "corvane.files.reviewSource": "Sohbetten",
+  "corvane.files.reviewSource": "Konuşmadan",
   "corvane.files.reviewReset": "Tüm değişikliklere dön",
   "corvane.files.editText": "Dosya içeriği",
   "corvane.files.wordWrap": "Satır kaydırma",
@@ -1024,7 +1024,7 @@ export const dict = {
   "corvane.nav.label": "Gezinme",
   "corvane.nav.moveDown": "Aşağı taşı",
   "corvane.nav.moveUp": "Yukarı taşı",
-  "corvane.nav.newGeneral": "Projesiz yeni sohbet",
+  "corvane.nav.newGeneral": "Projesiz yeni oturum",
   "corvane.nav.projects": "Projeler",
   "corvane.nav.resize": "Kenar çubuğu genişliği",
   "corvane.nav.search": "Başlığa göre oturum bul",
@@ -1529,7 +1529,7 @@ export const dict = {
   "corvane.studio.older": "Daha eskileri göster",
   "corvane.studio.untitled": "Adsız çalışma",
   "corvane.strategy.workspaceHomeHint":
-    "Bu sohbet, tüm dosyalarınızın bulunduğu ana klasörünüzde çalışıyor. Onaylayın veya bir proje klasörü seçin.",
+    "Bu oturum, tüm dosyalarınızın bulunduğu ana klasörünüzde çalışıyor. Onaylayın veya bir proje klasörü seçin.",
   "corvane.studio.state.pending": "Sürüyor",
   "corvane.studio.state.done": "Hazır",
   "corvane.studio.state.failed": "Başarısız",
@@ -1624,7 +1624,8 @@ export const dict = {
   "corvane.tour.step.projects.title": "Projeler",
   "corvane.tour.step.projects.body":
     "Proje, bilgisayarınızdaki bir klasördür. Ajan, oturumunun başlatıldığı klasörde çalışır.",
-  "corvane.tour.step.projects.tip": "Yalnızca güvendiğiniz klasörleri açın: ayarları ve eklentileri devreye girer.",
+  "corvane.tour.step.projects.tip":
+    "Bir klasörle gelen eklentiler ve programlar, klasöre güvendiğinizi söyleyene kadar bekler.",
   "corvane.tour.step.composer.title": "Ne istediğinizi söyleyin",
   "corvane.tour.step.composer.body":
     "Görevi kendi sözlerinizle anlatın. Enter gönderir, Shift+Enter yeni satır açar. Buraya görsel yapıştırabilir veya dosya bırakabilirsiniz.",
@@ -1636,7 +1637,7 @@ export const dict = {
   "corvane.tour.step.model.title": "Model",
   "corvane.tour.step.model.body":
     "Hangi modelin yanıt vereceğini burada seçersiniz. Bazı modellerde ne kadar düşüneceklerini de ayarlayabilirsiniz.",
-  "corvane.tour.step.model.tip": "Modeli sohbetin ortasında değiştirebilirsiniz.",
+  "corvane.tour.step.model.tip": "Modeli oturumun ortasında değiştirebilirsiniz.",
   "corvane.tour.step.permissions.title": "Sınırı siz belirlersiniz",
   "corvane.tour.step.permissions.body":
     "Ajanın çalışacağını mı yoksa yalnızca plan mı yapacağını seçin. İzin isteklerini kendiniz mi yanıtlayacağınızı, otomatik mi onaylanacağını da.",
@@ -1644,19 +1645,18 @@ export const dict = {
     "Git projesinde bir tur, dosyalardaki değişiklikleriyle birlikte geri alınabilir.",
   "corvane.tour.step.studioChip.title": "Görsel ve video",
   "corvane.tour.step.studioChip.body":
-    "Stüdyo açıkken ajan projeniz için görsel ve video üretebilir. Sohbette istemeniz yeterli.",
+    "Stüdyo açıkken ajan projeniz için görsel ve video üretebilir. Bir mesajla istemeniz yeterli.",
   "corvane.tour.step.studioChip.tip": "Stüdyo giriş gerektirir ve kredi harcar.",
   "corvane.tour.step.sidePanel.title": "Yan panel",
   "corvane.tour.step.sidePanel.body":
     "Konuşmanın yanında değişiklikleri görür, dosyaları açar ve sayfaları önizlersiniz. Konuşmanın üstündeki düğmeler paneli açar.",
   "corvane.tour.step.sidePanel.tip": "Bir değişiklik satırına yorum yazın; yorum sonraki isteminizle gider.",
-  "corvane.tour.step.footer.title": "Hesap ve ayarlar",
-  "corvane.tour.step.footer.body":
-    "Hesabınız ve ayarlar burada, aşağıda. Dil, görünüş, sağlayıcılar ve kısayollar oradan ayarlanır.",
+  "corvane.tour.step.footer.title": "Ayarlar",
+  "corvane.tour.step.footer.body": "Ayarlar burada, aşağıda: dil, görünüş, sağlayıcılar ve kısayollar.",
   "corvane.tour.step.footer.tip": "Soru işareti bu tanıtımı yeniden açar.",
   "corvane.studio.discard": "Taslağı sil",
   "corvane.studio.discarded": "Taslak silindi",
-  "corvane.tour.demo.mcpCaption": "Sohbette nasıl görünür",
+  "corvane.tour.demo.mcpCaption": "Oturumda nasıl görünür",
   "corvane.tour.demo.mcpStep1": "İstek",
   "corvane.tour.demo.mcpStep2": "Stüdyo",
   "corvane.tour.demo.mcpStep3": "Projedeki dosya",
@@ -1787,12 +1787,12 @@ export const dict = {
   "corvane.permission.integrationHint": "Ajan bağlı bir aracı kullanmak istiyor.",
   "corvane.permission.integrationTarget": "Araç: {{tool}}",
   "corvane.permission.desktopChatScope":
-    "Sohbet için verilen izin, sonraki turları ve alt ajanları için de geçerlidir.",
+    "Oturum için verilen izin, sonraki turları ve alt ajanları için de geçerlidir.",
   "corvane.permission.anyTarget": "Belirli bir hedef yok",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.session.awaitsWord": "Ajan durdu ve talimatınızı bekliyor",
   "corvane.permission.allowTurn": "Bu tur için izin ver",
-  "corvane.permission.allowChat": "Bu sohbet için izin ver",
+  "corvane.permission.allowChat": "Bu oturum için izin ver",
   "corvane.permission.action.list": "Pencereleri listele",
   "corvane.permission.action.launch": "Başlat",
   "corvane.permission.action.focus": "Öne getir",
@@ -1963,7 +1963,7 @@ export const dict = {
     "Ağınızın proxy sunucusu HTTPS_PROXY içindeki kullanıcı adını ve parolayı kabul etmiyor. Bunları düzeltip Corvane'ı yeniden başlatın.",
   "corvane.error.proxyRefused": "Ağınızın proxy sunucusu, modelin hizmetine giden isteklere izin vermiyor.",
   "corvane.error.contextFull":
-    "Bu modelin bağlamı sohbet için çok küçük. Bağlamı daha büyük bir model seçin, bu modele çalıştığı yerde en az 32.000 token verin veya MCP sunucularını kapatın: araçları bağlamda yer kaplar.",
+    "Bu modelin bağlamı oturum için çok küçük. Bağlamı daha büyük bir model seçin, bu modele çalıştığı yerde en az 32.000 token verin veya MCP sunucularını kapatın: araçları bağlamda yer kaplar.",
   "corvane.error.silent": "Model yanıt vermedi.",
   "corvane.error.writtenCall":
     "Bu model veya onu çalıştıran sunucu araç çağıramıyor: çağrıyı metin olarak yazdı. Başka bir model seçin veya modelin çalıştığı yerde araçları açın.",
@@ -2074,8 +2074,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Ajan bağlı araçları bir betikten çağırmak istiyor.",
   "settings.permissions.tool.code_mode.title": "Betik",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Ajan iki sohbete görev verdi ve başkalarına da vermek istiyor; her biri sizin hesabınızdan harcar. Yanıtınız hepsi için geçerlidir.",
-  "settings.permissions.tool.corvane_branch_send.title": "Başka sohbetlere iş",
+    "Ajan iki oturuma görev verdi ve başkalarına da vermek istiyor; her biri sizin hesabınızdan harcar. Yanıtınız hepsi için geçerlidir.",
+  "settings.permissions.tool.corvane_branch_send.title": "Başka oturumlara iş",
   "settings.permissions.tool.plan_exit.description": "Ajan size planını göstermek ve onu uygulamak istiyor.",
   "settings.permissions.tool.plan_exit.title": "Onay bekleyen plan",
   "settings.permissions.tool.preview_open.description": "Ajan size bu sayfayı göstermek istiyor.",

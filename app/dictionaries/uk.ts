@@ -437,7 +437,7 @@ export const dict = {
   "session.preview.errorTitle": "Сторінка не відкрилася",
   "session.preview.fileDescription": "Підійде й шлях до файлу HTML у проєкті.",
   "session.preview.forward": "Уперед",
-  "session.preview.inspect": "Перевірити",
+  "session.preview.inspect": "Перевірити сторінку",
   "session.preview.inspectAdded": "Результати додано до вашого повідомлення",
   "session.preview.inspectDraft":
     "Перевірка сторінки {{page}} за розміру {{width}} × {{height}}. Горизонтальне переповнення: {{overflow}} px. Пошкоджених зображень: {{images}}. Помилок у консолі: {{errors}}. Стан HTTP: {{http}}. Знайди причини й виправ те, що не так.",
@@ -660,7 +660,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Уже є вище",
   "provider.custom.unavailable": "На цьому сервері не можна зберігати користувацьких провайдерів",
   "settings.providers.section.connected": "Підключені",
-  "settings.providers.connected.empty": "Інших провайдерів не підключено.",
+  "settings.providers.connected.empty": "Поки жодного. Підключіть потрібний нижче.",
   "settings.providers.connected.environmentDescription": "Його ключ задано змінною середовища.",
   "settings.providers.connected.configDescription": "Його вказано у файлі конфігурації, там його й можна прибрати.",
   "settings.providers.custom.description": "Будь-який сервіс з API, сумісним з OpenAI",
@@ -690,7 +690,7 @@ export const dict = {
   "session.tab.context": "Контекст",
   "session.preview.open": "Відкрити попередній перегляд",
   "corvane.review.hide": "Приховати панель",
-  "corvane.files.reviewSource": "З чату",
+  "corvane.files.reviewSource": "З розмови",
   "corvane.files.reviewReset": "Назад до всіх змін",
   "corvane.files.editText": "Вміст файлу",
   "corvane.files.wordWrap": "Перенесення рядків",
@@ -981,7 +981,7 @@ export const dict = {
   "corvane.nav.label": "Навігація",
   "corvane.nav.moveDown": "Перемістити нижче",
   "corvane.nav.moveUp": "Перемістити вище",
-  "corvane.nav.newGeneral": "Новий чат без проєкту",
+  "corvane.nav.newGeneral": "Нова сесія без проєкту",
   "corvane.nav.projects": "Проєкти",
   "corvane.nav.resize": "Ширина бічної панелі",
   "corvane.nav.search": "Знайти сесію за назвою",
@@ -1481,7 +1481,7 @@ export const dict = {
   "corvane.strategy.release.description": "Запустити доступні перевірки та збирання.",
   "corvane.studio.back": "Назад до коду",
   "corvane.strategy.workspaceHomeHint":
-    "Цей чат працює у вашій домашній папці з усіма вашими файлами. Підтвердьте її або виберіть папку проєкту.",
+    "Ця сесія працює у вашій домашній папці з усіма вашими файлами. Підтвердьте її або виберіть папку проєкту.",
   "corvane.studio.loading": "Завантаження...",
   "corvane.studio.loginRequired": 'Спочатку увійдіть до студії: відкрийте "Медіа".',
   "corvane.studio.history": "Історія",
@@ -1583,8 +1583,7 @@ export const dict = {
   "corvane.tour.step.projects.title": "Проєкти",
   "corvane.tour.step.projects.body":
     "Проєкт — це папка на вашому комп'ютері. Агент працює в тій папці, у якій розпочато його сесію.",
-  "corvane.tour.step.projects.tip":
-    "Відкривайте лише папки, яким довіряєте: їхні налаштування та плагіни набувають чинності.",
+  "corvane.tour.step.projects.tip": "Плагіни й програми з папки чекають, доки ви не скажете, що довіряєте їй.",
   "corvane.tour.step.composer.title": "Напишіть, що потрібно",
   "corvane.tour.step.composer.body":
     "Опишіть завдання своїми словами. Enter надсилає його, Shift+Enter починає новий рядок. Сюди можна вставляти зображення й перетягувати файли.",
@@ -1596,14 +1595,14 @@ export const dict = {
   "corvane.tour.step.model.title": "Модель",
   "corvane.tour.step.model.body":
     "Тут ви вибираєте, яка модель відповідає. Для деяких моделей можна також задати, як довго вони думають.",
-  "corvane.tour.step.model.tip": "Модель можна змінити посеред чату.",
+  "corvane.tour.step.model.tip": "Модель можна змінити посеред сесії.",
   "corvane.tour.step.permissions.title": "Межі визначаєте ви",
   "corvane.tour.step.permissions.body":
     "Виберіть, чи агент працює, чи лише планує. А також чи ви самі відповідаєте на його запити дозволів, чи вони схвалюються автоматично.",
   "corvane.tour.step.permissions.tip": "У проєкті з Git хід можна скасувати разом із його змінами у файлах.",
   "corvane.tour.step.studioChip.title": "Зображення та відео",
   "corvane.tour.step.studioChip.body":
-    "Коли Студію ввімкнено, агент може створювати зображення та відео для вашого проєкту. Попросіть про це в чаті.",
+    "Коли Студію ввімкнено, агент може створювати зображення та відео для вашого проєкту. Просто попросіть про це в повідомленні.",
   "corvane.tour.step.studioChip.tip": "Студія потребує входу й витрачає кредити.",
   "corvane.studio.discard": "Видалити чернетку",
   "corvane.studio.discarded": "Чернетку видалено",
@@ -1611,11 +1610,10 @@ export const dict = {
   "corvane.tour.step.sidePanel.body":
     "Поруч із розмовою ви бачите, що змінилося, відкриваєте файли й переглядаєте сторінки. Панель відкривають кнопки над розмовою.",
   "corvane.tour.step.sidePanel.tip": "Прокоментуйте рядок у змінах, і коментар піде з вашим наступним запитом.",
-  "corvane.tour.step.footer.title": "Обліковий запис і налаштування",
-  "corvane.tour.step.footer.body":
-    "Тут унизу ваш обліковий запис і налаштування. Там задають мову, оформлення, провайдерів і клавіші.",
+  "corvane.tour.step.footer.title": "Налаштування",
+  "corvane.tour.step.footer.body": "Налаштування тут, унизу: мова, оформлення, провайдери та гарячі клавіші.",
   "corvane.tour.step.footer.tip": "Знак питання знову відкриває це знайомство.",
-  "corvane.tour.demo.mcpCaption": "Як це виглядає в чаті",
+  "corvane.tour.demo.mcpCaption": "Як це виглядає в сесії",
   "corvane.tour.demo.mcpStep1": "Запит",
   "corvane.tour.demo.mcpStep2": "Студія",
   "corvane.tour.demo.mcpStep3": "Файл у проєкті",
@@ -1748,11 +1746,11 @@ export const dict = {
   "corvane.permission.integration": "Інструмент інтеграції",
   "corvane.permission.integrationHint": "Агент хоче скористатися підключеним інструментом.",
   "corvane.permission.integrationTarget": "Інструмент: {{tool}}",
-  "corvane.permission.desktopChatScope": "Дозвіл для чату діє також у його наступних ходах і для його субагентів.",
+  "corvane.permission.desktopChatScope": "Дозвіл для сесії діє також у її наступних ходах і для її субагентів.",
   "corvane.permission.anyTarget": "Без конкретної цілі",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.permission.allowTurn": "Дозволити на цей хід",
-  "corvane.permission.allowChat": "Дозволити в цьому чаті",
+  "corvane.permission.allowChat": "Дозволити в цій сесії",
   "corvane.permission.action.list": "Отримати список вікон",
   "corvane.permission.action.launch": "Запустити",
   "corvane.permission.action.focus": "Вивести на передній план",
@@ -1933,7 +1931,7 @@ export const dict = {
     "Проксі вашої мережі не приймає ім'я користувача та пароль із HTTPS_PROXY. Виправте їх і перезапустіть Corvane.",
   "corvane.error.proxyRefused": "Проксі вашої мережі не пропускає запити до сервісу моделі.",
   "corvane.error.contextFull":
-    "Контекст цієї моделі замалий для чату. Виберіть модель із більшим, дайте цій щонайменше 32 000 токенів там, де вона запущена, або вимкніть сервери MCP: їхні інструменти займають у ньому місце.",
+    "Контекст цієї моделі замалий для сесії. Виберіть модель із більшим, дайте цій щонайменше 32 000 токенів там, де вона запущена, або вимкніть сервери MCP: їхні інструменти займають у ньому місце.",
   "corvane.error.silent": "Модель нічого не відповіла.",
   "corvane.error.writtenCall":
     "Ця модель або її сервер не вміє викликати інструменти: виклик надійшов як текст. Виберіть іншу модель або ввімкніть інструменти там, де вона запущена.",
@@ -2049,8 +2047,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Агент хоче викликати підключені інструменти зі скрипту.",
   "settings.permissions.tool.code_mode.title": "Скрипт",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Агент дав завдання двом чатам і хоче дати їх іншим, кожне — вашим коштом. Ваша відповідь стосується всіх одразу.",
-  "settings.permissions.tool.corvane_branch_send.title": "Робота для інших чатів",
+    "Агент дав завдання двом сесіям і хоче дати їх іншим, кожне — вашим коштом. Ваша відповідь стосується всіх одразу.",
+  "settings.permissions.tool.corvane_branch_send.title": "Робота для інших сесій",
   "settings.permissions.tool.plan_exit.description": "Агент хоче показати вам свій план і виконати його.",
   "settings.permissions.tool.plan_exit.title": "План на погодження",
   "settings.permissions.tool.preview_open.description": "Агент хоче показати вам цю сторінку.",

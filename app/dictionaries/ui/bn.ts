@@ -244,7 +244,7 @@ export const dict = {
   "ui.toolWords.noSearch": "কোনো অনুসন্ধান সেবা সেট করা নেই",
   "ui.toolWords.notInFile": "যে লেখাটি বদলাতে হবে তা ফাইলে নেই",
   "ui.toolWords.openOrder": "অর্ডারটি হয়তো গৃহীত হয়েছে: স্টুডিওতে দেখুন",
-  "ui.toolWords.preview": "প্রিভিউ চ্যাটে তার বোতাম দিয়ে খোলে।",
+  "ui.toolWords.preview": "প্রিভিউ কথোপকথনে তার বোতাম দিয়ে খোলে।",
   "ui.toolWords.previewElsewhere": "স্থানীয় সার্ভার {{address}}-এ নিয়ে যায়।",
   "ui.toolWords.previewNoAddress": "এজেন্ট কোনো স্থানীয় ঠিকানা বা প্রকল্পের কোনো HTML ফাইল জানায়নি।",
   "ui.toolWords.previewNoFile": "HTML ফাইলটি নেই, খালি বা প্রকল্পের বাইরে আছে।",

@@ -246,7 +246,7 @@ export const dict = {
   "ui.toolWords.noSearch": "Der er ikke konfigureret nogen søgetjeneste",
   "ui.toolWords.notInFile": "Teksten, der skal erstattes, er ikke i filen",
   "ui.toolWords.openOrder": "Bestillingen er måske modtaget: Kig i studiet",
-  "ui.toolWords.preview": "Forhåndsvisningen åbnes med knappen i chatten.",
+  "ui.toolWords.preview": "Forhåndsvisningen åbnes med knappen i samtalen.",
   "ui.toolWords.previewElsewhere": "Den lokale server viser videre til {{address}}.",
   "ui.toolWords.previewNoAddress": "Agenten har hverken angivet en lokal adresse eller en HTML-fil i projektet.",
   "ui.toolWords.previewNoFile": "HTML-filen mangler, er tom eller ligger uden for projektet.",

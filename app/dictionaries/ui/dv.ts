@@ -243,7 +243,7 @@ export const dict = {
   "ui.toolWords.noSearch": "ހޯދުމުގެ ޚިދުމަތެއް ސެޓްކޮށްފައެއް ނެތް",
   "ui.toolWords.notInFile": "ބަދަލުކުރަންޖެހޭ ލިޔުން ފައިލުގައި ނެތް",
   "ui.toolWords.openOrder": "އޯޑަރު ބަލައިގަނެފައި އޮވެދާނެއެވެ: ސްޓޫޑިއޯއިން ބަލާށެވެ",
-  "ui.toolWords.preview": "ޕްރިވިއު ހުޅުވޭނީ ޗެޓުގައިވާ އޭގެ ބަޓަނުންނެވެ.",
+  "ui.toolWords.preview": "ޕްރިވިއު ހުޅުވޭނީ ވާހަކައިގައިވާ އޭގެ ބަޓަނުންނެވެ.",
   "ui.toolWords.previewElsewhere": "ލޯކަލް ސަރވަރުން ގެންދަނީ {{address}} އަށެވެ.",
   "ui.toolWords.previewNoAddress": "އޭޖެންޓު ލޯކަލް އެޑްރެހެއް ނުވަތަ ޕްރޮޖެކްޓުގެ HTML ފައިލެއް ނުދެއެވެ.",
   "ui.toolWords.previewNoFile": "HTML ފައިލް ނެތް، ހުސް، ނުވަތަ އޮތީ ޕްރޮޖެކްޓުން ބޭރުގައެވެ.",

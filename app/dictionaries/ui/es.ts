@@ -256,7 +256,7 @@ export const dict = {
   "ui.toolWords.noSearch": "No hay ningún servicio de búsqueda configurado",
   "ui.toolWords.notInFile": "El texto que hay que reemplazar no está en el archivo",
   "ui.toolWords.openOrder": "Es posible que el pedido se haya aceptado: mira en el estudio",
-  "ui.toolWords.preview": "La vista previa se abre con su botón en el chat.",
+  "ui.toolWords.preview": "La vista previa se abre con su botón en la conversación.",
   "ui.toolWords.previewElsewhere": "El servidor local redirige a {{address}}.",
   "ui.toolWords.previewNoAddress": "El agente no indicó ni una dirección local ni un archivo HTML del proyecto.",
   "ui.toolWords.previewNoFile": "El archivo HTML falta, está vacío o está fuera del proyecto.",

@@ -246,7 +246,7 @@ export const dict = {
   "ui.toolWords.noSearch": "Hakupalvelua ei ole määritetty",
   "ui.toolWords.notInFile": "Korvattavaa tekstiä ei ole tiedostossa",
   "ui.toolWords.openOrder": "Tilaus on ehkä vastaanotettu: katso studiosta",
-  "ui.toolWords.preview": "Esikatselu avautuu chatissa olevasta painikkeesta.",
+  "ui.toolWords.preview": "Esikatselu avautuu keskustelussa olevasta painikkeesta.",
   "ui.toolWords.previewElsewhere": "Paikallinen palvelin ohjaa osoitteeseen {{address}}.",
   "ui.toolWords.previewNoAddress": "Agentti ei ilmoittanut paikallista osoitetta eikä projektin HTML-tiedostoa.",
   "ui.toolWords.previewNoFile": "HTML-tiedosto puuttuu, on tyhjä tai on projektin ulkopuolella.",

@@ -258,7 +258,7 @@ export const dict = {
   "ui.toolWords.noSearch": "Aucun service de recherche n'est configuré",
   "ui.toolWords.notInFile": "Le texte à remplacer ne figure pas dans le fichier",
   "ui.toolWords.openOrder": "Le studio a peut-être accepté la commande : allez y voir",
-  "ui.toolWords.preview": "L'aperçu s'ouvre avec son bouton dans la discussion.",
+  "ui.toolWords.preview": "L'aperçu s'ouvre avec son bouton dans la conversation.",
   "ui.toolWords.previewElsewhere": "Le serveur local redirige vers {{address}}.",
   "ui.toolWords.previewNoAddress": "L'agent n'a indiqué ni adresse locale ni fichier HTML du projet.",
   "ui.toolWords.previewNoFile": "Le fichier HTML est absent ou vide, ou se trouve hors du projet.",

@@ -257,7 +257,7 @@ export const dict = {
   "ui.toolWords.noSearch": "Non è configurato alcun servizio di ricerca",
   "ui.toolWords.notInFile": "Il testo da sostituire non è nel file",
   "ui.toolWords.openOrder": "L'ordine potrebbe essere stato accettato: guarda nello studio",
-  "ui.toolWords.preview": "L'anteprima si apre con il suo pulsante nella chat.",
+  "ui.toolWords.preview": "L'anteprima si apre con il suo pulsante nella conversazione.",
   "ui.toolWords.previewElsewhere": "Il server locale reindirizza a {{address}}.",
   "ui.toolWords.previewNoAddress": "L'agente non ha indicato né un indirizzo locale né un file HTML del progetto.",
   "ui.toolWords.previewNoFile": "Il file HTML manca, è vuoto o si trova fuori dal progetto.",

@@ -245,7 +245,7 @@ export const dict = {
   "ui.toolWords.noSearch": "საძიებო სერვისი დაყენებული არ არის",
   "ui.toolWords.notInFile": "შესაცვლელი ტექსტი ფაილში არ არის",
   "ui.toolWords.openOrder": "შეკვეთა შესაძლოა მიღებულია: შეამოწმეთ სტუდიაში",
-  "ui.toolWords.preview": "გადახედვა ჩატში მისი ღილაკით იხსნება.",
+  "ui.toolWords.preview": "გადახედვა საუბარში მისი ღილაკით იხსნება.",
   "ui.toolWords.previewElsewhere": "ლოკალური სერვერი გადამისამართებს აქ: {{address}}.",
   "ui.toolWords.previewNoAddress": "აგენტმა არც ლოკალური მისამართი მიუთითა და არც პროექტის HTML ფაილი.",
   "ui.toolWords.previewNoFile": "HTML ფაილი არ არსებობს, ცარიელია ან პროექტს გარეთაა.",

@@ -233,7 +233,7 @@ export const dict = {
   "ui.toolWords.noSearch": "មិនទាន់បានកំណត់សេវាស្វែងរកទេ",
   "ui.toolWords.notInFile": "អត្ថបទដែលត្រូវជំនួសមិនមានក្នុងឯកសារទេ",
   "ui.toolWords.openOrder": "ការបញ្ជាទិញប្រហែលជាត្រូវបានទទួលហើយ៖ សូមមើលក្នុងស្ទូឌីយោ",
-  "ui.toolWords.preview": "ការមើលជាមុនបើកដោយប៊ូតុងរបស់វាក្នុងការជជែក។",
+  "ui.toolWords.preview": "ការមើលជាមុនបើកដោយប៊ូតុងរបស់វាក្នុងការសន្ទនា។",
   "ui.toolWords.previewElsewhere": "ម៉ាស៊ីនមេមូលដ្ឋាននាំទៅ {{address}}។",
   "ui.toolWords.previewNoAddress": "ភ្នាក់ងារមិនបានបញ្ជាក់អាសយដ្ឋានមូលដ្ឋាន ឬឯកសារ HTML របស់គម្រោងទេ។",
   "ui.toolWords.previewNoFile": "ឯកសារ HTML មិនមាន ទទេ ឬស្ថិតនៅក្រៅគម្រោង។",

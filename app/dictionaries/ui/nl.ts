@@ -246,7 +246,7 @@ export const dict = {
   "ui.toolWords.noSearch": "Er is geen zoekdienst ingesteld",
   "ui.toolWords.notInFile": "De te vervangen tekst staat niet in het bestand",
   "ui.toolWords.openOrder": "De bestelling is misschien aangenomen: kijk in de studio",
-  "ui.toolWords.preview": "Het voorbeeld open je met de knop in de chat.",
+  "ui.toolWords.preview": "Het voorbeeld open je met de knop in het gesprek.",
   "ui.toolWords.previewElsewhere": "De lokale server verwijst door naar {{address}}.",
   "ui.toolWords.previewNoAddress": "De agent heeft geen lokaal adres en geen HTML-bestand van het project genoemd.",
   "ui.toolWords.previewNoFile": "Het HTML-bestand ontbreekt, is leeg of staat buiten het project.",
