@@ -455,7 +455,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Stendur longu omanfyri",
   "provider.custom.unavailable": "Egnir veitarar kunnu ikki goymast á hesum ambætaranum.",
   "settings.providers.section.connected": "Tengdir",
-  "settings.providers.connected.empty": "Eingin enn. Tengið ein niðanfyri.",
+  "settings.providers.connected.empty": "Eingin enn. Knýt ein veitara í niðanfyri.",
   "settings.providers.connected.environmentDescription": "Lykilin kemur frá einum umhvørvisvariabli.",
   "settings.providers.connected.configDescription": "Hann stendur í uppsetingarfíluni og verður tikin burtur har.",
   "settings.providers.custom.description": "Hvør tænasta sum helst við OpenAI-samsvarandi API",

@@ -494,7 +494,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Već je navedeno iznad",
   "provider.custom.unavailable": "Na ovom poslužitelju nije moguće spremiti prilagođene pružatelje usluga.",
   "settings.providers.section.connected": "Povezani",
-  "settings.providers.connected.empty": "Još nijedan. Povežite nekoga u nastavku.",
+  "settings.providers.connected.empty": "Još nijedan. Povežite jednog u nastavku.",
   "settings.providers.connected.environmentDescription": "Njegov ključ dolazi iz varijable okruženja.",
   "settings.providers.connected.configDescription": "Zapisan je u konfiguracijskoj datoteci i ondje se uklanja.",
   "settings.providers.custom.description": "Bilo koja usluga s OpenAI-kompatibilnim API-jem",

@@ -1070,7 +1070,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "Գործակալն ուզում է սկրիպտից կանչել միացված գործիքները։",
   "settings.permissions.tool.code_mode.title": "Սկրիպտ",
   "settings.permissions.tool.corvane_branch_send.description":
-    "Գործակալը առաջադրանքներ է տվել երկու նիստի և ուզում է տալ նաև ուրիշներին՝ յուրաքանչյուրը ձեր հաշվին։ Ձեր պատասխանը վերաբերում է բոլորին։",
+    "Գործակալը առաջադրանքներ է տվել երկու նիստի և ուզում է տալ նաև այլ նիստերի՝ յուրաքանչյուրը ձեր հաշվին։ Ձեր պատասխանը վերաբերում է բոլորին։",
   "settings.permissions.tool.corvane_branch_send.title": "Աշխատանք այլ նիստերի համար",
   "settings.permissions.tool.plan_exit.description": "Գործակալն ուզում է ձեզ ցույց տալ իր պլանը և իրականացնել այն։",
   "settings.permissions.tool.plan_exit.title": "Պլան՝ հաստատման համար",

@@ -355,7 +355,7 @@ export const dict = {
   "provider.custom.error.duplicate": "ມີຢູ່ຂ້າງເທິງແລ້ວ",
   "provider.custom.unavailable": "ເຊີບເວີນີ້ບັນທຶກຜູ້ໃຫ້ບໍລິການກຳນົດເອງບໍ່ໄດ້.",
   "settings.providers.section.connected": "ເຊື່ອມຕໍ່ແລ້ວ",
-  "settings.providers.connected.empty": "ຍັງບໍ່ມີ. ເຊື່ອມຕໍ່ອັນໜຶ່ງຢູ່ຂ້າງລຸ່ມ.",
+  "settings.providers.connected.empty": "ຍັງບໍ່ມີ. ເຊື່ອມຕໍ່ລາຍໜຶ່ງຢູ່ຂ້າງລຸ່ມ.",
   "settings.providers.connected.environmentDescription": "ລະຫັດຂອງມັນມາຈາກຕົວປ່ຽນສະພາບແວດລ້ອມ.",
   "settings.providers.connected.configDescription": "ມັນຢູ່ໃນໄຟລ໌ການຕັ້ງຄ່າ ແລະຕ້ອງເອົາອອກຢູ່ທີ່ນັ້ນ.",
   "settings.providers.custom.description": "ບໍລິການໃດກໍໄດ້ທີ່ມີ API ເຂົ້າກັບ OpenAI",

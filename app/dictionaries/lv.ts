@@ -445,7 +445,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Jau ir augstāk",
   "provider.custom.unavailable": "Šajā serverī nevar saglabāt pielāgotus nodrošinātājus.",
   "settings.providers.section.connected": "Savienotie",
-  "settings.providers.connected.empty": "Pagaidām neviena. Savienojiet kādu zemāk.",
+  "settings.providers.connected.empty": "Vēl nav neviena. Pievienojiet kādu zemāk.",
   "settings.providers.connected.environmentDescription": "Tā atslēga nāk no vides mainīgā.",
   "settings.providers.connected.configDescription": "Tas ir ierakstīts konfigurācijas failā, un tur to var noņemt.",
   "settings.providers.custom.description": "Jebkurš pakalpojums, kura API ir saderīgs ar OpenAI",

@@ -345,7 +345,7 @@ export const dict = {
   "provider.custom.error.baseURL.required": "මූලික URL අවශ්‍යයි",
   "provider.custom.unavailable": "මෙම සේවාදායකයේ අභිරුචි සපයන්නන් සුරැකිය නොහැක",
   "settings.providers.section.connected": "සම්බන්ධිත",
-  "settings.providers.connected.empty": "තවම කිසිවක් නැත. පහතින් එකක් සම්බන්ධ කරන්න.",
+  "settings.providers.connected.empty": "තවම කිසිවක් නැත. පහතින් සපයන්නෙකු සම්බන්ධ කරන්න.",
   "settings.providers.connected.environmentDescription": "එහි යතුර පරිසර විචල්‍යයකින් ලැබේ.",
   "settings.providers.connected.configDescription": "එය වින්‍යාස ගොනුවේ ඇති අතර ඉවත් කළ යුත්තේ එතැනිනි.",
   "settings.providers.custom.description": "OpenAI-අනුකූල API ඇති ඕනෑම සේවාවක්",

@@ -402,7 +402,7 @@ export const dict = {
   "provider.custom.error.duplicate": "Већ је наведено изнад",
   "provider.custom.unavailable": "На овом серверу не могу да се сачувају прилагођени добављачи",
   "settings.providers.section.connected": "Повезани",
-  "settings.providers.connected.empty": "Још ниједан. Повежите неког испод.",
+  "settings.providers.connected.empty": "Још ниједан. Повежите једног испод.",
   "settings.providers.connected.environmentDescription": "Његов кључ долази из променљиве окружења.",
   "settings.providers.connected.configDescription": "Уписан је у конфигурациону датотеку и тамо се уклања.",
   "settings.providers.custom.description": "Било која услуга чији је API компатибилан са OpenAI",
