@@ -373,7 +373,7 @@ export const dict = {
   "provider.custom.error.duplicate": "މަތީގައި މިހާރުވެސް އެބައޮތެވެ",
   "provider.custom.unavailable": "މި ސަރވަރގައި ކަސްޓަމް ޕްރޮވައިޑަރުން ސޭވް ނުކުރެވޭނެއެވެ.",
   "settings.providers.section.connected": "ގުޅިފައިވާ",
-  "settings.providers.connected.empty": "އަދި އެއްވެސް އެއްޗެއް ނެތެވެ. ތިރިން އެއްޗެއް ގުޅުއްވާށެވެ.",
+  "settings.providers.connected.empty": "އަދި ޕްރޮވައިޑަރެއް ނެތެވެ. ތިރިން އެއް ޕްރޮވައިޑަރު ގުޅުވާށެވެ.",
   "settings.providers.connected.environmentDescription": "މީގެ ކީ އަންނަނީ އެންވަޔަރަންމަންޓް ވޭރިއަބަލްއަކުންނެވެ.",
   "settings.providers.connected.configDescription": "މިއޮތީ ކޮންފިގް ފައިލުގައެވެ. ނަގަންވާނީ ވެސް އެތަނުންނެވެ.",
   "settings.providers.custom.description": "OpenAI އާއި އެއްގޮތްވާ API އެއް އޮންނަ ކޮންމެ ޚިދުމަތެއް",

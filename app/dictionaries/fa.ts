@@ -411,7 +411,7 @@ export const dict = {
   "provider.custom.error.duplicate": "تکراری است",
   "provider.custom.unavailable": "در این سرور نمی‌توان ارائه‌دهنده سفارشی ذخیره کرد.",
   "settings.providers.section.connected": "متصل",
-  "settings.providers.connected.empty": "هنوز هیچ‌کدام. یکی را از پایین متصل کنید.",
+  "settings.providers.connected.empty": "هنوز موردی نیست. یکی را از پایین متصل کنید.",
   "settings.providers.connected.environmentDescription": "کلید آن از یک متغیر محیطی می‌آید.",
   "settings.providers.connected.configDescription": "در فایل پیکربندی آمده است و از همان‌جا برداشته می‌شود.",
   "settings.providers.custom.description": "هر سرویسی با API سازگار با OpenAI",

@@ -1014,8 +1014,8 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "एजेंट एक स्क्रिप्ट से जुड़े हुए टूल चलाना चाहता है।",
   "settings.permissions.tool.code_mode.title": "स्क्रिप्ट",
   "settings.permissions.tool.corvane_branch_send.description":
-    "एजेंट दो सेशन को काम दे चुका है और अब दूसरे सेशन को भी देना चाहता है, हर एक आपके ख़र्च पर। आपका जवाब उन सबके लिए होगा।",
-  "settings.permissions.tool.corvane_branch_send.title": "और सेशन के लिए काम",
+    "एजेंट दो सेशनों को काम दे चुका है और अब दूसरे सेशनों को भी देना चाहता है, हर एक आपके ख़र्च पर। आपका जवाब उन सबके लिए होगा।",
+  "settings.permissions.tool.corvane_branch_send.title": "और सेशनों के लिए काम",
   "settings.permissions.tool.plan_exit.description": "एजेंट आपको अपनी योजना दिखाकर उस पर अमल करना चाहता है।",
   "settings.permissions.tool.plan_exit.title": "मंज़ूरी के लिए योजना",
   "settings.permissions.tool.preview_open.description": "एजेंट आपको यह पेज दिखाना चाहता है।",

@@ -1165,7 +1165,7 @@ export const dict = {
   "settings.permissions.tool.code_mode.description": "De agent wil verbonden tools aanroepen vanuit een script.",
   "settings.permissions.tool.code_mode.title": "Script",
   "settings.permissions.tool.corvane_branch_send.description":
-    "De agent heeft twee sessies taken gegeven en wil er ook aan andere geven, telkens op jouw kosten. Je antwoord geldt voor allemaal.",
+    "De agent heeft taken gegeven aan twee sessies en wil er ook aan andere geven, telkens op jouw kosten. Je antwoord geldt voor allemaal.",
   "settings.permissions.tool.corvane_branch_send.title": "Werk voor meer sessies",
   "settings.permissions.tool.plan_exit.description": "De agent wil je zijn plan laten zien en het uitvoeren.",
   "settings.permissions.tool.plan_exit.title": "Plan ter goedkeuring",
