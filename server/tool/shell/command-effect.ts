@@ -14,6 +14,7 @@ const harmless = /[\d&*]?>>?\s*(?:&\d|(?:\/dev\/null|nul|\$null)(?![\w./\\]))/gi
 export const effectOf = (line: string, { commands, paths }: CommandLine) => {
   const acting = commands.filter(({ text }) => {
     const words = text.split(/\s+/).map(unquoted)
+    if (/[\\/]/.test(words[0]!)) return true // a project's own program may have any name
     return !idle.has(words[0]!) && !looking.has(callOf(words).program.files ?? "") && !looksWithGit.test(text)
   })
   const writes =

@@ -312,7 +312,16 @@ test.for([
   ],
   [
     "files",
-    ["npm test", "cat a > b", 'for f in *; do echo 1 >> "$f"; done', "ls | tee x", "find . -delete", "$X", "ls; rm a"],
+    [
+      "npm test",
+      "cat a > b",
+      'for f in *; do echo 1 >> "$f"; done',
+      "ls | tee x",
+      "find . -delete",
+      "$X",
+      "ls; rm a",
+      "bin/ls",
+    ],
   ],
   [
     "git",
