@@ -318,6 +318,29 @@ test("a session that is deleted before the closed tabs have loaded can't be reop
   expect(shown()).toEqual(["kept"])
 })
 
+test("a draft that is closed before the closed tabs have loaded keeps its text", async () => {
+  const closed = Promise.withResolvers<null>()
+  const text = { prompt: [{ type: "text", content: "Half a thought", start: 0, end: 14 }] }
+  const records = new Map([
+    ["tabs", JSON.stringify([draft("d"), session("a")])],
+    ["draft:prompt", JSON.stringify(text)],
+  ])
+  const storage = () => ({
+    getItem: async (key: string) => (key === "tabs.closed" ? closed.promise : (records.get(key) ?? null)),
+    setItem: async (key: string, value: string) => void records.set(key, value),
+    removeItem: async (key: string) => void records.delete(key),
+  })
+  const { tabs, shown } = open([], { platform: { ...createPlatform({}), storage } as unknown as Platform })
+  await vi.waitFor(() => expect(tabs.info[tabKey(draft("d"))]?.title).toBe("Half a thought"))
+  tabs.closeTab(0)
+  await vi.waitFor(() => expect(shown()).toEqual(["a"]))
+  await new Promise((resolve) => setTimeout(resolve))
+  closed.resolve(null)
+  await tabs.reopenClosedTab()
+  expect(shown()).toEqual(["d", "a"])
+  expect(records.get("draft:prompt")).toContain("Half a thought")
+})
+
 test("a draft that a closed window has left is called by its text", async () => {
   const { tabs } = open([session("a")])
   const prompt = { prompt: [{ type: "text", content: "Left behind\nand more", start: 0, end: 20 }] }
