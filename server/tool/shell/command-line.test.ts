@@ -170,6 +170,11 @@ test.for([
     (line) => ["powershell", line, { "*": "deny", "echo *": "allow" }, "deny"] as const,
   ),
   ["powershell", "echo $x.Length (1)", { "*": "deny", "echo *": "allow" }, "allow"],
+  // another program would answer to the name
+  ...["$env:PATH = '.'; git status", "$a, ${Env:PATH} = 1, '.'; git status", "$function:git = $x; git status"].map(
+    (line) => ["powershell", line, { "*": "deny", "git status *": "allow" }, "deny"] as const,
+  ),
+  ["powershell", "$a = $env:PATH; $script:b = 1; git status", { "*": "deny", "git status *": "allow" }, "allow"],
   ["cmd", "cd x && (DEL a.txt)", { "del *": "deny" }, "deny"],
   ["cmd", "for %i in (*.txt) do @del %i", { "del *": "deny" }, "deny"],
   ["cmd", 'echo "a & del x" ^& del 2>&1', { "del *": "deny" }, "allow"],

@@ -168,12 +168,22 @@ const parserOf = (grammar: "bash" | "powershell") => {
   return parser
 }
 
+/** What PowerShell keeps on a drive is no plain variable: `$env:PATH` and `$function:git` lead to programs, `${C:\x}` is a file. */
+const onDrive = /\$\{?(?!(?:global|local|private|script|using|variable):)\w+:(?!:)/i
+
 /** What changes the commands after it, or a file, without being a command itself. */
 const isStatement = (node: Node) =>
+  (node.type === "assignment_expression" && onDrive.test(node.firstChild?.text ?? "")) ||
   ["declaration_command", "unset_command"].includes(node.type) ||
   (node.type === "variable_assignment" && !["command", "declaration_command"].includes(node.parent?.type ?? "")) ||
   (node.type === "redirected_statement" && !node.childForFieldName("body"))
-const statementTypes = ["declaration_command", "unset_command", "variable_assignment", "redirected_statement"]
+const statementTypes = [
+  "assignment_expression",
+  "declaration_command",
+  "unset_command",
+  "variable_assignment",
+  "redirected_statement",
+]
 
 /** PowerShell's calls of methods, the outermost ones: they do whatever a command can. */
 const methodCalls = (root: Node): Node[] => {
