@@ -71,7 +71,9 @@ test("a turn that has worked goes on asking for a night, also where it is told t
   }
   const busy = api("Overloaded", { statusCode: 529, isRetryable: true })
   const later = api("Slow down", { statusCode: 429, isRetryable: true, responseHeaders: { "retry-after": "1800" } })
-  for (const error of [busy, later, offline]) expect(await patience(error, true)).toBeGreaterThan(600)
+  const soon = api("Slow down", { statusCode: 429, isRetryable: true, responseHeaders: { "retry-after": "1" } })
+  for (const error of [busy, later, soon, offline]) expect(await patience(error, true)).toBeGreaterThan(600)
+  expect(await patience(soon, false)).toBeGreaterThan(4)
   for (const error of [busy, offline]) expect(Math.round(await patience(error, false))).toBe(9)
   expect(await patience(later, false)).toBe(0)
   expect(await patience(api("odd", { statusCode: 500 }), true)).toBeLessThan(3)
