@@ -18,6 +18,9 @@ const bySqliteCode = new Map([
   [11, damaged],
   [13, full],
   [26, damaged],
+  // a write that fails by a quota is only an "I/O error" to SQLite, as is one to its index beside the database
+  [778, full],
+  [4874, full],
 ])
 
 const byPathCode = new Map<unknown, string>([
@@ -38,7 +41,9 @@ const search = (failure: unknown, find: (fields: Fields) => string | undefined, 
 export const diskTrouble = (failure: unknown): string | undefined =>
   // SQLite keeps the details in the upper bytes
   search(failure, ({ code, errcode }) =>
-    typeof errcode === "number" ? bySqliteCode.get(errcode & 0xff) : bySystemCode.get(code),
+    typeof errcode === "number"
+      ? (bySqliteCode.get(errcode) ?? bySqliteCode.get(errcode & 0xff))
+      : bySystemCode.get(code),
   )
 
 /** Whether the same may succeed later, as once there is room again. */

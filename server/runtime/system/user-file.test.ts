@@ -103,6 +103,8 @@ test.skipIf(process.platform === "win32")("what doesn't fit leaves no half of a 
 test.for([
   [new Error("outer", { cause: { code: "ENOSPC" } }), "The disk is full"],
   [{ reason: { cause: { code: "ERR_SQLITE_ERROR", errcode: 13 } } }, "The disk is full"],
+  [{ errcode: 778 }, "The disk is full"], // SQLite's word for a quota that is used up
+  [{ errcode: 266 }, undefined],
   [{ errcode: 1544 }, "The folder is read-only, or access to it is denied"],
   [{ cause: { errcode: 5 } }, "Another program has locked the database"],
   [{ code: "ENOENT" }, undefined],
