@@ -16,7 +16,7 @@ import { ConfigV2, configV2Node, latestConfigValue } from "./config-v2.ts"
 import { Config, configNode } from "./config.ts"
 import { readManagedPreferences } from "./managed.ts"
 import { mergeDocuments, type ConfigDocument } from "./merge.ts"
-import { projectFolders } from "./sources.ts"
+import { projectFolders, skillFolders } from "./sources.ts"
 
 process.env.KEY = "sk-planted"
 const tree = configTree()
@@ -91,6 +91,11 @@ layer(compile(configNode))("configuration", (it) => {
       process.env.KESTRUNE_CONFIG_DIR = join(tree, "project")
       const fromFolder = yield* config.get().pipe(inside(join(tree, "nothing")))
       assert.deepStrictEqual(Object.keys(fromFolder.mcp ?? {}), ["notes"])
+      const skills = skillFolders({ directory, worktree: directory }, [])
+      assert.deepStrictEqual(
+        skills.filter((folder) => folder.startsWith(directory)),
+        [],
+      )
       yield* Effect.promise(() => writeFile(join(directory, "kestrune.json"), "{}"))
       process.env.KESTRUNE_CONFIG_DIR = directory
       // one entry that is wrong takes nothing else along

@@ -38,8 +38,8 @@ const settings: Readonly<Record<keyof Config, string>> = {
   autoupdate: "no effect here: the settings, Updates, have it",
   enterprise: "no effect here",
   layout: "no effect here",
-  logLevel: "no effect here: `corvane serve --log-level` has it",
-  server: "no effect here: `corvane serve --help` has it",
+  logLevel: "no effect here: `--log-level`, before the command, has it",
+  server: "no effect here: the options of `serve` have it",
   share: "no effect here",
   username: "no effect here",
 }
