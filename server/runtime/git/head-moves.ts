@@ -118,6 +118,24 @@ const waysOfStashes = Effect.fnUntraced(function* (store: SnapshotStore, stashes
 })
 
 /**
+ * The files that the runs have put into stashes on another branch than the present one: what they held is for that branch, and
+ * lies in the stash.
+ */
+export const stashedElsewhere = Effect.fnUntraced(function* (store: SnapshotStore, runs: ReadonlyArray<Run>) {
+  const { gitDirectory, commonDirectory } = store.project
+  const read = (...path: string[]) => Effect.promise(() => readFile(join(...path), "utf8").catch(() => ""))
+  const [, branch = "(no branch)"] = /^ref: refs\/heads\/(.+)/.exec(yield* read(gitDirectory, "HEAD")) ?? []
+  const stashes = (yield* read(commonDirectory, "logs", "refs", "stash")).split("\n").flatMap((line) => {
+    const [, id, seconds, left] = /^\w+ (\w+) .*> (\d+) \S+\t(?:WIP on|On) ([^:]+): /.exec(line) ?? []
+    const isOwn = isWithin(runs, Number(seconds) * 1000, 1000)
+    // older versions of git name only the last part of "fix/login"
+    return id && isOwn && !`/${branch}`.endsWith(`/${left}`) ? [id] : []
+  })
+  const ways = (yield* waysOfStashes(store, stashes)) ?? []
+  return (yield* store.changes(ways)).flat().map(({ file }) => file)
+})
+
+/**
  * What is left of changes when git itself has led from one tree to the other, also where somebody has lines of his own in a
  * file. Of one from which that can't be parted nobody knows how it was.
  */

@@ -465,6 +465,23 @@ test("what the user stashes while a command runs is his: the turn doesn't count 
   expect([read("mine.txt"), read("untracked.txt")]).toEqual(["an hour of work\n", "more\n"])
 })
 
+test.each([["git stash --quiet; git switch --quiet main"], ["git stash --quiet", "git switch --quiet main"]])(
+  "what a turn has stashed on one branch isn't put back on another: %s",
+  async (...commands) => {
+    const { goesBack, directory, prompt, undo, redo, read } = await parted()
+    git(directory, "switch", "--quiet", "--create", "fix/login")
+    await prompt("Edit it", bash("echo agent >> mine.txt"), say("Done"))
+    const turn = await prompt("Go to main", ...commands.map(bash), bash("echo agent > agent.txt"), say("Done"))
+    expect(await goesBack!(turn)).toEqual(["agent.txt"])
+    expect((await undo(turn))?.kept).toEqual(["mine.txt"])
+    expect([read("mine.txt"), existsSync(join(directory, "agent.txt"))]).toEqual(["new\n", false])
+    await redo()
+    git(directory, "switch", "--quiet", "fix/login")
+    await undo(turn)
+    expect(read("mine.txt")).toBe("new\nagent\n")
+  },
+)
+
 test("what came back out of a stash stays, and the agent's later edits of it go", async () => {
   const { directory, prompt, state, undo, redo, read } = await parted()
   writeFiles(directory, {
