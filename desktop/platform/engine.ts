@@ -79,12 +79,15 @@ export const passOnLinks = (root: Session, program: string) =>
     browser.on("error", () => {}).unref() // the program runs already, so it can be started
   })
 
-const isAlive = (pid: number) => {
+/** A lock that was left behind, or came with a copied home, names a process that may be anybody's by now. */
+const isBrowserOn = async (profile: string, pid: number) => {
   try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM"
+    process.kill(pid, 0) // fails for another user's, too
+  } catch {
+    return false
   }
+  if (process.platform !== "linux") return true
+  return (await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")).includes(profile)
 }
 
 /** Waits until no browser of an earlier start uses the profile, which is ours alone, and makes it ready. */
@@ -95,7 +98,7 @@ export const prepareProfile = async (profile: string) => {
   for (;;) {
     const owner = await readlink(lock).catch(() => "")
     const pid = Number(owner.slice(owner.lastIndexOf("-") + 1))
-    if (!pid || !owner.startsWith(`${hostname()}-`) || !isAlive(pid)) break
+    if (!pid || !owner.startsWith(`${hostname()}-`) || !(await isBrowserOn(profile, pid))) break
     if (Date.now() > deadline) throw new Error(`The browser of an earlier start doesn't end (process ${pid})`)
     await sleep(50)
   }
