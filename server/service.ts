@@ -15,6 +15,8 @@ interface Service {
   readonly url: string
   readonly password: string
   readonly pid: number
+  /** Whose it is: the record may have come along with a copied home. */
+  readonly data?: string // older versions have kept none
 }
 
 const file = join(directories.state, "service.json")
@@ -24,7 +26,7 @@ const recorded = (): Service | undefined => {
   try {
     const service = JSON.parse(readFileSync(file, "utf8")) as Service
     process.kill(service.pid, 0) // or whoever has its port by now would get the password
-    return service
+    return (service.data ?? directories.data) === directories.data ? service : undefined
   } catch {
     return undefined
   }
@@ -80,7 +82,7 @@ const start = async (): Promise<Service> => {
   for (const end = Date.now() + serviceStart; child.exitCode === null && Date.now() < end; await sleep(25)) {
     const url = /listens on (\S+)\n/.exec(readFileSync(log, "utf8"))?.[1]
     if (!url) continue
-    const service = { url, password, pid: child.pid! }
+    const service = { url, password, pid: child.pid!, data: directories.data }
     writeFileSync(`${file}.new`, JSON.stringify(service), { mode: 0o600 })
     renameSync(`${file}.new`, file)
     return service
