@@ -59,6 +59,10 @@ test.for([
   expect(delay(2, api("", { responseHeaders }), 0)).toBe(expected)
 })
 
+test("those who wait for long don't come back at once", () => {
+  expect([0, 1].map((random) => delay(12, undefined, random))).toEqual([24_000, 30_000])
+})
+
 test("a turn that has worked goes on asking for a night, also where it is told to wait long", async () => {
   const patience = async (error: ApiError, isUnderWay: boolean) => {
     let waited = 0
@@ -73,8 +77,8 @@ test("a turn that has worked goes on asking for a night, also where it is told t
   const later = api("Slow down", { statusCode: 429, isRetryable: true, responseHeaders: { "retry-after": "1800" } })
   const soon = api("Slow down", { statusCode: 429, isRetryable: true, responseHeaders: { "retry-after": "1" } })
   for (const error of [busy, later, soon, offline]) expect(await patience(error, true)).toBeGreaterThan(600)
-  expect(await patience(soon, false)).toBeGreaterThan(4)
-  for (const error of [busy, offline]) expect(Math.round(await patience(error, false))).toBe(9)
+  expect(await patience(soon, false)).toBeGreaterThan(3)
+  for (const error of [busy, offline]) expect(await patience(error, false)).toBeGreaterThan(6)
   expect(await patience(later, false)).toBe(0)
   expect(await patience(api("odd", { statusCode: 500 }), true)).toBeLessThan(3)
 })

@@ -113,7 +113,9 @@ export const delay = (attempt: number, error?: ApiError, random = Math.random())
   // "in a second", said again and again to a whole class, is no use: from then on it is only the least
   const step = told === undefined ? attempt : attempt - maxRetries
   const longest = attempt > maxRetriesOffline ? longestBackOffAway : longestBackOff
-  const backOff = step > 0 ? Math.min(retryBase * retryGrowth ** (step - 1) * (1 + retryJitter * random), longest) : 0
+  const chance = 1 + retryJitter * random
+  // the longest waits differ, too, or those who have waited for long come back at once
+  const backOff = step > 0 ? Math.min(retryBase * retryGrowth ** (step - 1), longest / (1 + retryJitter)) * chance : 0
   return Math.min(Math.max(told ?? 0, backOff), llmSettings.retryMax)
 }
 

@@ -15,7 +15,7 @@ export const llmSettings = {
   maxRetries: 8,
   /** For what passes by itself, as a lost network: a router takes minutes to start. */
   maxRetriesOffline: 20,
-  /** The same for a turn that was already working: after those, one every few minutes for about twelve hours. */
+  /** The same for a turn that was already working: after those, one every few minutes for about ten hours. */
   maxRetriesAway: 160,
   /** Where nothing listens on this computer: nobody may have to. */
   maxRetriesAtHome: 3,
