@@ -71,6 +71,7 @@ export class BrowserPage implements Page {
   #failure = "ERR_FAILED"
   #loader = "" // of the current document
   #finished: string | undefined = "" // of the last one that has loaded whole; undefined while a wanted one is to come
+  #left: string | undefined // the one in whose place that comes: it may be whole only now
   #history: { index: number; entries: { id: number; url: string }[] } = { index: 0, entries: [] }
   #world: Promise<number> | undefined
   readonly #prepared = new Set<string>()
@@ -176,7 +177,7 @@ export class BrowserPage implements Page {
     session.on("Page.domContentEventFired", () => this.#tell("domReady"))
     session.on("Page.loadEventFired", () => {
       this.#loading = false
-      this.#finished = this.#loader
+      if (this.#loader !== this.#left) this.#finished = this.#loader
       this.#tell("loaded")
     })
     session.on("Network.responseReceived", ({ type, frameId, response }) => {
@@ -344,6 +345,7 @@ export class BrowserPage implements Page {
     const url = toBrowser(address)
     this.#ownLoad = withoutHash(url)
     this.#finished = undefined
+    this.#left = this.#loader
     const { errorText, loaderId } = await this.send("Page.navigate", { url })
     const isStopped = errorText === "net::ERR_ABORTED" && !this.#options.foreign // and begins anew
     if (errorText && !isStopped) throw new Error(errorText.replace("net::", ""))
