@@ -101,20 +101,24 @@ const mindsCapitals = (permission: string, platform: string): boolean => {
 
 /**
  * The last rule that matches decides, by whichever of its names it knows what is asked for; without one the user is
- * asked. An agent keeps its limits, and a task may do no more than its caller. The server's platform matters for files
- * and commands.
+ * asked. A rule that forbids or asks holds for the whole if it knows a part. An agent keeps its limits, and a task may do no
+ * more than its caller. The server's platform matters for files and commands.
  */
 export const evaluate = (
   permission: string,
   names: string | ReadonlyArray<string>,
   rules: PermissionRuleset,
   platform = "",
+  parts: ReadonlyArray<string> = [],
 ): PermissionRule => {
   const spelled = (text: string) => (mindsCapitals(permission, platform) ? text : text.toLowerCase())
-  const known = [names].flat().map(spelled)
+  const whole = [names].flat().map(spelled)
+  const withParts = [...whole, ...parts.map(spelled)]
   const decide = (rules: PermissionRuleset) =>
     rules.findLast(
-      (rule) => speaksOf(rule, permission) && known.some((name) => matchesWildcard(name, spelled(rule.pattern))),
+      (rule) =>
+        speaksOf(rule, permission) &&
+        (rule.action === "allow" ? whole : withParts).some((name) => matchesWildcard(name, spelled(rule.pattern))),
     )
   const [own = [], ...others] = bySet(rules)
   return others

@@ -63,8 +63,11 @@ export const blockKinds: Readonly<Record<string, "rejected" | "corrected" | "den
   PermissionDeniedError: "denied",
 }
 
-/** By a request's pattern: what else rules may call the same thing. */
-export type OtherNames = ReadonlyMap<string, ReadonlyArray<string>>
+/** By a request's pattern: what else rules may call the same thing, and what rules that forbid or ask may call a part of it. */
+export type OtherNames = ReadonlyMap<
+  string,
+  { readonly names: ReadonlyArray<string>; readonly parts: ReadonlyArray<string> }
+>
 
 /** Asks the user whether a tool call may run. */
 export class Permission extends Context.Service<
@@ -266,8 +269,10 @@ const layer = Layer.effect(
 )
 
 /** What the rules say on this computer, by whichever name they know the pattern. */
-export const decide = (permission: string, pattern: string, rules: PermissionRuleset, names?: OtherNames) =>
-  evaluate(permission, [pattern, ...(names?.get(pattern) ?? [])], rules, process.platform)
+export const decide = (permission: string, pattern: string, rules: PermissionRuleset, others?: OtherNames) => {
+  const { names, parts } = others?.get(pattern) ?? { names: [], parts: [] }
+  return evaluate(permission, [pattern, ...names], rules, process.platform, parts)
+}
 
 const allow = (permission: string, pattern: string): PermissionRule => ({ permission, pattern, action: "allow" })
 

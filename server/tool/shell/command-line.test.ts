@@ -52,6 +52,7 @@ test.for([
   ["dotnet ef database update", ["dotnet ef database update *"]],
   ["git --no-pager log -3", ["git --no-pager log *", "git log *"]],
   ["docker compose -f a.yml up", ["docker compose -f a.yml up *"]],
+  ["docker compose exec app rm x", ["docker compose exec app *"]],
   ["kubectl -n x delete pod y", ["kubectl -n x delete *"]],
   // "always" for what runs another program is for that one
   ["sudo -u ana git push", ["sudo -u ana git push *", "git push *"]],
@@ -93,7 +94,7 @@ test.for([
 ] as const)("kubectl delete, always allowed in one cluster: %s %s", async ([line, expected]) => {
   const ruleset = [{ permission: "bash", pattern: "kubectl --context dev delete *", action: "allow" as const }]
   const { commands } = await read(line)
-  const actions = [...namesIn(commands)].map(([text, names]) => evaluate("bash", [text, ...names], ruleset).action)
+  const actions = [...namesIn(commands)].map(([text, { names }]) => evaluate("bash", [text, ...names], ruleset).action)
   expect(actions.every((action) => action === "allow")).toBe(expected)
 })
 
@@ -154,6 +155,36 @@ test.each([
   ["tofu apply", "tofu -chdir=prod apply"],
 ])("a rule for %j sees it in %j", async (text, line) => {
   expect((await read(line)).commands.map(({ text }) => text)).toContain(text)
+})
+
+test.for([
+  ["mvn deploy *", ["mvn clean deploy", "mvn -B -pl web deploy", "mvn -DskipTests clean deploy -q"]],
+  ["docker compose down *", ["docker compose -f a.yml down", "docker -H b compose --ansi never -p c down -v"]],
+  ["redis-cli flushall *", ["redis-cli -h prod -p 6379 flushall"]],
+  [
+    "rm *",
+    [
+      "ssh -i key ana@prod 'cd /x && rm -r y'",
+      "ssh prod <<'EOF'\nsudo rm x\nEOF",
+      "docker compose exec -T app sh -c 'rm x'",
+      "kubectl exec pod -c app -- rm x",
+      "docker run --rm alpine rm x",
+    ],
+  ],
+] as const)("what a rule for %j forbids or asks about is also a part of other commands", async ([pattern, lines]) => {
+  for (const line of lines) {
+    const others = namesIn((await read(line)).commands)
+    const actionsBy = (rules: Record<string, PermissionAction>) => {
+      const ruleset = Object.entries(rules).map(([pattern, action]) => ({ permission: "bash", pattern, action }))
+      return [...others].map(
+        ([text, { names, parts }]) => evaluate("bash", [text, ...names], ruleset, "", parts).action,
+      )
+    }
+    expect([line, actionsBy({ "*": "allow", [pattern]: "deny" })]).toEqual([line, expect.arrayContaining(["deny"])])
+    // who allows has to know the whole, and then nothing before counts
+    expect([line, actionsBy({ "*": "ask", [pattern]: "allow" })]).toEqual([line, expect.arrayContaining(["ask"])])
+    expect(new Set(actionsBy({ [pattern]: "deny", "*": "allow" }))).toEqual(new Set(["allow"]))
+  }
 })
 
 test.for([

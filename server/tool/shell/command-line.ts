@@ -5,10 +5,20 @@ import { setFlagsFromString } from "node:v8"
 import type { Node, Parser } from "web-tree-sitter"
 import { exactPattern, matchesWildcard } from "../../../contract/wildcard.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
+import type { OtherNames } from "../../session/asking/permission.ts"
 import { otherNames, plainCommand, programsIn } from "./command-names.ts"
 import { knownPath, pathArgs, pathsOf } from "./command-paths.ts"
 import type { NamedPath } from "./command-paths.ts"
-import { callOf, innerStart, meansOneOf, prefix, taskStart, unquoted, valueWithin } from "./command-words.ts"
+import {
+  callOf,
+  innerStart,
+  meansOneOf,
+  possibleTasks,
+  prefix,
+  taskStart,
+  unquoted,
+  valueWithin,
+} from "./command-words.ts"
 import type { Token } from "./command-words.ts"
 
 /** A command and what "always" allows of its kind. */
@@ -17,13 +27,20 @@ export interface Command {
   readonly always: string
   /** How else rules may call it. */
   readonly names?: ReadonlyArray<string>
+  /** What it may do among other things: only rules that forbid or ask know it by these. */
+  readonly parts?: ReadonlyArray<string>
 }
 
 /** How else rules may call each text. The same words may stand there with an account and without: then only what names both counts. */
-export const namesIn = (commands: ReadonlyArray<Command>) => {
-  const found = new Map<string, ReadonlyArray<string>>()
-  for (const { text, names = [] } of commands)
-    found.set(text, found.get(text)?.filter((name) => names.includes(name)) ?? names)
+export const namesIn = (commands: ReadonlyArray<Command>): OtherNames => {
+  const found = new Map<string, Required<Pick<Command, "names" | "parts">>>()
+  for (const { text, names = [], parts = [] } of commands) {
+    const known = found.get(text)
+    found.set(text, {
+      names: known?.names.filter((name) => names.includes(name)) ?? names,
+      parts: [...(known?.parts ?? []), ...parts],
+    })
+  }
   return found
 }
 
@@ -291,6 +308,13 @@ export const readCommandLine = async (
   const commandOf = (text: string, always: string): Command =>
     shell === "powershell" ? { text, always: plainCommand(always), names: otherNames(text, shell) } : { text, always }
 
+  const partsOf = (node: Node, depth: number, variables: NodeJS.ProcessEnv): string[] => {
+    const { tasks, remote } = possibleTasks(parts(node, allTypes))
+    const input = remote.length ? node.parent?.descendantsOfType("heredoc_body")[0]?.text : undefined
+    const lines = depth < deepest ? [...remote, ...(input ? [input] : [])] : []
+    const elsewhere = lines.flatMap((line) => read(line, depth + 1, variables).commands)
+    return [...tasks, ...elsewhere.flatMap(({ text, parts = [] }) => [text, ...parts])]
+  }
   const read = (line: string, depth: number, outer: NodeJS.ProcessEnv): CommandLine => {
     const tree = parser.parse(line)
     if (!tree) return { commands: [whole(line)], paths: [] }
@@ -336,7 +360,10 @@ export const readCommandLine = async (
       return {
         commands: [
           ...(root.hasError || !found.length ? [whole(line)] : []),
-          ...found.map((node) => commandOf(statement(node), alwaysPattern(node, parts(node, allTypes)))),
+          ...found.map((node) => ({
+            ...commandOf(statement(node), alwaysPattern(node, parts(node, allTypes))),
+            parts: partsOf(node, depth, variables),
+          })),
           ...piped,
           ...(found.length ? statements.map(({ text }) => whole(text)) : []),
           ...inner.flatMap(({ commands }) => commands),

@@ -128,7 +128,7 @@ export const pathsOf = (
   isFed = false,
 ): NamedPath[] => {
   const words = tokens.map(({ text }) => unquoted(text))
-  const { program, at } = callOf(words)
+  const { program, own } = callOf(words)
   const { files, writes = "", inPlace, isCommitted } = program
   if (files === "none") return []
   const has = (flag: RegExp) => tokens.some(({ text }) => flag.test(text))
@@ -151,7 +151,9 @@ export const pathsOf = (
   }
   if (tokens.length === 1 && tokens[0]!.text === "cd") add("~", true)
   const isSwitch = (word: string) => isPowerShell && process.platform === "win32" && /^\/[^\\/]*$/.test(word)
-  const named = pathArgs(files ? tokens.slice(at) : tokens, isPowerShell, false).filter((word) => !isSwitch(word))
+  const named = pathArgs(files ? tokens.slice(own.at(-1)) : tokens, isPowerShell, false).filter(
+    (word) => !isSwitch(word),
+  )
   const hasTarget = !has(/^(?:-t|--target-directory)/)
   for (const [index, path] of named.entries()) add(path, hasTarget && index === named.length - 1)
   for (const { text } of isPowerShell ? [] : tokens.slice(1))

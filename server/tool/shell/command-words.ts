@@ -64,26 +64,31 @@ const namesOf = (word: string): string[] => {
 
 interface Call {
   readonly program: Program
-  /** The last word by which its row was found. */
-  readonly at: number
+  /** The words by which its row was found. */
+  readonly own: readonly [number, ...number[]]
 }
+const lastOf = ({ own }: Call): number => own.at(-1)!
 export const callOf = (words: ReadonlyArray<string>): Call => {
   const [name = "", second = ""] = words
   const names = namesOf(name)
   const find = (more = "") => names.map((name) => programs.get(name + more)).find((row) => row !== undefined)
   const marked = second.startsWith("-") ? find(` ${second}`) : undefined
-  if (marked) return { program: marked, at: 1 }
-  const program = find() ?? (isOneJob(name) ? { arity: 1 } : unknown)
-  const at = nextWord(words, 1, program)
-  const task = at && find(` ${words[at]}`)
-  return task ? { program: task, at } : { program, at: 0 }
+  if (marked) return { program: marked, own: [0, 1] }
+  let call: Call = { program: find() ?? (isOneJob(name) ? { arity: 1 } : unknown), own: [0] }
+  for (let more = ""; ;) {
+    const at = nextWord(words, lastOf(call) + 1, call.program)
+    const program = at && find((more += ` ${words[at]}`))
+    if (!program) return call
+    call = { program, own: [...call.own, at] }
+  }
 }
 
 const isAssignment = (word: string) => /^\w+=/.test(word)
 /** Where the program begins that this one runs. */
-export const innerStart = (words: ReadonlyArray<string>, { program, at }: Call): number | undefined => {
+export const innerStart = (words: ReadonlyArray<string>, call: Call): number | undefined => {
+  const { program } = call
   let own = program.own ?? 0
-  let next = nextWord(words, at + 1, program)
+  let next = nextWord(words, lastOf(call) + 1, program)
   while (next && (own || isAssignment(words[next]!))) {
     if (!isAssignment(words[next]!)) own--
     next = nextWord(words, next + 1, program)
@@ -92,9 +97,39 @@ export const innerStart = (words: ReadonlyArray<string>, { program, at }: Call):
 }
 
 /** The word behind the program's own options, where these stand first: "push" of "git -C .. push". */
-export const taskStart = (words: ReadonlyArray<string>, { program, at }: Call): number | undefined => {
-  const task = at || (program.arity > 1 ? nextWord(words, 1, program) : undefined)
+export const taskStart = (words: ReadonlyArray<string>, { program, own }: Call): number | undefined => {
+  const task = own[1] ?? (program.arity > 1 ? nextWord(words, 1, program) : undefined)
   return task && task > 1 ? task : undefined
+}
+
+/**
+ * Where a task can begin, for rules that hold back. Behind options that nobody knows a word may be their value, or the task:
+ * both count.
+ */
+const possibleStarts = (words: ReadonlyArray<string>, call: Call): number[] => {
+  const { program } = call
+  const isOption = (word: string) => /^[-+]./.test(word)
+  const starts: number[] = []
+  let sure = 0
+  for (let at = lastOf(call) + 1; at < words.length && (program.tasks || sure <= (program.remote ? 1 : 0)); at++) {
+    if (isOption(words[at]!)) continue
+    starts.push(at)
+    if (!isOption(words[at - 1]!)) sure++
+  }
+  return starts
+}
+/** "mvn deploy" of "mvn -B clean deploy". What another system runs stands by itself: "rm x" of "ssh host rm x". */
+export const possibleTasks = (
+  tokens: ReadonlyArray<Token>,
+): { readonly tasks: string[]; readonly remote: string[] } => {
+  const texts = tokens.map(({ text }) => text)
+  const call = callOf(texts.map(unquoted))
+  const rests = possibleStarts(texts.map(unquoted), call).map((start) => texts.slice(start))
+  const name = call.own.map((at) => texts[at]).join(" ")
+  return {
+    tasks: call.program.arity > 1 ? rests.map((rest) => [name, ...rest].join(" ")) : [],
+    remote: call.program.remote ? rests.map((rest) => (rest.length > 1 ? rest.join(" ") : unquoted(rest[0]!))) : [],
+  }
 }
 
 /** The words that say what a call does. Nothing when only the whole call says it. */
@@ -103,8 +138,8 @@ export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
   const words = texts.map(unquoted)
   const call = callOf(words)
   const { program } = call
-  let last: number | undefined = call.at
-  for (let count = last ? 2 : 1; last !== undefined && count < program.arity; count++)
+  let last: number | undefined = lastOf(call)
+  for (let count = call.own.length; last !== undefined && count < program.arity; count++)
     last = nextWord(words, last + 1, program)
   // behind a program that nobody knows may stand one that has a row
   const isWrapper = program === unknown && last && callOf(words.slice(last)).program !== unknown

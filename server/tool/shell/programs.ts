@@ -40,6 +40,8 @@ export interface Program {
    * along by the first.
    */
   readonly runs?: "program" | "packaged"
+  /** Another system runs what stands behind its first word: a host, a container. */
+  readonly remote?: true
   /** Words of its own before that program. */
   readonly own?: number
   /** Options behind which that program begins. */
@@ -54,7 +56,7 @@ export interface Program {
   readonly inPlace?: RegExp
 }
 
-/** By the program's name, or its first two words. */
+/** By the program's name, or its first words. */
 const rows: Readonly<Record<string, Program>> = {
   // files
   "cat, head, less, more, tail": { arity: 1, files: "show" },
@@ -107,7 +109,7 @@ const rows: Readonly<Record<string, Program>> = {
   find: { arity: 0, behind: "-exec -execdir -ok -okdir" },
   "script, su": { arity: 0, line: "-c" },
   "alias, eval, gdb, lldb, trap": { arity: 0 },
-  ssh: { arity: 0, files: "none" },
+  ssh: { arity: 0, files: "none", remote: true },
   "foreach-object, iex, invoke-command, invoke-expression, start-job, start-process": { arity: 0 },
 
   // what runs a program of the project, or one that it loads for that
@@ -167,8 +169,11 @@ const rows: Readonly<Record<string, Program>> = {
     values: "-H -c -l --config --connection --context --host --log-level",
   },
   "docker compose": { arity: 3, values: "-f -p --env-file --file --profile --project-directory --project-name" },
-  "docker builder, docker container, docker image, docker network, docker run": { arity: 3 },
-  "docker volume, podman container, podman image, podman run": { arity: 3 },
+  "docker compose exec": { arity: 4, files: "none", remote: true },
+  "docker compose run": { arity: 4, remote: true },
+  "docker builder, docker container, docker image, docker network": { arity: 3 },
+  "docker volume, podman container, podman image": { arity: 3 },
+  "docker run, podman run": { arity: 3, remote: true },
   "kubectl, oc": {
     chooses: true,
     arity: 2,
@@ -181,7 +186,7 @@ const rows: Readonly<Record<string, Program>> = {
     values: "-n --kube-as-user --kube-context --kubeconfig --namespace --registry-config",
   },
   "kubectl kustomize, kubectl rollout": { arity: 3 },
-  "docker exec, kubectl exec, podman exec": { arity: 3, files: "none" },
+  "docker exec, kubectl exec, oc exec, podman exec": { arity: 3, files: "none", remote: true },
   "terraform, tofu": { chooses: true, arity: 2, values: "" },
   pulumi: { chooses: true, arity: 2, values: "-C -s --color --cwd --stack" },
   systemctl: {
