@@ -58,6 +58,7 @@ journey("reads are counted in one line, a failure says why, and a retry counts d
   const read = (number: number) => ({ call: "read", input: { filePath: `part${number}.md` } })
   const reads = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => read(from + at))
   const { page, project } = await share({
+    files,
     script: [
       { steps: [read(1), { call: "glob", input: { pattern: "*.md" } }] },
       { steps: [{ pause: gates[0]!.promise }, read(2)] },
