@@ -192,6 +192,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · attempt {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini has run out of quota for now. Try again later or choose another model.",
   "ui.sessionTurn.retry.inSeconds": "in {{seconds}}s",
+  "ui.sessionTurn.retry.inTime": "in {{time}}",
   "ui.sessionTurn.retry.retrying": "Retrying",
   "ui.sessionTurn.status.gatheredContext": "Looked around",
   "ui.sessionTurn.status.gatheringContext": "Looking around",

@@ -212,6 +212,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Лимит запросов к Gemini пока исчерпан. Повтори попытку позже или выбери другую модель.",
   "ui.sessionTurn.retry.inSeconds": "через {{seconds}} с",
+  "ui.sessionTurn.retry.inTime": "через {{time}}",
   "ui.sessionTurn.retry.retrying": "Повторим",
   "ui.sessionTurn.status.gatheredContext": "Контекст собран",
   "ui.sessionTurn.status.gatheringContext": "Собирает контекст",

@@ -4,6 +4,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Loader } from "../../ui/status/progress.tsx"
+import { formatDuration } from "./duration.ts"
 
 /** What the texts about each limit are called by. */
 export const usageLimits = { free_tier_limit: "freeTier", account_rate_limit: "accountRateLimit" } as const
@@ -36,7 +37,11 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
   }
   const attempt = () => {
     const { attempt } = props.status
-    const delay = seconds() > 0 && ui.t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() })
+    const left = seconds()
+    const delay =
+      left < 60
+        ? left > 0 && ui.t("ui.sessionTurn.retry.inSeconds", { seconds: left })
+        : ui.t("ui.sessionTurn.retry.inTime", { time: formatDuration(ui, left * 1000) })
     const line = [ui.t("ui.sessionTurn.retry.retrying"), delay].filter(Boolean).join(" ")
     return ui.t(line ? "ui.sessionTurn.retry.attemptLine" : "ui.sessionTurn.retry.attempt", { line, attempt })
   }

@@ -2,13 +2,14 @@
 import { createMemo, Show, splitProps, type JSX } from "solid-js"
 import type { AssistantMessage, ReasoningPart, TextPart } from "../../../contract/message.ts"
 import { Markdown, type MarkdownProps } from "../../markdown/markdown.tsx"
-import { useI18n, type UiText } from "../../ui/i18n.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { CopyButton } from "./action-button.tsx"
 import { BasicTool } from "./basic-tool.tsx"
 import { useAuthors, useCards, useParts } from "./context.ts"
+import { formatDuration } from "./duration.ts"
 import { MetaLine } from "./meta-line.tsx"
 import { createPacedValue } from "./paced-text.ts"
 import { reasoningPreview } from "./rows/turn-result.ts"
@@ -38,17 +39,6 @@ export const PacedMarkdown = (props: Pick<MarkdownProps, "text" | "cacheKey" | "
 const useIsStreaming = (props: { message: AssistantMessage }) => {
   const { isOver } = useCards()
   return createMemo(() => props.message.time.completed === undefined && !isOver(props.message.sessionID))
-}
-
-const formatDuration = (ui: UiText, milliseconds: number): string => {
-  const total = Math.round(milliseconds / 1000)
-  const number = (value: number) => value.toLocaleString(ui.locale())
-  return total < 60
-    ? ui.t("ui.message.duration.seconds", { count: number(total) })
-    : ui.t("ui.message.duration.minutesSeconds", {
-        minutes: number(Math.floor(total / 60)),
-        seconds: number(total % 60),
-      })
 }
 
 export const TextPartDisplay = (props: {
