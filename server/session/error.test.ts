@@ -33,6 +33,8 @@ test.for<[string, unknown, string, object]>([
     { message: expect.stringContaining("key and address") },
   ],
   ["a page of another status", call("Bad Gateway", 502, " <html>"), "APIError", { message: "Bad Gateway" }],
+  ["a status said twice", call("Forbidden", 403, json({ error: "forbidden" })), "APIError", { message: "Forbidden" }],
+  ["a page with a proxy's own status", call("", 522, "<html>"), "APIError", { message: "Bad Gateway" }],
   ["a page over HTTP/2", call("", 403, "<html>"), "APIError", { message: expect.stringContaining("account") }],
   ["a body that is too large", call("no", 413), "ContextOverflowError", { message: "no" }],
   ...[

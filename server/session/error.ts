@@ -5,6 +5,7 @@ import { Schema } from "effect"
 import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
 import { parseJson } from "../../contract/record.ts"
+import { pageTexts, connectionReset } from "../../contract/session.ts"
 import { exceedsMinute, isContextOverflow } from "../llm/overflow.ts"
 import { ModelNotFoundError } from "../llm/provider/provider.ts"
 import { asked, isTooLate, resetText } from "../llm/retry.ts"
@@ -28,8 +29,7 @@ export const fromError = (
 
   const { code, syscall, message } = systemError(error)
   // what Node's fetch says for a connection that the other side has closed
-  if (code === "ECONNRESET" || code === "UND_ERR_SOCKET")
-    return retryable("Connection reset by server", { code, syscall, message })
+  if (code === "ECONNRESET" || code === "UND_ERR_SOCKET") return retryable(connectionReset, { code, syscall, message })
   if (code === "ZlibError" || code.startsWith("Z_"))
     return context.aborted
       ? { name: "MessageAbortedError", data: { message: error.message } }
@@ -79,29 +79,21 @@ const toRecord = ({ type, ...data }: ParsedError): MessageError =>
 const record = (value: unknown): Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {}
 
-const loginHint =
-  "Unauthorized: request was blocked by a gateway or proxy. Check the provider's key and address in the settings, or sign in to your network."
-const accessHint =
-  "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
-
 /** What a person can read of a refused request. */
 const apiErrorMessage = ({ message: given, responseBody: body, statusCode }: APICallError): string => {
   const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
   const isPage = /^\s*<(!doctype|html)/i.test(body ?? "")
-  // over HTTP/2 a status comes without its words
-  const message = given || (isPage ? reason : undefined)
+  // over HTTP/2 a status comes without its words, and some proxies have statuses of their own
+  const message = given || (isPage ? (reason ?? STATUS_CODES[502]) : undefined)
   if (!message) return (body || reason || "Unknown error").trim()
   if (!body || (statusCode !== undefined && message !== reason)) return message.trim()
   const parsed = record(parseJson(body))
   const said = [parsed.message, record(parsed.error).message, parsed.error].find(
     (text) => text && typeof text === "string",
   )
-  if (said) return `${message}: ${said as string}`.trim()
-  if (isPage) {
-    if (statusCode === 401) return loginHint
-    return statusCode === 403 ? accessHint : message.trim()
-  }
-  return `${message}: ${body}`.trim()
+  if (isPage && !said) return pageTexts[statusCode as keyof typeof pageTexts] ?? message.trim()
+  const words = String(said ?? body).trim()
+  return words.toLowerCase() === message.toLowerCase() ? message : `${message}: ${words}`
 }
 
 /** Of a gateway: what the service behind it has said. Its own words are "Provider returned error". */

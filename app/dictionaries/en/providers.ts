@@ -16,6 +16,8 @@ export const dict = {
   "corvane.error.credits": "Your credits are used up. Top up, change the plan or choose a cheaper model.",
   "corvane.error.creditLimit": "The limit of credits that Corvane AI's “Connected apps” set for Corvane is reached.",
   "corvane.error.modelNotInPlan": "Your plan doesn't include this model.",
+  "corvane.error.forbidden":
+    "The model's service refuses access. It may be closed to your account, your network or your country.",
   "corvane.error.answerCut": "The answer was cut short: few credits are left, which limits its length.",
   "corvane.error.contextFull":
     "This model's context is too small for the session. Choose a model with a larger one, give this one at least 32,000 tokens where it runs, or switch off MCP servers: their tools take room in it.",

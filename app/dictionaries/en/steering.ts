@@ -25,6 +25,7 @@ export const dict = {
   "corvane.queue.draftOccupied.title": "The message field holds a draft",
   "corvane.session.details": "Session details",
   "corvane.retry.overloaded": "The model's service is overloaded.",
+  "corvane.retry.failing": "The model's service isn't working right now.",
   "corvane.retry.tooMany": "The model's service is getting too many requests.",
   "corvane.retry.unreachable": "The model's service can't be reached. Check your connection.",
   "corvane.retry.unreachableAddress":

@@ -25,6 +25,7 @@ export const dict = {
   "corvane.queue.draftOccupied.title": "В поле сообщения уже есть черновик",
   "corvane.session.details": "Сведения о сессии",
   "corvane.retry.overloaded": "Сервис модели перегружен.",
+  "corvane.retry.failing": "Сервис модели сейчас не работает.",
   "corvane.retry.tooMany": "Сервис модели получает слишком много запросов.",
   "corvane.retry.unreachable": "Нет связи с сервисом модели. Проверь подключение к сети.",
   "corvane.retry.unreachableAddress": "Нет связи с сервисом модели. Проверь подключение к сети и адрес провайдера.",

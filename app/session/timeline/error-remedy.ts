@@ -3,13 +3,13 @@ import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { MessageError } from "../../../contract/message.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { isRecord, parseRecord } from "../../../contract/record.ts"
-import { proxyTexts, redirectText, retryTextOf, webPageText } from "../../../contract/session.ts"
+import { pageTexts, proxyTexts, redirectText, retryTextOf, webPageText } from "../../../contract/session.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 
 interface Remedy {
   readonly help?: "signIn" | "plan" | "key" | "connect" | "address"
   /** In place of the service's own words, which come in one language. */
-  readonly text?: TextKey
+  readonly text?: TextKey | undefined
 }
 
 const planTexts: Readonly<Record<string, TextKey>> = {
@@ -22,6 +22,15 @@ const ownTexts: Readonly<Record<string, Remedy>> = {
   [redirectText]: { help: "address", text: "corvane.error.address" },
   [proxyTexts.password]: { text: "corvane.error.proxyPassword" },
   [proxyTexts.refused]: { text: "corvane.error.proxyRefused" },
+}
+
+/** Of a service that names nothing but its status, or of a proxy before it. */
+const refusals: Readonly<Record<string, TextKey>> = {
+  Unauthorized: "provider.connect.apiKey.refused",
+  [pageTexts[401]]: "corvane.error.webPage",
+  "Payment Required": "corvane.error.credits",
+  Forbidden: "corvane.error.forbidden",
+  [pageTexts[403]]: "corvane.error.forbidden",
 }
 
 const faults = {
@@ -52,8 +61,9 @@ export const remedyOf = (error: MessageError, providerID: string): Remedy | unde
   if (message === webPageText) return { ...(isCustom && { help: "address" }), text: "corvane.error.webPage" }
   const isSilent = statusCode === 404 ? !/model/i.test(message + (responseBody ?? "")) : /ECONNREFUSED/.test(message)
   if (isCustom && isSilent) return { help: "address", text: "corvane.error.address" }
-  if (statusCode === 401) return isOwn ? { help: "signIn", text: "corvane.account.reauth" } : { help: "key" }
-  if (!isOwn || (statusCode !== 402 && statusCode !== 403)) return undefined
+  if (!isOwn) return { ...(statusCode === 401 && { help: "key" }), text: refusals[message] }
+  if (statusCode === 401) return { help: "signIn", text: "corvane.account.reauth" }
+  if (statusCode !== 402 && statusCode !== 403) return undefined
   const body = parseRecord(responseBody).error
   const code = isRecord(body) && typeof body.code === "string" ? body.code : ""
   return { help: "plan", text: planTexts[code] ?? "corvane.models.accessDenied" }

@@ -12,6 +12,7 @@ import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { CardsContext, type Cards } from "./context.ts"
 import { countWords } from "./counts.tsx"
+import { remedyOf } from "./error-remedy.ts"
 import { outcomeOf } from "./rows/tool-call.ts"
 import { splitToolError } from "./tool-error.tsx"
 import { folderLabel, taskSession, taskTitle as titleOfTask } from "./tool-info.ts"
@@ -48,6 +49,15 @@ test.for([
   ["A sentence of tomorrow", "The agent has to read the file first", "unread"],
 ] as const)("the error %s is told as %s", ([error, told, reason]) =>
   expect(errorInWords(english, { status: "error", error, reason, input: {}, time: { start: 0, end: 1 } })).toBe(told),
+)
+
+test.for([
+  [401, "Unauthorized", "provider.connect.apiKey.refused"],
+  [402, "Payment Required", "corvane.error.credits"],
+  [402, "Top up at example.com", undefined],
+  [502, "Bad Gateway", "corvane.retry.failing"],
+] as const)("a service's refusal with %d, %s is told as %s", ([statusCode, message, text]) =>
+  expect(remedyOf({ name: "APIError", data: { message, statusCode, isRetryable: false } }, "openai")?.text).toBe(text),
 )
 
 test.for([
