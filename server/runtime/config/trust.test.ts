@@ -243,9 +243,9 @@ test("what a repository's own settings have git start waits for the user's word,
   const repository = { worktree: clone, gitDirectory: join(clone, ".git"), commonDirectory: join(clone, ".git") }
   const diff = Effect.flatMap(Git, (git) => git.diff({ repository, path: clone, options: ["diff"] }))
   const compare = async () => {
-    const patch = await Effect.runPromise(diff.pipe(Effect.provide(compile(gitNode))))
+    const { output } = await Effect.runPromise(diff.pipe(Effect.provide(compile(gitNode))))
     return [
-      Buffer.from(patch)
+      Buffer.from(output)
         .toString()
         .match(/^\+changed$/gm)?.length,
       existsSync(join(clone, "ran")),

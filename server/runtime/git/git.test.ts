@@ -209,9 +209,8 @@ test("a diff names every file once, with its own patch, and starts no hook", asy
   writeFileSync(join(root, ".git/hooks/post-index-change"), `#!/bin/sh\ntouch '${root}/.git/hooked'\n`, { mode: 0o755 })
   const repository = await found(root)
   const options = ["diff", ...plainDiff, "--raw", "--numstat", "--patch", "-z"]
-  const files = parseDiff(
-    new TextDecoder().decode(await run((service) => service.diff({ repository, path: root, options }))),
-  )
+  const { output } = await run((service) => service.diff({ repository, path: root, options }))
+  const files = parseDiff(new TextDecoder().decode(output))
   expect(existsSync(join(root, ".git/hooked"))).toBe(false)
   const byName = new Map(files.map((file) => [file.file, file]))
   for (const name of trickyNames.slice(0, -1)) {

@@ -20,6 +20,7 @@ import { ChildProcess } from "effect/process"
 import { makeGlobalNode } from "../node.ts"
 import { largestPatch } from "../settings.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { makePause } from "../system/pause.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
 import { which } from "../system/which.ts"
 import { decodeOutput as text, plainDiff } from "./git-diff.ts"
@@ -128,7 +129,7 @@ export class Git extends Context.Service<
       OperationError
     >
 
-    /** Compares the work tree with a commit, new files included, and answers what `git diff` prints. */
+    /** Compares the work tree with a commit, new files included. */
     readonly diff: (input: {
       repository: Repository
       /** What to look at: an absolute path. */
@@ -136,7 +137,16 @@ export class Git extends Context.Service<
       /** HEAD unless told otherwise; without a commit, nothing. */
       base?: string
       options: ReadonlyArray<string>
-    }) => Effect.Effect<Uint8Array, PatchError>
+      /** New files above this many bytes are only named, and the largest of those that are too much together. */
+      largestNew?: number
+    }) => Effect.Effect<
+      {
+        /** What `git diff` prints. */
+        readonly output: Uint8Array
+        readonly large: ReadonlyArray<string>
+      },
+      PatchError
+    >
 
     /** What these objects hold, without those that are missing. */
     readonly readObjects: (
@@ -211,6 +221,20 @@ const isReadableFile = (path: string) => {
   } catch {
     return false
   }
+}
+/** Git would read all of them, a film of 20 GB as well. */
+const tooLarge = async (worktree: string, files: ReadonlyArray<string>, largest = Infinity) => {
+  const pause = makePause()
+  const sizes: Array<readonly [file: string, size: number]> = []
+  for (const file of files) {
+    const info = lstatSync(join(worktree, file), { throwIfNoEntry: false })
+    sizes.push([file, info?.isFile() ? info.size : 0])
+    await pause()
+  }
+  let room = largestPatch
+  return sizes
+    .toSorted(([, a], [, b]) => a - b)
+    .flatMap(([file, size]) => (size > largest || (room -= size) < 0 ? [file] : []))
 }
 const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"]
 /** What git said about a failure. */
@@ -326,10 +350,17 @@ const layer = Layer.effect(
       return (yield* demand(repository, ["hash-object", "-t", "tree", "--stdin"], { operation, stdin: "" })).trim()
     })
 
-    const diff: Git["Service"]["diff"] = Effect.fn("Git.diff")(function* ({ repository, path, base, options }) {
+    const diff: Git["Service"]["diff"] = Effect.fn("Git.diff")(function* ({
+      repository,
+      path,
+      base,
+      options,
+      largestNew,
+    }) {
       const operation = "capture"
       const failure = (message: string, cause?: unknown) =>
         new PatchError({ operation, directory: path, message, ...(cause !== undefined && { cause }) })
+      const tooMuch = failure("There are too many changes: should some files be ignored?")
       const where = inside(repository, path)
       return yield* Effect.gen(function* () {
         const from = base ?? (yield* tree(repository, operation))
@@ -337,7 +368,10 @@ const layer = Layer.effect(
         const others = yield* run(repository, listing, { operation })
         if (others.exitCode !== 0) return yield* failure(said(others, "Failed to list untracked changes"))
         // a repository inside this one ends with a slash: its files aren't ours
-        const added = items(others.stdout).filter((file) => !file.endsWith("/"))
+        const found = items(others.stdout).filter((file) => !file.endsWith("/"))
+        const large = new Set(yield* Effect.promise(() => tooLarge(repository.worktree, found, largestNew)))
+        if (large.size && largestNew === undefined) return yield* tooMuch
+        const added = found.filter((file) => !large.has(file))
         const at = yield* place(repository)
         let env: Record<string, string> | undefined
         if (added.length) {
@@ -357,8 +391,8 @@ const layer = Layer.effect(
         }
         const comparing = [...at, ...options, from, "--", where]
         const result = yield* start(repository.worktree, comparing, { env, maxOutputBytes: largestPatch })
-        if (result.stdoutTruncated) return yield* failure("There are too many changes: should some files be ignored?")
-        if (result.exitCode === 0) return result.stdout
+        if (result.stdoutTruncated) return yield* tooMuch
+        if (result.exitCode === 0) return { output: result.stdout, large: [...large] }
         const output = { stdout: text(result.stdout), stderr: text(result.stderr) }
         return yield* failure(said(output, "Failed to capture tracked changes"))
       }).pipe(
@@ -369,7 +403,7 @@ const layer = Layer.effect(
 
     const captureChanges: Git["Service"]["captureChanges"] = Effect.fn("Git.captureChanges")(function* (input) {
       const options = ["diff", ...plainDiff, "--binary", "--unified=3"]
-      const patch = yield* diff({ ...input, options })
+      const { output: patch } = yield* diff({ ...input, options })
       if (isUtf8(patch)) return text(patch)
       // text in another encoding would not survive in ours: let git write all files as binary ones
       const failure = (cause?: unknown) =>
@@ -379,7 +413,7 @@ const layer = Layer.effect(
           message: "Some changed files are in an encoding that a patch cannot carry",
           ...(cause !== undefined && { cause }),
         })
-      const encoded = yield* files.makeTempFileScoped().pipe(
+      const { output: encoded } = yield* files.makeTempFileScoped().pipe(
         Effect.tap((attributes) => files.writeFileString(attributes, "* -diff\n")),
         Effect.mapError(failure),
         Effect.flatMap((attributes) =>

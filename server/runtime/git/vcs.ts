@@ -88,8 +88,14 @@ export const vcsNode = makeGlobalNode({
         const { directory, repository } = current
         const args = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff, "--raw", "--numstat", "-z"]
         const base = mode === "branch" ? yield* branchPoint(repository) : undefined
-        const output = yield* Effect.mapError(
-          git.diff({ repository, path: directory, options: [...args, ...options], ...(base && { base }) }),
+        const { output, large } = yield* Effect.mapError(
+          git.diff({
+            repository,
+            path: directory,
+            options: [...args, ...options],
+            largestNew: largestDiff,
+            ...(base && { base }),
+          }),
           ({ message }) => new VcsError({ message }),
         )
         const contentOf = (file: string) => {
@@ -99,7 +105,10 @@ export const vcsNode = makeGlobalNode({
             return undefined // deleted
           }
         }
-        return parseDiff(decodeOutput(output, contentOf))
+        const files = parseDiff(decodeOutput(output, contentOf))
+        if (!large.length) return files
+        const named = large.map((file): FileDiff => ({ file, patch: "", additions: 0, deletions: 0, status: "added" }))
+        return [...files, ...named].toSorted((a, b) => (a.file < b.file ? -1 : 1))
       })
 
       /** Where the branch left the default one. */
