@@ -1,6 +1,16 @@
 // Exchanges files of a work tree, all of them or none. What is to come lies ready on the same disk, and what goes waits
 // beside it until everything has its place: only names change in between, which needs no room.
-import { chmodSync, constants, existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmdirSync } from "node:fs"
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  rmdirSync,
+} from "node:fs"
 import type { Stats } from "node:fs"
 import { copyFile, cp, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
@@ -21,6 +31,30 @@ export const lookUp = (path: string) => {
   } catch {
     return undefined
   }
+}
+
+const mayWrite = (path: string): boolean => {
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch (error) {
+    return codeOf(error) === "ENOENT" && mayWrite(dirname(path))
+  }
+}
+/** Those that the user may not exchange: what a container or "sudo" has made belongs to root. */
+export const outOfReach = (worktree: string, files: Iterable<string>): string[] => {
+  const user = process.getuid?.()
+  const folders = new Map<string, boolean>()
+  return [...files].filter((file) => {
+    const path = join(worktree, file)
+    const folder = dirname(path)
+    const isOpen = folders.get(folder) ?? mayWrite(folder)
+    folders.set(folder, isOpen)
+    const present = lookUp(path)
+    // another owner's file keeps him, so it is written in place
+    const isForeign = user !== undefined && present?.isFile() && present.uid !== user
+    return !isOpen || (isForeign && !mayWrite(path))
+  })
 }
 
 /** Also to another disk, as a folder of the project may be. */
