@@ -9,7 +9,7 @@ import { fromBrowser } from "./address.ts"
 import { personalFolder } from "./app.ts"
 import { dialogs, type AskInWindow } from "./dialogs.ts"
 import { handleDownloads, ownDownloads } from "./downloads.ts"
-import { engineArguments, findEngine, isStrayLink, passOnLinks, prepareProfile } from "./engine.ts"
+import { engineArguments, engineEnvironment, findEngine, isStrayLink, passOnLinks, prepareProfile } from "./engine.ts"
 import { Events } from "./events.ts"
 import { canvases } from "./in-page/canvas.ts"
 import { dialog } from "./in-page/dialog.ts"
@@ -288,7 +288,7 @@ export class BrowserWindows implements Windows, Scheme {
       )
     await this.#ending
     await prepareProfile(join(this.#options.userData, "engine"))
-    const browser = (this.#browser = new BrowserProcess(program, list))
+    const browser = (this.#browser = new BrowserProcess(program, list, await engineEnvironment()))
     const { root } = browser
     void browser.exited.then((code) => {
       if (this.#browser === browser) this.#ended(code)
