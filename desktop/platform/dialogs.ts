@@ -3,6 +3,7 @@ import { execFile } from "node:child_process"
 import { constants } from "node:fs"
 import { access } from "node:fs/promises"
 import { basename, delimiter, dirname, join } from "node:path"
+import { desktopEnvironment } from "./locale.ts"
 import type { AppWindow, Dialogs, MessageOptions, OpenOptions } from "./types.ts"
 
 /** A dialog in a window of our own: buttons, and a line for a path where one is wanted. */
@@ -15,14 +16,14 @@ export type AskInWindow = (
 type Answer = { code: number; text: string; said: string; closed: boolean }
 
 /** A dialog goes with the window that it belongs to, and with the application: that is as if the user had cancelled. */
-const run = (
+const run = async (
   owner: AppWindow | undefined,
   program: string,
   args: string[],
   { env, signal }: { env?: Record<string, string>; signal?: AbortSignal | undefined } = {},
-) =>
-  new Promise<Answer>((resolve, reject) => {
-    const options = { env: { ...process.env, ...env }, maxBuffer: 2 ** 26 }
+) => {
+  const options = { env: { ...(await desktopEnvironment()), ...env }, maxBuffer: 2 ** 26 }
+  return new Promise<Answer>((resolve, reject) => {
     const dialog = execFile(program, args, options, (error, text, said) => {
       off?.()
       process.off("exit", close)
@@ -39,6 +40,7 @@ const run = (
     signal?.addEventListener("abort", close)
     if (signal?.aborted) close()
   })
+}
 
 const isInstalled = (program: string) =>
   Promise.any(

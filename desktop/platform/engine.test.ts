@@ -1,11 +1,11 @@
-import { spawn, spawnSync } from "node:child_process"
+import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { lstatSync, mkdtempSync, rmSync, symlinkSync } from "node:fs"
 import { hostname, tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { expect, onTestFinished, test, vi } from "vitest"
-import { engineEnvironment, prepareProfile } from "./engine.ts"
+import { expect, onTestFinished, test } from "vitest"
+import { prepareProfile } from "./engine.ts"
 
 test.skipIf(process.platform === "win32")("only a browser on the profile is waited for", async () => {
   const profile = mkdtempSync(join(tmpdir(), "corvane-engine-"))
@@ -28,24 +28,3 @@ test.skipIf(process.platform === "win32")("only a browser on the profile is wait
   await ready
   expect(lstatSync(lock, { throwIfNoEntry: false })).toBeUndefined()
 })
-
-test.runIf(process.platform === "linux")(
-  "the browser can read every file's name, whatever the user's locale",
-  async () => {
-    onTestFinished(() => void vi.unstubAllEnvs())
-    const [none, missing] = ["", "xx_XX.UTF-8"]
-    for (const [LC_ALL, LANG, LC_TIME, language] of [
-      [none, "C.UTF-8", none, undefined],
-      [none, none, none, ""],
-      [none, missing, none, missing],
-      [missing, "C.UTF-8", none, missing],
-      [none, "C.UTF-8", missing, "C.UTF-8"],
-    ]) {
-      for (const [name, value] of Object.entries({ LC_ALL, LANG, LC_TIME, LC_CTYPE: none, LANGUAGE: undefined }))
-        vi.stubEnv(name, value)
-      const env = await engineEnvironment()
-      const { stdout, stderr } = spawnSync("locale", ["charmap"], { env, encoding: "utf8" })
-      expect([stdout, stderr, env["LANGUAGE"]]).toEqual(["UTF-8\n", "", language])
-    }
-  },
-)
