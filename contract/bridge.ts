@@ -172,8 +172,8 @@ export interface BridgeSubscriptions {
 
 /** What the page finds without asking the shell's process. */
 interface BridgeDirect {
-  /** Does the system draw the title bar, and is there a native menu? */
-  windowFrame: { system: boolean; menu: boolean }
+  /** Does the system draw the title bar, is there a native menu, and can we draw over other programs' windows? */
+  windowFrame: { system: boolean; menu: boolean; overlays: boolean }
   /** The path of a dropped or pasted file; empty when it has none. */
   getPathForFile(file: object): string
 }

@@ -49,7 +49,7 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
     >
       <p>{t("mcp.auth.address.description")}</p>
       <p>
-        <ExternalLink href={signIn.url}>{t("mcp.auth.address.open")}</ExternalLink>
+        <ExternalLink href={signIn.url}>{t("session.preview.openExternal")}</ExternalLink>
       </p>
       <Field invalid={Boolean(error())}>
         <Field.Label>{t("mcp.auth.address.label")}</Field.Label>

@@ -1489,7 +1489,6 @@ export const dict = {
   "mcp.auth.address.title": "تسجيل الدخول إلى «{{server}}»",
   "mcp.auth.address.description":
     "سجل الدخول في الصفحة التي فُتحت في المتصفح. إن تعذر الوصول إلى الصفحة الأخيرة، فانسخ عنوانها إلى هنا.",
-  "mcp.auth.address.open": "فتح الصفحة مجددًا",
   "mcp.auth.address.label": "عنوان الصفحة الأخيرة",
   "mcp.auth.address.invalid": "لا يتضمن هذا العنوان رمزًا لتسجيل الدخول هذا. انسخ عنوان الصفحة الأخيرة كاملًا.",
   "corvane.strategy.fix.description": "تغيير موضع واحد والتحقق منه.",

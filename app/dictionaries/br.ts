@@ -1532,7 +1532,6 @@ export const dict = {
   "mcp.auth.address.title": "Entrar em “{{server}}”",
   "mcp.auth.address.description":
     "Entre na página que foi aberta no navegador. Se a última página não carregar, copie o endereço dela aqui.",
-  "mcp.auth.address.open": "Abrir a página novamente",
   "mcp.auth.address.label": "Endereço da última página",
   "mcp.auth.address.invalid":
     "Este endereço não tem um código para este login. Copie o endereço completo da última página.",

@@ -1590,7 +1590,6 @@ export const dict = {
   "mcp.auth.address.title": "Bei „{{server}}“ anmelden",
   "mcp.auth.address.description":
     "Melden Sie sich auf der Seite an, die im Browser geöffnet wurde. Wenn die letzte Seite nicht erreichbar ist, kopieren Sie ihre Adresse hierher.",
-  "mcp.auth.address.open": "Seite erneut öffnen",
   "mcp.auth.address.label": "Adresse der letzten Seite",
   "mcp.auth.address.invalid":
     "Diese Adresse enthält keinen Code für diese Anmeldung. Kopieren Sie die vollständige Adresse der letzten Seite.",

@@ -1521,7 +1521,6 @@ export const dict = {
   "mcp.auth.address.title": "Iniciar sesión en «{{server}}»",
   "mcp.auth.address.description":
     "Inicia sesión en la página que se ha abierto en el navegador. Si no se puede acceder a la última página, copia aquí su dirección.",
-  "mcp.auth.address.open": "Volver a abrir la página",
   "mcp.auth.address.label": "Dirección de la última página",
   "mcp.auth.address.invalid":
     "Esta dirección no contiene un código para este inicio de sesión. Copia la dirección completa de la última página.",

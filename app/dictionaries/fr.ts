@@ -1524,7 +1524,6 @@ export const dict = {
   "mcp.auth.address.title": "Se connecter à « {{server}} »",
   "mcp.auth.address.description":
     "Connectez-vous sur la page qui s'est ouverte dans le navigateur. Si la dernière page est inaccessible, copiez son adresse ici.",
-  "mcp.auth.address.open": "Rouvrir la page",
   "mcp.auth.address.label": "Adresse de la dernière page",
   "mcp.auth.address.invalid":
     "Cette adresse ne contient pas de code pour cette connexion. Copiez l'adresse complète de la dernière page.",

@@ -1479,7 +1479,6 @@ export const dict = {
   "mcp.auth.address.title": "「{{server}}」にログイン",
   "mcp.auth.address.description":
     "ブラウザで開いたページでログインしてください。最後のページが表示されない場合は、そのアドレスをここに貼り付けてください。",
-  "mcp.auth.address.open": "ページをもう一度開く",
   "mcp.auth.address.label": "最後のページのアドレス",
   "mcp.auth.address.invalid":
     "このアドレスには今回のログイン用のコードがありません。最後のページのアドレス全体をコピーしてください。",

@@ -1581,7 +1581,6 @@ export const dict = {
   "mcp.auth.address.title": '"{{server}}"에 로그인',
   "mcp.auth.address.description":
     "브라우저에 열린 페이지에서 로그인하세요. 마지막 페이지가 열리지 않으면 그 주소를 여기에 붙여넣으세요.",
-  "mcp.auth.address.open": "페이지 다시 열기",
   "mcp.auth.address.label": "마지막 페이지의 주소",
   "mcp.auth.address.invalid": "이 주소에는 이번 로그인의 코드가 없습니다. 마지막 페이지의 주소 전체를 복사하세요.",
   "corvane.strategy.security.description": "코드의 권한과 접근 경계를 검토합니다.",

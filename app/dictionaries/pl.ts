@@ -1517,7 +1517,6 @@ export const dict = {
   "mcp.auth.address.title": 'Zaloguj się do "{{server}}"',
   "mcp.auth.address.description":
     "Zaloguj się na stronie otwartej w przeglądarce. Jeśli ostatnia strona się nie wczyta, skopiuj tu jej adres.",
-  "mcp.auth.address.open": "Otwórz stronę ponownie",
   "mcp.auth.address.label": "Adres ostatniej strony",
   "mcp.auth.address.invalid": "W tym adresie nie ma kodu do tego logowania. Skopiuj cały adres ostatniej strony.",
   "corvane.strategy.impact.description": "Wskaż kod, którego to dotyczy, i potrzebne kontrole.",

@@ -1512,7 +1512,6 @@ export const dict = {
   "mcp.auth.address.title": "“{{server}}” için giriş yap",
   "mcp.auth.address.description":
     "Tarayıcıda açılan sayfada giriş yapın. Son sayfaya ulaşılamazsa adresini buraya kopyalayın.",
-  "mcp.auth.address.open": "Sayfayı yeniden aç",
   "mcp.auth.address.label": "Son sayfanın adresi",
   "mcp.auth.address.invalid": "Bu adreste bu giriş için bir kod yok. Son sayfanın adresini eksiksiz kopyalayın.",
   "corvane.strategy.impact.description": "Etkilenen kodu ve ilgili kontrolleri belirle.",

@@ -1464,7 +1464,6 @@ export const dict = {
   "mcp.auth.address.title": 'Вхід до "{{server}}"',
   "mcp.auth.address.description":
     "Увійдіть на сторінці, що відкрилася в браузері. Якщо остання сторінка не завантажиться, скопіюйте сюди її адресу.",
-  "mcp.auth.address.open": "Відкрити сторінку ще раз",
   "mcp.auth.address.label": "Адреса останньої сторінки",
   "mcp.auth.address.invalid": "У цій адресі немає коду для цього входу. Скопіюйте адресу останньої сторінки повністю.",
   "corvane.strategy.fix.description": "Змінити одне місце й перевірити його.",

@@ -1483,7 +1483,6 @@ export const dict = {
   "corvane.strategy.trace.description": "追踪从界面到数据的流程。",
   "mcp.auth.address.title": "登录“{{server}}”",
   "mcp.auth.address.description": "请在浏览器中打开的页面上登录。如果最后一个页面无法访问，请将其地址复制到此处。",
-  "mcp.auth.address.open": "重新打开页面",
   "mcp.auth.address.label": "最后一个页面的地址",
   "mcp.auth.address.invalid": "此地址不含本次登录的代码。请复制最后一个页面的完整地址。",
   "corvane.strategy.impact.description": "找出受影响的代码和相关检查。",

@@ -1483,7 +1483,6 @@ export const dict = {
   "corvane.strategy.trace.description": "追蹤從介面到資料的流程。",
   "mcp.auth.address.title": "登入「{{server}}」",
   "mcp.auth.address.description": "請在瀏覽器開啟的頁面上登入。如果無法連上最後一個頁面，請將其網址複製到這裡。",
-  "mcp.auth.address.open": "重新開啟頁面",
   "mcp.auth.address.label": "最後一個頁面的網址",
   "mcp.auth.address.invalid": "此網址不含這次登入的代碼。請複製最後一個頁面的完整網址。",
   "corvane.strategy.impact.description": "找出受影響的程式碼和相關檢查。",

@@ -15,7 +15,7 @@ import { wslCalls } from "./wsl.ts"
 
 export const registerBridge = (application: Application): void => {
   const { ipc, menus, windows } = application.platform
-  const frame = { value: { system: windows.systemFrame, menu: menus.native } }
+  const frame = { value: { system: windows.systemFrame, menu: menus.native, overlays: windows.overlay !== null } }
   const takesReports = supportAddresses(process.env).reports !== ""
   const members = Object.entries(bridgeMembers)
     .filter(([name]) => name !== "submitBugReport" || takesReports) // the page offers what the bridge has

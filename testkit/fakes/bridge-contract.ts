@@ -197,7 +197,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       assert.equal(bridge.getPathForFile(new File([], "made of bytes")), "")
       assert.deepEqual(
         Object.values(bridge.windowFrame).map((value) => typeof value),
-        ["boolean", "boolean"],
+        ["boolean", "boolean", "boolean"],
       )
     },
   ],

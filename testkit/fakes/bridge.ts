@@ -385,7 +385,10 @@ export const buildBridge = (
   call: (name: keyof BridgeCalls, args: unknown[]) => Promise<unknown>,
   listen: (name: keyof BridgeSubscriptions, hear: (...values: any[]) => void) => () => void,
 ): Bridge => {
-  const bridge: Record<string, any> = { windowFrame: { system: false, menu: false }, getPathForFile: () => "" }
+  const bridge: Record<string, any> = {
+    windowFrame: { system: false, menu: false, overlays: false },
+    getPathForFile: () => "",
+  }
   for (const [name, kind] of Object.entries(members)) {
     const [member, group] = name.split(".").toReversed() as [string, string?]
     const place = group ? (bridge[group] ??= {}) : bridge

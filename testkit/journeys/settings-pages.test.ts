@@ -107,6 +107,7 @@ journey("on macOS: desktop control, its diagnosis, and the history of releases",
   await newSession(page)
   await page.keyboard.press("Meta+,")
   await goTo(page, "Управление компьютером")
+  await expect(settingSwitch(page, "Подсветка действий")).toHaveCount(0) // our windows can't lie over others
   await toggleSetting(page, "Показывать движение мыши")
   await expect(settingSwitch(page, "Показывать движение мыши")).toBeChecked()
   await choose(page, "settings-desktop-execution-mode", "В фоне")

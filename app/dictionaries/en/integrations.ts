@@ -56,8 +56,7 @@ export const dict = {
   "mcp.status.disabled": "off",
   "mcp.auth.address.title": "Sign in to “{{server}}”",
   "mcp.auth.address.description":
-    "Sign in on the page that has opened in the browser. If the last page can't be reached, copy its address here.",
-  "mcp.auth.address.open": "Open the page again",
+    "Sign in on the server's page in the browser. If the last page can't be reached, copy its address here.",
   "mcp.auth.address.label": "Address of the last page",
   "mcp.auth.address.invalid": "This address has no code for this sign-in. Copy the whole address of the last page.",
   "mcp.auth.incomplete": "MCP authorization did not complete",

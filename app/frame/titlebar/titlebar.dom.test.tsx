@@ -53,7 +53,11 @@ it.each([
 ] as const)("on macOS the menu looks for updates, where there are any: %s", async (status, asked) => {
   const runDesktopMenuAction = vi.fn(() => Promise.reject(new Error("no installer")))
   const updater = { state: () => ({ status }), check: vi.fn(), install: vi.fn() }
-  const mac = { platform: "desktop", os: "macos", windowFrame: { system: false, menu: false } } as const
+  const mac = {
+    platform: "desktop",
+    os: "macos",
+    windowFrame: { system: false, menu: false, overlays: false },
+  } as const
   const bar = await mount({ ...mac, updater, runDesktopMenuAction }, () => <Titlebar compact />)
   fireEvent.keyDown(bar.getByRole("button", { name: /menu/i }), { key: "Enter" })
   fireEvent.keyDown(await screen.findByRole("menuitem", { name: "Corvane" }), { key: "Enter" })

@@ -18,6 +18,7 @@ export const SettingsDesktopControl = () => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const store = platform.storage?.(desktopInputStore)
+  const isOffered = ({ key }: (typeof switches)[number]) => key !== "showEdgeGlow" || platform.windowFrame?.overlays
   const defaults = readDesktopInput({})
   const [values, setValues] = createSignal(defaults)
   const [locked, setLocked] = createSignal(true)
@@ -64,7 +65,7 @@ export const SettingsDesktopControl = () => {
               onSelect={(mode) => mode && void save("executionMode", mode)}
             />
           </SettingsRow>
-          <For each={switches}>
+          <For each={switches.filter(isOffered)}>
             {({ key, stem, action }) => (
               <SettingsSwitchRow
                 title={t(`${stem}.title`)}
