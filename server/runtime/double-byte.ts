@@ -4,9 +4,14 @@
 const everyday: Readonly<Record<string, string>> = {
   "euc-kr": String.raw`[\xa1-\xa3\xb0-\xc8][\xa1-\xfe]`,
   gbk: String.raw`[\xa1-\xa3\xb0-\xd7][\xa1-\xfe]`,
-  "euc-jp": String.raw`[\xa1\xa4\xa5\xb0-\xcf][\xa1-\xfe]`,
+  "euc-jp": String.raw`[\xa1\xa4\xa5\xad\xb0-\xcf][\xa1-\xfe]`,
   big5: String.raw`[\xa1-\xc6][\x40-\x7e\xa1-\xfe]`,
-  shift_jis: String.raw`[\x81-\x83\x88-\x98][\x40-\x7e\x80-\xfc]`,
+  shift_jis: String.raw`[\x81-\x83\x87-\x98\xed\xee\xfa-\xfc][\x40-\x7e\x80-\xfc]`,
+}
+/** Narrow Japanese letters, which old programs write between the others. Alone they could be of any encoding. */
+const narrow: Readonly<Record<string, string>> = {
+  "euc-jp": String.raw`\x8e[\xa1-\xdf]`,
+  shift_jis: String.raw`[\xa1-\xdf]`,
 }
 
 /** The encoding of a text that isn't UTF-8, if its bytes give one of these away. */
@@ -19,10 +24,12 @@ export const doubleByteEncoding = (bytes: Uint8Array): string | undefined => {
   if (isCyrillic) return undefined
   const without = (letters: string, together: number) =>
     count(text.replace(new RegExp(`(?:${letters}){${together},}`, "g"), ""))
-  // in Western texts such letters stand alone
-  return Object.keys(everyday).find(
-    (name) => without(everyday[name]!, 1) <= all * 0.05 && without(everyday[name]!, 2) <= all / 2,
-  )
+  return Object.keys(everyday).find((name) => {
+    const wide = everyday[name]!
+    const letters = Object.hasOwn(narrow, name) ? `${wide}|${narrow[name]}` : wide
+    // in Western texts such letters stand alone
+    return without(letters, 1) <= all * 0.05 && without(wide, 2) <= all / 2
+  })
 }
 
 /** Each character that takes two bytes in the encoding, with these. */
