@@ -85,6 +85,9 @@ export const longestCompared = 10_000_000
 export const largestPlainStore = 500_000_000
 /** Milliseconds between two looks at how much that is. */
 export const plainStoreLook = 60 * 60 * 1000
+/** Of a folder's files without git that the agent doesn't know, so many are kept before a command, with so many bytes. */
+export const plainFiles = 300
+export const plainFilesSize = 20_000_000
 /** How often an undo tries again for git's index that another program has locked, and the pauses in milliseconds. */
 export const indexRetries = 6
 export const indexRetry = 250

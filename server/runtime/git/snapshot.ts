@@ -20,7 +20,7 @@ import type { FileState } from "./git-objects.ts"
 import { Git, gitNode, OperationError } from "./git.ts"
 import { headBefore, headPlace, joinedByGit, stashed, stashedElsewhere, withoutMoves } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
-import { changesOfKnown, makeKeepKnown } from "./known-files.ts"
+import { changesOfKnown, makeKeepKnown, smallFiles } from "./known-files.ts"
 import type { KnownStates } from "./known-files.ts"
 import { openMerging, without } from "./merge-out.ts"
 import { openPlainStore } from "./plain-store.ts"
@@ -129,7 +129,7 @@ export class Snapshot extends Context.Service<
         readonly usesGit?: boolean
         /** What still goes on when it has ended, as a command that was stopped and tidies up. */
         readonly leftOver?: () => Promise<void> | undefined
-        /** Without git only these files are looked at. */
+        /** Without git these files are looked at, and of others only those of a small folder. */
         readonly known?: (directory: string) => Effect.Effect<ReadonlyArray<string>>
       },
     ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
@@ -335,9 +335,11 @@ const layer = Layer.effect(
       })
 
     return Snapshot.of({
-      prepare: looking(undefined, (store) =>
-        store.isReady() || !hasGit(store) ? store.pack : Effect.asVoid(store.locked(store.track)),
-      ),
+      prepare: looking(undefined, (store, place, folder) => {
+        if (hasGit(store)) return store.isReady() ? store.pack : Effect.asVoid(store.locked(store.track))
+        const keep = Effect.flatMap(smallFiles(folder), (files) => place.keepKnown(store, files, undefined, Infinity))
+        return Effect.andThen(keep, store.pack)
+      }),
 
       around:
         (sessionID, command = {}) =>
@@ -349,7 +351,7 @@ const layer = Layer.effect(
               const window: Window = { sessionID, scope: scopeOf(store), folder, usesGit }
               // what has changed until now is the work of the steps that are open
               const others = Effect.gen(function* () {
-                const files = hasGit(store) || !known ? [] : yield* known(folder)
+                const files = hasGit(store) || !known ? [] : [...(yield* known(folder)), ...(yield* smallFiles(folder))]
                 const open = [...place.windows].filter(({ scope }) => scope === window.scope)
                 yield* look(store, place, open.at(-1), files)
               })

@@ -12,9 +12,11 @@ import type { Run } from "./runs.ts"
 import { lookUp } from "./snapshot-restore.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
 
-/** What programs make anew. */
 const isPassing = picomatch([...FILES], { dot: true })
 const passing = new Set([...FOLDERS, ".venv", "venv", ".tox"])
+/** What programs make anew, by its name in the work tree. */
+export const isMadeAnew = (name: string, isFolder: boolean): boolean =>
+  isPassing(name) || (isFolder && passing.has(name.slice(name.lastIndexOf("/") + 1)))
 
 /** By their names in the work tree. A folder with many of them stands for all. `isWhole` is false when it took too long. */
 export const unseenChanges = Effect.fnUntraced(function* (store: SnapshotStore, runs: ReadonlyArray<Run>) {
@@ -30,11 +32,11 @@ export const unseenChanges = Effect.fnUntraced(function* (store: SnapshotStore, 
   const changedIn = async (path: string, smallest: number): Promise<string[]> => {
     if (performance.now() > end) isWhole = false
     const name = relative(store.worktree, path).replaceAll(sep, "/")
-    if (!isWhole || isPassing(name)) return []
+    if (!isWhole) return []
     await pause()
     const info = lookUp(path)
-    if (!info?.isDirectory()) return info && info.size >= smallest && isWithin(runs, info.mtimeMs) ? [name] : []
-    if (passing.has(name.slice(name.lastIndexOf("/") + 1))) return []
+    if (!info || isMadeAnew(name, info.isDirectory())) return []
+    if (!info.isDirectory()) return info.size >= smallest && isWithin(runs, info.mtimeMs) ? [name] : []
     const inside: string[] = []
     for (const entry of await readdir(path).catch(() => [])) inside.push(...(await changedIn(join(path, entry), 0)))
     return inside.length > unseenFiles ? [`${name}/`] : inside

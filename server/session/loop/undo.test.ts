@@ -1013,9 +1013,9 @@ test("once the agent has made a repository of the folder, its turns can be taken
   expect((await client.project.current()).data).not.toHaveProperty("vcs")
 })
 
-test("without git, what commands do to files that the agent knows goes back and comes again", async () => {
+test("without git, what commands do to files goes back and comes again", async () => {
   const { client, directory, sessionID, prompt } = await agent.open()
-  writeFiles(directory, { "заказы.csv": "1;чай\n", "own.txt": "unread\n" })
+  writeFiles(directory, { "заказы.csv": "1;чай\n", "Kapitel/1.md": "Anna\n", "Kapitel/2.md": "»Anna«\n" })
   const letter = (name: string) => call("write", { filePath: join(directory, "письма", name), content: "Письмо\n" })
   await prompt(
     "write letters",
@@ -1027,6 +1027,7 @@ test("without git, what commands do to files that the agent knows goes back and 
   const { parentID: messageID } = await prompt(
     "tidy up",
     bash("rm -r письма; echo 2 >> заказы.csv; echo new > new.txt"),
+    bash("sed -i.bak s/Anna/Johanna/ Kapitel/1.md; rm Kapitel/*.bak Kapitel/2.md"), // the agent has read neither
     { steps: ["1", "2"].flatMap((line) => bash(`echo ${line} >> заказы.csv`).steps!) },
     say("Done"),
   )
