@@ -59,8 +59,8 @@ export const engineArguments = (profile: string) => [
     "IsolateSandboxedIframes", // our scripts reach a page's frames only in its own process
   ].join()}`,
   "--autoplay-policy=no-user-gesture-required",
-  // the browser refuses to run as root, as in containers, any other way
-  ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  "--test-type", // or a bar in each window warns of some of these
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // as root, as in containers, it refuses to run any other way
 ]
 
 /** Our own pages begin without an address and go on to ours, and those that a page opens name it. */
