@@ -1020,7 +1020,6 @@ export const dict = {
   "corvane.permission.forCommand": "ለትዕዛዙ፦",
   "corvane.permission.alwaysScope": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ ይህን ይፈቅዳል፦ {{scope}}",
   "corvane.permission.alwaysAll": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ የዚህ ዓይነት ሁሉንም ይፈቅዳል።",
-  "session.revertDock.useGit": "ትዕዛዞች የቀየሩት የሚመለሰው Git ከተጫነና ፕሮጀክቱ በማከማቻ ውስጥ ካለ ብቻ ነው",
   "session.revertDock.kept.one": "እንዳሉ የሚቀሩ ፋይሎች፦ {{count}}",
   "session.revertDock.kept.other": "እንዳሉ የሚቀሩ ፋይሎች፦ {{count}}",
   "session.revertDock.history": "Git ወደ ኋላ አልተመለሰም። ከዚያ በፊት፦ {{head}}",

@@ -1909,7 +1909,6 @@ export const dict = {
   "session.revertDock.kept.one": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.kept.two": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.kept.few": "ملفات تبقى كما هي: {{count}}",
-  "session.revertDock.useGit": "ما غيّرته الأوامر لا يرجع إلا إذا كان Git مثبتًا وكان المشروع في مستودع",
   "session.revertDock.kept.many": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.kept.other": "ملفات تبقى كما هي: {{count}}",
   "session.revertDock.unsure": "قد تبقى بعض التغييرات في الملفات",

@@ -1079,8 +1079,6 @@ export const dict = {
   "corvane.permission.forCommand": "Əmr üçün:",
   "corvane.permission.alwaysScope": "“Həmişə icazə ver” bu layihədə bunlara icazə verir: {{scope}}",
   "corvane.permission.alwaysAll": "“Həmişə icazə ver” bu layihədə bu növdən olan hər şeyə icazə verir.",
-  "session.revertDock.useGit":
-    "Əmrlərin dəyişdirdikləri yalnız Git quraşdırılıbsa və layihə repozitoriyadadırsa geri qayıdır",
   "session.revertDock.kept.one": "Olduğu kimi qalan fayllar: {{count}}",
   "session.revertDock.kept.other": "Olduğu kimi qalan fayllar: {{count}}",
   "session.revertDock.history": "Git geri qaytarılmayıb. Bundan əvvəl: {{head}}",

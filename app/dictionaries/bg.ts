@@ -998,7 +998,6 @@ export const dict = {
   "corvane.permission.forCommand": "За командата:",
   "corvane.permission.alwaysScope": "„Разрешаване винаги“ разрешава в този проект: {{scope}}",
   "corvane.permission.alwaysAll": "„Разрешаване винаги“ разрешава в този проект всичко от този вид.",
-  "session.revertDock.useGit": "Промененото от команди се връща само ако Git е инсталиран и проектът е в хранилище",
   "session.revertDock.kept.one": "Файлове, които остават както са: {{count}}",
   "session.revertDock.kept.other": "Файлове, които остават както са: {{count}}",
   "session.revertDock.history": "Git не се връща назад. Преди това: {{head}}",

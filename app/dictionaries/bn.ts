@@ -947,7 +947,6 @@ export const dict = {
   "corvane.permission.forCommand": "এই কমান্ডের জন্য:",
   "corvane.permission.alwaysScope": "“সবসময় অনুমতি দিন” এই প্রকল্পে অনুমতি দেয়: {{scope}}",
   "corvane.permission.alwaysAll": "“সবসময় অনুমতি দিন” এই প্রকল্পে এই ধরনের সবকিছুর অনুমতি দেয়।",
-  "session.revertDock.useGit": "কমান্ড যা বদলেছে তা ফেরে কেবল Git ইনস্টল থাকলে এবং প্রকল্পটি রিপোজিটরিতে থাকলে",
   "session.revertDock.kept.one": "যেমন আছে তেমন থাকা ফাইল: {{count}}",
   "session.revertDock.kept.other": "যেমন আছে তেমন থাকা ফাইল: {{count}}",
   "session.revertDock.history": "Git আগের অবস্থায় ফেরানো হয়নি। এর আগে: {{head}}",

@@ -1961,8 +1961,6 @@ export const dict = {
   "session.preview.inspectClean": "Não há nada de errado com a página",
   "corvane.branches.description": "Dar trabalho às outras sessões do projeto ou perguntar como elas vão",
   "corvane.branches.shortcut": "ramos",
-  "session.revertDock.useGit":
-    "O que os comandos alteraram só volta atrás se o Git estiver instalado e o projeto estiver em um repositório",
   "corvane.branches.title": "Outras sessões",
   "corvane.strategy.runsAll": "A próxima mensagem executa todas as etapas",
   "corvane.models.cannotSee": "Este modelo não vê imagens. Escolher outro",

@@ -1106,8 +1106,6 @@ export const dict = {
   "corvane.permission.forCommand": "Za naredbu:",
   "corvane.permission.alwaysScope": "„Uvijek dozvoli“ u ovom projektu dozvoljava: {{scope}}",
   "corvane.permission.alwaysAll": "„Uvijek dozvoli“ u ovom projektu dozvoljava sve ove vrste.",
-  "session.revertDock.useGit":
-    "Ono što su promijenile naredbe vraća se samo ako je Git instaliran i projekat je u repozitoriju",
   "session.revertDock.kept.one": "Datoteke koje ostaju kakve jesu: {{count}}",
   "session.revertDock.kept.few": "Datoteke koje ostaju kakve jesu: {{count}}",
   "session.revertDock.kept.other": "Datoteke koje ostaju kakve jesu: {{count}}",

@@ -1103,8 +1103,6 @@ export const dict = {
   "corvane.permission.forCommand": "Per a l'ordre:",
   "corvane.permission.alwaysScope": "«Permet sempre» permet en aquest projecte: {{scope}}",
   "corvane.permission.alwaysAll": "«Permet sempre» permet tot el d'aquest tipus en aquest projecte.",
-  "session.revertDock.useGit":
-    "El que han canviat les ordres només es restaura si Git està instal·lat i el projecte és en un repositori",
   "session.revertDock.kept.one": "Fitxers que es queden com estan: {{count}}",
   "session.revertDock.kept.many": "Fitxers que es queden com estan: {{count}}",
   "session.revertDock.kept.other": "Fitxers que es queden com estan: {{count}}",

@@ -1098,8 +1098,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pro příkaz:",
   "corvane.permission.alwaysScope": "„Vždy povolit“ v tomto projektu povolí: {{scope}}",
   "corvane.permission.alwaysAll": "„Vždy povolit“ v tomto projektu povolí vše tohoto druhu.",
-  "session.revertDock.useGit":
-    "Co změnily příkazy, se vrátí jen tehdy, když je nainstalovaný Git a projekt je v repozitáři",
   "session.revertDock.kept.one": "Soubory, které zůstávají, jak jsou: {{count}}",
   "session.revertDock.kept.few": "Soubory, které zůstávají, jak jsou: {{count}}",
   "session.revertDock.kept.many": "Soubory, které zůstávají, jak jsou: {{count}}",

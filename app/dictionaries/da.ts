@@ -1232,8 +1232,6 @@ export const dict = {
   "corvane.permission.forCommand": "For kommandoen:",
   "corvane.permission.alwaysScope": "“Tillad altid” tillader i dette projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Tillad altid” tillader alt af denne slags i dette projekt.",
-  "session.revertDock.useGit":
-    "Det, kommandoer har ændret, føres kun tilbage, hvis Git er installeret, og projektet ligger i et repository",
   "session.revertDock.kept.one": "Filer, der bliver, som de er: {{count}}",
   "session.revertDock.kept.other": "Filer, der bliver, som de er: {{count}}",
   "session.revertDock.history": "Git er ikke sat tilbage. Før det: {{head}}",

@@ -2023,8 +2023,6 @@ export const dict = {
   "corvane.branches.description": "Den anderen Sitzungen des Projekts Arbeit geben oder fragen, wie es steht",
   "corvane.branches.shortcut": "zweige",
   "corvane.branches.title": "Andere Sitzungen",
-  "session.revertDock.useGit":
-    "Was Befehle geändert haben, wird nur zurückgesetzt, wenn Git installiert ist und das Projekt in einem Repository liegt",
   "corvane.strategy.runsAll": "Die nächste Nachricht führt alle Etappen aus",
   "corvane.models.cannotSee": "Dieses Modell sieht keine Bilder. Ein anderes wählen",
   "session.revertDock.history": "Git wird nicht zurückgesetzt. Stand davor: {{head}}",

@@ -976,7 +976,6 @@ export const dict = {
   "corvane.permission.forCommand": "މި ކޮމާންޑަށް:",
   "corvane.permission.alwaysScope": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި ހުއްދަވަނީ: {{scope}}',
   "corvane.permission.alwaysAll": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި މި ބާވަތުގެ ހުރިހާ ކަމެއް ހުއްދަވެއެވެ.',
-  "session.revertDock.useGit": "ކޮމާންޑުތަކުން ބަދަލުކުރި އެއްޗެހި ކުރީގެ ގޮތަށް ދާނީ ހަމައެކަނި Git އިންސްޓޯލްކޮށްފައި، ޕްރޮޖެކްޓު ރިޕޮޒިޓަރީއެއްގައި އޮތްނަމަ",
   "session.revertDock.kept.one": "ހުރިގޮތަށް ހުންނަ ފައިލް: {{count}}",
   "session.revertDock.kept.other": "ހުރިގޮތަށް ހުންނަ ފައިލް: {{count}}",
   "session.revertDock.history": "ގިޓް އޮތީ އޮތްގޮތަށެވެ. މީގެ ކުރިން: {{head}}",

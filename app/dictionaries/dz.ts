@@ -917,7 +917,6 @@ export const dict = {
   "corvane.permission.forCommand": "བརྡ་བཀོད་འདི་གི་དོན་ལུ:",
   "corvane.permission.alwaysScope": "“ཨ་རྟག་ར་གནང་བ་བྱིན།” གིས་ ལས་འགུལ་འདི་ནང་ གནང་བ་བྱིནམ་ཨིན: {{scope}}",
   "corvane.permission.alwaysAll": "“ཨ་རྟག་ར་གནང་བ་བྱིན།” གིས་ ལས་འགུལ་འདི་ནང་ དབྱེ་བ་འདི་གི་ཆ་མཉམ་ལུ་གནང་བ་བྱིནམ་ཨིན།",
-  "session.revertDock.useGit": "བརྡ་བཀོད་ཀྱིས་བསྒྱུར་མི་ཚུ་ Git གཞི་བཙུགས་འབད་དེ་ ལས་འགུལ་མཛོད་ཁང་ནང་ཡོད་པ་ཅིན་རྐྱངམ་ཅིག་ ལོག་འོང་།",
   "session.revertDock.kept.other": "ཡོད་པའི་ཐོག་ལུས་པའི་ཡིག་སྣོད: {{count}}",
   "session.revertDock.history": "Git སོར་ཆུད་མ་འབད། དེ་གི་ཧེ་མ: {{head}}",
   "session.revertDock.unsure": "ཡིག་སྣོད་ཀྱི་བསྒྱུར་བཅོས་ ལུས་སྲིད།",

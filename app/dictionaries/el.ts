@@ -1006,8 +1006,6 @@ export const dict = {
   "corvane.permission.forCommand": "Για την εντολή:",
   "corvane.permission.alwaysScope": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο: {{scope}}",
   "corvane.permission.alwaysAll": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο όλα αυτού του είδους.",
-  "session.revertDock.useGit":
-    "Όσα άλλαξαν οι εντολές επανέρχονται μόνο αν είναι εγκατεστημένο το Git και το έργο βρίσκεται σε αποθετήριο",
   "session.revertDock.kept.one": "Αρχεία που μένουν όπως είναι: {{count}}",
   "session.revertDock.kept.other": "Αρχεία που μένουν όπως είναι: {{count}}",
   "session.revertDock.history": "Το Git δεν επαναφέρθηκε. Πριν από αυτό: {{head}}",

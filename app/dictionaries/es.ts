@@ -1951,8 +1951,6 @@ export const dict = {
   "session.preview.inspectClean": "La página no tiene ningún problema",
   "corvane.branches.description": "Dar trabajo a las otras sesiones del proyecto o preguntar cómo van",
   "corvane.branches.shortcut": "ramas",
-  "session.revertDock.useGit":
-    "Lo que han cambiado los comandos solo vuelve atrás si Git está instalado y el proyecto está en un repositorio",
   "corvane.branches.title": "Otras sesiones",
   "corvane.strategy.runsAll": "El próximo mensaje ejecuta todas las etapas",
   "corvane.models.cannotSee": "Este modelo no ve imágenes. Elegir otro",

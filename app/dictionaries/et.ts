@@ -1104,8 +1104,6 @@ export const dict = {
   "corvane.permission.forCommand": "Käsu jaoks:",
   "corvane.permission.alwaysScope": "„Luba alati“ lubab selles projektis: {{scope}}",
   "corvane.permission.alwaysAll": "„Luba alati“ lubab selles projektis kõik seda liiki.",
-  "session.revertDock.useGit":
-    "Käskude tehtud muudatused võetakse tagasi ainult siis, kui Git on installitud ja projekt asub hoidlas",
   "session.revertDock.kept.one": "Failid, mis jäävad nii, nagu on: {{count}}",
   "session.revertDock.kept.other": "Failid, mis jäävad nii, nagu on: {{count}}",
   "session.revertDock.history": "Giti ei taastatud. Enne seda: {{head}}",

@@ -1018,7 +1018,6 @@ export const dict = {
   "corvane.permission.forCommand": "برای فرمان:",
   "corvane.permission.alwaysScope": "«همیشه اجازه دهید» در این پروژه اجازه می‌دهد: {{scope}}",
   "corvane.permission.alwaysAll": "«همیشه اجازه دهید» در این پروژه به همهٔ موارد از این نوع اجازه می‌دهد.",
-  "session.revertDock.useGit": "آنچه دستورها تغییر داده‌اند فقط وقتی برمی‌گردد که Git نصب باشد و پروژه در یک مخزن باشد",
   "session.revertDock.kept.one": "فایل‌هایی که همان‌طور می‌مانند: {{count}}",
   "session.revertDock.kept.other": "فایل‌هایی که همان‌طور می‌مانند: {{count}}",
   "session.revertDock.history": "Git به عقب برنگشته است. پیش از آن: {{head}}",

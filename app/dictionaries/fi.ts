@@ -1188,8 +1188,6 @@ export const dict = {
   "corvane.permission.forCommand": "Komennolle:",
   "corvane.permission.alwaysScope": "”Salli aina” sallii tässä projektissa: {{scope}}",
   "corvane.permission.alwaysAll": "”Salli aina” sallii tässä projektissa kaiken tämänlaisen.",
-  "session.revertDock.useGit":
-    "Komentojen tekemät muutokset palautuvat vain, jos Git on asennettu ja projekti on tietovarastossa",
   "session.revertDock.kept.one": "Ennalleen jäävät tiedostot: {{count}}",
   "session.revertDock.kept.other": "Ennalleen jäävät tiedostot: {{count}}",
   "session.revertDock.history": "Gitiä ei palautettu. Sitä ennen: {{head}}",

@@ -1113,8 +1113,6 @@ export const dict = {
   "corvane.permission.forCommand": "Fyri boðið:",
   "corvane.permission.alwaysScope": "“Loyv altíð” loyvir í hesi verkætlanini: {{scope}}",
   "corvane.permission.alwaysAll": "“Loyv altíð” loyvir øllum av hesum slagi í hesi verkætlanini.",
-  "session.revertDock.useGit":
-    "Tað, sum skipanir hava broytt, verður bara tikið aftur, um Git er installerað og verkætlanin liggur í eini goymslu",
   "session.revertDock.kept.one": "Fílur, sum verða verandi sum tær eru: {{count}}",
   "session.revertDock.kept.other": "Fílur, sum verða verandi sum tær eru: {{count}}",
   "session.revertDock.history": "Git er ikki sett aftur. Áðrenn: {{head}}",

@@ -1956,8 +1956,6 @@ export const dict = {
   "session.preview.inspectClean": "Tout va bien sur la page",
   "corvane.branches.description": "Confier du travail aux autres sessions du projet ou demander où elles en sont",
   "corvane.branches.shortcut": "branches",
-  "session.revertDock.useGit":
-    "Ce que des commandes ont modifié n'est rétabli que si Git est installé et que le projet se trouve dans un dépôt",
   "corvane.branches.title": "Autres sessions",
   "corvane.strategy.runsAll": "Le prochain message exécute toutes les étapes",
   "corvane.models.cannotSee": "Ce modèle ne voit pas les images. En choisir un autre",

@@ -956,7 +956,6 @@ export const dict = {
   "corvane.permission.forCommand": "इस कमांड के लिए:",
   "corvane.permission.alwaysScope": "“हमेशा अनुमति दें” इस प्रोजेक्ट में अनुमति देता है: {{scope}}",
   "corvane.permission.alwaysAll": "“हमेशा अनुमति दें” इस प्रोजेक्ट में इस तरह की हर चीज़ की अनुमति देता है।",
-  "session.revertDock.useGit": "कमांड के किए बदलाव तभी वापस होते हैं, जब Git इंस्टॉल हो और प्रोजेक्ट रिपॉज़िटरी में हो",
   "session.revertDock.kept.one": "जैसी हैं वैसी रहने वाली फ़ाइलें: {{count}}",
   "session.revertDock.kept.other": "जैसी हैं वैसी रहने वाली फ़ाइलें: {{count}}",
   "session.revertDock.history": "Git को पीछे नहीं लौटाया गया। इससे पहले: {{head}}",

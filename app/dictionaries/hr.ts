@@ -1173,8 +1173,6 @@ export const dict = {
   "corvane.permission.forCommand": "Za naredbu:",
   "corvane.permission.alwaysScope": "„Uvijek dopusti” u ovom projektu dopušta: {{scope}}",
   "corvane.permission.alwaysAll": "„Uvijek dopusti” u ovom projektu dopušta sve te vrste.",
-  "session.revertDock.useGit":
-    "Ono što su promijenile naredbe vraća se samo ako je Git instaliran i projekt je u repozitoriju",
   "session.revertDock.kept.one": "Datoteke koje ostaju kakve jesu: {{count}}",
   "session.revertDock.kept.few": "Datoteke koje ostaju kakve jesu: {{count}}",
   "session.revertDock.kept.other": "Datoteke koje ostaju kakve jesu: {{count}}",

@@ -1164,8 +1164,6 @@ export const dict = {
   "corvane.permission.forCommand": "A parancshoz:",
   "corvane.permission.alwaysScope": "Az „Engedélyezés mindig” ebben a projektben ezt engedélyezi: {{scope}}",
   "corvane.permission.alwaysAll": "Az „Engedélyezés mindig” ebben a projektben minden ilyet engedélyez.",
-  "session.revertDock.useGit":
-    "Amit parancsok módosítottak, csak akkor áll vissza, ha a Git telepítve van, és a projekt egy tárolóban található",
   "session.revertDock.kept.one": "Változatlanul maradó fájlok: {{count}}",
   "session.revertDock.kept.other": "Változatlanul maradó fájlok: {{count}}",
   "session.revertDock.history": "A Git nem állt vissza. Előtte: {{head}}",

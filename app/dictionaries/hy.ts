@@ -1008,8 +1008,6 @@ export const dict = {
   "corvane.permission.forCommand": "Հրամանի համար՝",
   "corvane.permission.alwaysScope": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է՝ {{scope}}",
   "corvane.permission.alwaysAll": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է այս տեսակի ամեն ինչ։",
-  "session.revertDock.useGit":
-    "Հրամանների արած փոփոխությունները հետ են վերադառնում միայն այն դեպքում, երբ Git-ը տեղադրված է, և նախագիծը պահոցում է",
   "session.revertDock.kept.one": "Ֆայլեր, որոնք մնում են այնպես, ինչպես կան՝ {{count}}",
   "session.revertDock.kept.other": "Ֆայլեր, որոնք մնում են այնպես, ինչպես կան՝ {{count}}",
   "session.revertDock.history": "Git-ը հետ չի վերադարձվել։ Դրանից առաջ՝ {{head}}",

@@ -1105,8 +1105,6 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Selalu izinkan” mengizinkan di proyek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Selalu izinkan” mengizinkan semua yang sejenis di proyek ini.",
-  "session.revertDock.useGit":
-    "Perubahan oleh perintah hanya ikut kembali jika Git terpasang dan proyek berada di dalam repositori",
   "session.revertDock.kept.other": "Berkas yang tetap seperti adanya: {{count}}",
   "session.revertDock.history": "Git tidak dikembalikan. Sebelumnya: {{head}}",
   "session.revertDock.unsure": "Perubahan pada berkas mungkin masih ada",

@@ -1169,8 +1169,6 @@ export const dict = {
   "corvane.permission.forCommand": "Fyrir skipunina:",
   "corvane.permission.alwaysScope": "„Leyfa alltaf“ leyfir í þessu verkefni: {{scope}}",
   "corvane.permission.alwaysAll": "„Leyfa alltaf“ leyfir allt af þessu tagi í þessu verkefni.",
-  "session.revertDock.useGit":
-    "Það sem skipanir hafa breytt er aðeins fært til baka ef Git er uppsett og verkefnið er í geymslu",
   "session.revertDock.kept.one": "Skrár sem haldast eins og þær eru: {{count}}",
   "session.revertDock.kept.other": "Skrár sem haldast eins og þær eru: {{count}}",
   "session.revertDock.history": "Git var ekki fært til baka. Áður: {{head}}",

@@ -1186,8 +1186,6 @@ export const dict = {
   "corvane.permission.forCommand": "Per il comando:",
   "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
   "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
-  "session.revertDock.useGit":
-    "Ciò che i comandi hanno modificato viene ripristinato solo se Git è installato e il progetto si trova in un repository",
   "session.revertDock.kept.one": "File che restano come sono: {{count}}",
   "session.revertDock.kept.many": "File che restano come sono: {{count}}",
   "session.revertDock.kept.other": "File che restano come sono: {{count}}",

@@ -1899,8 +1899,6 @@ export const dict = {
   "session.revertDock.unsure": "ファイルの変更が残っている可能性があります",
   "session.revertFiles.title": "これらのファイルも元に戻しますか？",
   "session.revertFiles.body": "コマンドが変更したファイルです。その実行中に保存した内容も失われます。",
-  "session.revertDock.useGit":
-    "コマンドによる変更が元に戻るのは、Gitがインストールされ、プロジェクトがリポジトリ内にある場合だけです",
   "session.revertFiles.confirm": "元に戻す",
   "session.revertDock.history": "Gitは元に戻していません。以前の位置: {{head}}",
   "session.preview.inspectClean": "ページに問題はありません",

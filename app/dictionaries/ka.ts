@@ -941,8 +941,6 @@ export const dict = {
   "corvane.permission.forCommand": "ბრძანებისთვის:",
   "corvane.permission.alwaysScope": "„ყოველთვის დაშვება“ ამ პროექტში უშვებს: {{scope}}",
   "corvane.permission.alwaysAll": "„ყოველთვის დაშვება“ ამ პროექტში ამ სახის ყველაფერს უშვებს.",
-  "session.revertDock.useGit":
-    "ბრძანებებით შეტანილი ცვლილებები მხოლოდ მაშინ უქმდება, თუ Git დაყენებულია და პროექტი რეპოზიტორიაშია",
   "session.revertDock.kept.one": "უცვლელად დარჩენილი ფაილები: {{count}}",
   "session.revertDock.kept.other": "უცვლელად დარჩენილი ფაილები: {{count}}",
   "session.revertDock.history": "Git უკან არ დაბრუნებულა. მანამდე: {{head}}",

@@ -936,7 +936,6 @@ export const dict = {
   "corvane.permission.forCommand": "សម្រាប់ពាក្យបញ្ជា៖",
   "corvane.permission.alwaysScope": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតក្នុងគម្រោងនេះ៖ {{scope}}",
   "corvane.permission.alwaysAll": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតអ្វីៗទាំងអស់ប្រភេទនេះក្នុងគម្រោងនេះ។",
-  "session.revertDock.useGit": "អ្វីដែលពាក្យបញ្ជាបានកែ ត្រឡប់វិញតែពេលបានដំឡើង Git ហើយគម្រោងស្ថិតក្នុងឃ្លាំង",
   "session.revertDock.kept.other": "ឯកសារដែលនៅដដែល៖ {{count}}",
   "session.revertDock.history": "Git មិនត្រូវបានត្រឡប់ទៅដើមវិញទេ។ មុននោះ៖ {{head}}",
   "session.revertDock.unsure": "ការប្ដូរក្នុងឯកសារអាចនៅសល់",

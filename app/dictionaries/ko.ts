@@ -1990,7 +1990,6 @@ export const dict = {
   "corvane.branches.shortcut": "브랜치",
   "corvane.branches.title": "다른 세션",
   "corvane.strategy.runsAll": "다음 메시지가 모든 단계를 실행합니다",
-  "session.revertDock.useGit": "명령어로 바뀐 것은 Git이 설치되어 있고 프로젝트가 저장소 안에 있을 때만 되돌아갑니다",
   "corvane.models.cannotSee": "이 모델은 그림을 볼 수 없습니다. 다른 모델 선택",
   "session.revertDock.history": "Git은 되돌리지 않았습니다. 이전 위치: {{head}}",
   "corvane.studio.repeat": "다시 시도",

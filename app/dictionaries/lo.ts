@@ -954,7 +954,6 @@ export const dict = {
   "corvane.permission.forCommand": "ສຳລັບຄຳສັ່ງ:",
   "corvane.permission.alwaysScope": "“ອະນຸຍາດສະເໝີ” ອະນຸຍາດໃນໂຄງການນີ້: {{scope}}",
   "corvane.permission.alwaysAll": "“ອະນຸຍາດສະເໝີ” ອະນຸຍາດທຸກຢ່າງປະເພດນີ້ໃນໂຄງການນີ້.",
-  "session.revertDock.useGit": "ສິ່ງທີ່ຄຳສັ່ງປ່ຽນຈະກັບຄືນສະເພາະເມື່ອຕິດຕັ້ງ Git ແລະໂຄງການຢູ່ໃນຄັງ",
   "session.revertDock.kept.other": "ໄຟລ໌ທີ່ຄົງຢູ່ຄືເກົ່າ: {{count}}",
   "session.revertDock.history": "Git ບໍ່ໄດ້ຖືກກັບຄືນ. ກ່ອນໜ້ານັ້ນ: {{head}}",
   "session.revertDock.unsure": "ການປ່ຽນແປງໃນໄຟລ໌ອາດຍັງເຫຼືອຢູ່",

@@ -1179,8 +1179,6 @@ export const dict = {
   "corvane.permission.forCommand": "Komandai:",
   "corvane.permission.alwaysScope": "„Visada leisti“ šiame projekte leidžia: {{scope}}",
   "corvane.permission.alwaysAll": "„Visada leisti“ šiame projekte leidžia viską, kas yra šios rūšies.",
-  "session.revertDock.useGit":
-    "Tai, ką pakeitė komandos, grąžinama tik tada, kai įdiegta „Git“ ir projektas yra saugykloje",
   "session.revertDock.kept.one": "Failai, kurie lieka tokie, kokie yra: {{count}}",
   "session.revertDock.kept.few": "Failai, kurie lieka tokie, kokie yra: {{count}}",
   "session.revertDock.kept.many": "Failai, kurie lieka tokie, kokie yra: {{count}}",

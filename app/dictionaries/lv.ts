@@ -1093,8 +1093,6 @@ export const dict = {
   "corvane.permission.forCommand": "Komandai:",
   "corvane.permission.alwaysScope": "“Vienmēr atļaut” šajā projektā atļauj: {{scope}}",
   "corvane.permission.alwaysAll": "“Vienmēr atļaut” šajā projektā atļauj visu šāda veida.",
-  "session.revertDock.useGit":
-    "Komandu veiktās izmaiņas tiek atsauktas tikai tad, ja Git ir instalēts un projekts atrodas repozitorijā",
   "session.revertDock.kept.zero": "Faili, kas paliek, kādi ir: {{count}}",
   "session.revertDock.kept.one": "Faili, kas paliek, kādi ir: {{count}}",
   "session.revertDock.kept.other": "Faili, kas paliek, kādi ir: {{count}}",

@@ -1007,8 +1007,6 @@ export const dict = {
   "corvane.permission.forCommand": "За командата:",
   "corvane.permission.alwaysScope": "„Секогаш дозволувај“ во овој проект дозволува: {{scope}}",
   "corvane.permission.alwaysAll": "„Секогаш дозволувај“ во овој проект дозволува сѐ од овој вид.",
-  "session.revertDock.useGit":
-    "Она што го промениле командите се враќа само ако Git е инсталиран и проектот е во репозиториум",
   "session.revertDock.kept.one": "Датотеки што остануваат какви што се: {{count}}",
   "session.revertDock.kept.other": "Датотеки што остануваат какви што се: {{count}}",
   "session.revertDock.history": "Git не се враќа назад. Пред тоа: {{head}}",

@@ -1003,7 +1003,6 @@ export const dict = {
   "corvane.permission.forCommand": "Тушаалд:",
   "corvane.permission.alwaysScope": "“Үргэлж зөвшөөрөх” энэ төсөлд зөвшөөрнө: {{scope}}",
   "corvane.permission.alwaysAll": "“Үргэлж зөвшөөрөх” энэ төсөлд ийм төрлийн бүгдийг зөвшөөрнө.",
-  "session.revertDock.useGit": "Тушаалын өөрчилсөн зүйл зөвхөн Git суулгасан, төсөл репозиторт байвал буцна",
   "session.revertDock.kept.one": "Хэвээрээ үлдэх файл: {{count}}",
   "session.revertDock.kept.other": "Хэвээрээ үлдэх файл: {{count}}",
   "session.revertDock.history": "Git хэвээрээ үлдсэн. Үүнээс өмнө: {{head}}",

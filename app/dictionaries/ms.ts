@@ -1101,8 +1101,6 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Sentiasa benarkan” membenarkan dalam projek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Sentiasa benarkan” membenarkan semua jenis ini dalam projek ini.",
-  "session.revertDock.useGit":
-    "Perubahan oleh arahan hanya kembali jika Git dipasang dan projek berada dalam repositori",
   "session.revertDock.kept.other": "Fail yang kekal seperti sedia ada: {{count}}",
   "session.revertDock.history": "Git tidak diundurkan. Sebelum itu: {{head}}",
   "session.revertDock.unsure": "Perubahan pada fail mungkin masih ada",

@@ -910,7 +910,6 @@ export const dict = {
   "corvane.permission.forCommand": "ဤအမိန့်အတွက်-",
   "corvane.permission.alwaysScope": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ခွင့်ပြုသည်- {{scope}}",
   "corvane.permission.alwaysAll": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ဤအမျိုးအစားအားလုံးကို ခွင့်ပြုသည်။",
-  "session.revertDock.useGit": "ညွှန်ကြားချက်များ ပြောင်းလဲခဲ့သည်များသည် Git ထည့်သွင်းထားပြီး ပရောဂျက်သည် သိုလှောင်ခန်းထဲတွင် ရှိမှသာ ပြန်ဖြစ်သွားမည်",
   "session.revertDock.kept.other": "ရှိသည့်အတိုင်း ကျန်မည့် ဖိုင်များ- {{count}}",
   "session.revertDock.history": "Git ကို နောက်ပြန်မဆုတ်ထားပါ။ ထိုမတိုင်မီ- {{head}}",
   "session.revertDock.unsure": "ဖိုင်များတွင် ပြောင်းလဲမှုများ ကျန်နေနိုင်သည်",

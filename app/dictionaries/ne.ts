@@ -929,7 +929,6 @@ export const dict = {
   "corvane.permission.forCommand": "यो आदेशका लागि:",
   "corvane.permission.alwaysScope": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा अनुमति दिन्छ: {{scope}}",
   "corvane.permission.alwaysAll": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा यस किसिमका सबैलाई अनुमति दिन्छ।",
-  "session.revertDock.useGit": "आदेशले बदलेको कुरा Git स्थापना भएको र परियोजना रिपोजिटरीमा भएको बेला मात्र फर्किन्छ",
   "session.revertDock.kept.one": "जस्ताको तस्तै रहने फाइल: {{count}}",
   "session.revertDock.kept.other": "जस्ताको तस्तै रहने फाइल: {{count}}",
   "session.revertDock.history": "Git पछाडि फर्काइएको छैन। यसअघि: {{head}}",

@@ -1102,8 +1102,6 @@ export const dict = {
   "corvane.permission.forCommand": "Voor de opdracht:",
   "corvane.permission.alwaysScope": "“Altijd toestaan” staat in dit project toe: {{scope}}",
   "corvane.permission.alwaysAll": "“Altijd toestaan” staat in dit project alles van deze soort toe.",
-  "session.revertDock.useGit":
-    "Wat opdrachten hebben gewijzigd, wordt alleen teruggezet als Git is geïnstalleerd en het project in een repository staat",
   "session.revertDock.kept.one": "Bestanden die blijven zoals ze zijn: {{count}}",
   "session.revertDock.kept.other": "Bestanden die blijven zoals ze zijn: {{count}}",
   "session.revertDock.history": "Git is niet teruggezet. Daarvoor: {{head}}",

@@ -1207,8 +1207,6 @@ export const dict = {
   "corvane.permission.forCommand": "For kommandoen:",
   "corvane.permission.alwaysScope": "«Tillat alltid» tillater i dette prosjektet: {{scope}}",
   "corvane.permission.alwaysAll": "«Tillat alltid» tillater alt av dette slaget i dette prosjektet.",
-  "session.revertDock.useGit":
-    "Det kommandoer har endret, tilbakestilles bare hvis Git er installert og prosjektet ligger i et repositorium",
   "session.revertDock.kept.one": "Filer som blir som de er: {{count}}",
   "session.revertDock.kept.other": "Filer som blir som de er: {{count}}",
   "session.revertDock.history": "Git er ikke satt tilbake. Før det: {{head}}",

@@ -1030,8 +1030,6 @@ export const dict = {
   "corvane.permission.forCommand": "ایس حکم لئی:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ اجازت دیندا اے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ ایس قسم دی ہر شے دی اجازت دیندا اے۔",
-  "session.revertDock.useGit":
-    "حکماں دیاں تبدیلیاں صرف اودوں واپس ہندیاں نیں جدوں Git انسٹال ہووے تے پروجیکٹ ریپوزٹری وچ ہووے",
   "session.revertDock.kept.one": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",
   "session.revertDock.kept.other": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",
   "session.revertDock.history": "Git نوں پچھے نئیں پرتایا گیا۔ ایس توں پہلاں: {{head}}",

@@ -1945,8 +1945,6 @@ export const dict = {
   "session.revertFiles.confirm": "Przywróć",
   "session.preview.inspectClean": "Ze stroną wszystko w porządku",
   "corvane.branches.description": "Daj pracę innym sesjom projektu lub zapytaj, jak im idzie",
-  "session.revertDock.useGit":
-    "To, co zmieniły polecenia, wraca tylko wtedy, gdy jest zainstalowany Git, a projekt leży w repozytorium",
   "corvane.branches.shortcut": "gałęzie",
   "corvane.branches.title": "Inne sesje",
   "corvane.strategy.runsAll": "Następna wiadomość uruchomi wszystkie etapy",

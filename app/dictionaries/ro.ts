@@ -1106,8 +1106,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pentru comanda:",
   "corvane.permission.alwaysScope": "„Permite întotdeauna” permite în acest proiect: {{scope}}",
   "corvane.permission.alwaysAll": "„Permite întotdeauna” permite tot ce este de acest fel în acest proiect.",
-  "session.revertDock.useGit":
-    "Ce au modificat comenzile revine doar dacă Git este instalat și proiectul se află într-un depozit",
   "session.revertDock.kept.one": "Fișiere care rămân cum sunt: {{count}}",
   "session.revertDock.kept.few": "Fișiere care rămân cum sunt: {{count}}",
   "session.revertDock.kept.other": "Fișiere care rămân cum sunt: {{count}}",

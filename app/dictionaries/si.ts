@@ -948,7 +948,6 @@ export const dict = {
   "corvane.permission.forCommand": "මෙම විධානය සඳහා:",
   "corvane.permission.alwaysScope": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්‍යාපෘතියේ ඉඩ දෙයි: {{scope}}",
   "corvane.permission.alwaysAll": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්‍යාපෘතියේ මෙවැනි සියල්ලට ඉඩ දෙයි.",
-  "session.revertDock.useGit": "විධාන වෙනස් කළ දේ ආපසු යන්නේ Git ස්ථාපනය කර ව්‍යාපෘතිය ගබඩාවක තිබේ නම් පමණි",
   "session.revertDock.kept.one": "තිබෙන ලෙසම පවතින ගොනු: {{count}}",
   "session.revertDock.kept.other": "තිබෙන ලෙසම පවතින ගොනු: {{count}}",
   "session.revertDock.history": "Git ආපසු හරවා නැත. ඊට පෙර: {{head}}",

@@ -1099,8 +1099,6 @@ export const dict = {
   "corvane.permission.forCommand": "Pre príkaz:",
   "corvane.permission.alwaysScope": "„Vždy povoliť“ v tomto projekte povolí: {{scope}}",
   "corvane.permission.alwaysAll": "„Vždy povoliť“ v tomto projekte povolí všetko tohto druhu.",
-  "session.revertDock.useGit":
-    "Čo zmenili príkazy, sa vráti len vtedy, keď je nainštalovaný Git a projekt je v repozitári",
   "session.revertDock.kept.one": "Súbory, ktoré zostávajú, ako sú: {{count}}",
   "session.revertDock.kept.few": "Súbory, ktoré zostávajú, ako sú: {{count}}",
   "session.revertDock.kept.many": "Súbory, ktoré zostávajú, ako sú: {{count}}",

@@ -1114,7 +1114,6 @@ export const dict = {
   "corvane.permission.forCommand": "Za ukaz:",
   "corvane.permission.alwaysScope": "»Vedno dovoli« v tem projektu dovoli: {{scope}}",
   "corvane.permission.alwaysAll": "»Vedno dovoli« v tem projektu dovoli vse te vrste.",
-  "session.revertDock.useGit": "Kar so spremenili ukazi, se povrne le, če je nameščen Git in je projekt v repozitoriju",
   "session.revertDock.kept.one": "Datoteke, ki ostanejo, kakršne so: {{count}}",
   "session.revertDock.kept.two": "Datoteke, ki ostanejo, kakršne so: {{count}}",
   "session.revertDock.kept.few": "Datoteke, ki ostanejo, kakršne so: {{count}}",

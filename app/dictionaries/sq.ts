@@ -1096,8 +1096,6 @@ export const dict = {
   "corvane.permission.forCommand": "Për komandën:",
   "corvane.permission.alwaysScope": "“Lejo gjithmonë” lejon në këtë projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Lejo gjithmonë” lejon gjithçka të këtij lloji në këtë projekt.",
-  "session.revertDock.useGit":
-    "Ato që kanë ndryshuar komandat kthehen vetëm kur Git është i instaluar dhe projekti ndodhet në një depo",
   "session.revertDock.kept.one": "Skedarë që mbeten siç janë: {{count}}",
   "session.revertDock.kept.other": "Skedarë që mbeten siç janë: {{count}}",
   "session.revertDock.history": "Git mbetet siç është. Para kësaj: {{head}}",

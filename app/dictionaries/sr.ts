@@ -1012,8 +1012,6 @@ export const dict = {
   "corvane.permission.forCommand": "За команду:",
   "corvane.permission.alwaysScope": "„Увек дозволи“ у овом пројекту дозвољава: {{scope}}",
   "corvane.permission.alwaysAll": "„Увек дозволи“ у овом пројекту дозвољава све ове врсте.",
-  "session.revertDock.useGit":
-    "Оно што су команде промениле враћа се само ако је Git инсталиран и пројекат је у спремишту",
   "session.revertDock.kept.one": "Датотеке које остају какве јесу: {{count}}",
   "session.revertDock.kept.few": "Датотеке које остају какве јесу: {{count}}",
   "session.revertDock.kept.other": "Датотеке које остају какве јесу: {{count}}",

@@ -1103,8 +1103,6 @@ export const dict = {
   "corvane.permission.forCommand": "För kommandot:",
   "corvane.permission.alwaysScope": "”Tillåt alltid” tillåter i det här projektet: {{scope}}",
   "corvane.permission.alwaysAll": "”Tillåt alltid” tillåter allt av det här slaget i det här projektet.",
-  "session.revertDock.useGit":
-    "Det som kommandon har ändrat återställs bara om Git är installerat och projektet ligger i ett förråd",
   "session.revertDock.kept.one": "Filer som blir kvar som de är: {{count}}",
   "session.revertDock.kept.other": "Filer som blir kvar som de är: {{count}}",
   "session.revertDock.history": "Git har inte återställts. Före det: {{head}}",

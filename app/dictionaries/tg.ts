@@ -1008,8 +1008,6 @@ export const dict = {
   "corvane.permission.forCommand": "Барои фармон:",
   "corvane.permission.alwaysScope": "«Ҳамеша иҷозат додан» дар ин лоиҳа иҷозат медиҳад: {{scope}}",
   "corvane.permission.alwaysAll": "«Ҳамеша иҷозат додан» дар ин лоиҳа ба ҳама чизи ин навъ иҷозат медиҳад.",
-  "session.revertDock.useGit":
-    "Тағйироти фармонҳо танҳо вақте бармегардад, ки Git насб шуда бошад ва лоиҳа дар анбор бошад",
   "session.revertDock.kept.one": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",
   "session.revertDock.kept.other": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",
   "session.revertDock.history": "Git ҳамон тавр монд. Пеш аз ин: {{head}}",

@@ -945,7 +945,6 @@ export const dict = {
   "corvane.permission.forCommand": "สำหรับคำสั่ง:",
   "corvane.permission.alwaysScope": "“อนุญาตเสมอ” อนุญาตในโปรเจกต์นี้: {{scope}}",
   "corvane.permission.alwaysAll": "“อนุญาตเสมอ” อนุญาตทุกอย่างประเภทนี้ในโปรเจกต์นี้",
-  "session.revertDock.useGit": "สิ่งที่คำสั่งเปลี่ยนไปจะย้อนกลับได้ต่อเมื่อติดตั้ง Git ไว้และโปรเจกต์อยู่ในที่เก็บเท่านั้น",
   "session.revertDock.kept.other": "ไฟล์ที่คงไว้ตามเดิม: {{count}}",
   "session.revertDock.history": "Git ไม่ได้ย้อนกลับ ก่อนหน้านั้น: {{head}}",
   "session.revertDock.unsure": "การเปลี่ยนแปลงในไฟล์อาจยังคงอยู่",

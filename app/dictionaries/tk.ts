@@ -1097,8 +1097,6 @@ export const dict = {
   "corvane.permission.forCommand": "Buýruk üçin:",
   "corvane.permission.alwaysScope": "“Hemişe rugsat beriň” bu taslamada rugsat berýär: {{scope}}",
   "corvane.permission.alwaysAll": "“Hemişe rugsat beriň” bu taslamada şunuň ýaly ähli zada rugsat berýär.",
-  "session.revertDock.useGit":
-    "Buýruklaryň üýtgeden zatlary diňe Git gurnalan bolsa we taslama ammarda ýerleşse yzyna gaýdýar",
   "session.revertDock.kept.one": "Bolşy ýaly galýan faýllar: {{count}}",
   "session.revertDock.kept.other": "Bolşy ýaly galýan faýllar: {{count}}",
   "session.revertDock.history": "Git öňküligine galdy. Mundan öň: {{head}}",

@@ -1932,7 +1932,6 @@ export const dict = {
   "corvane.branches.description": "Projenin diğer oturumlarına iş ver ya da durumlarını sor",
   "corvane.branches.shortcut": "dallar",
   "corvane.branches.title": "Diğer oturumlar",
-  "session.revertDock.useGit": "Komutların değiştirdikleri yalnızca Git kuruluysa ve proje bir depodaysa geri alınır",
   "corvane.strategy.runsAll": "Sonraki mesaj tüm aşamaları çalıştırır",
   "corvane.models.cannotSee": "Bu model resimleri göremez. Başka birini seç",
   "session.revertDock.history": "Git olduğu gibi kalır. Bundan önce: {{head}}",

@@ -1891,8 +1891,6 @@ export const dict = {
   "session.revertDock.kept.few": "Файли, що залишаються як є: {{count}}",
   "session.revertDock.kept.many": "Файли, що залишаються як є: {{count}}",
   "session.revertDock.kept.other": "Файли, що залишаються як є: {{count}}",
-  "session.revertDock.useGit":
-    "Те, що змінили команди, повертається, лише якщо встановлено Git і проєкт лежить у репозиторії",
   "session.revertDock.unsure": "Зміни у файлах могли залишитися",
   "session.revertFiles.title": "Повернути й ці файли?",
   "session.revertFiles.body": "Їх змінила команда. Зникне й те, що ви зберегли в них, поки вона працювала.",

@@ -1016,7 +1016,6 @@ export const dict = {
   "corvane.permission.forCommand": "اس کمانڈ کے لیے:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اجازت دیتا ہے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اس قسم کی ہر چیز کی اجازت دیتا ہے۔",
-  "session.revertDock.useGit": "کمانڈز کی تبدیلیاں صرف تب واپس ہوتی ہیں جب Git انسٹال ہو اور پروجیکٹ ریپوزٹری میں ہو",
   "session.revertDock.kept.one": "جوں کی توں رہنے والی فائلیں: {{count}}",
   "session.revertDock.kept.other": "جوں کی توں رہنے والی فائلیں: {{count}}",
   "session.revertDock.history": "Git کو پیچھے نہیں لوٹایا گیا۔ اس سے پہلے: {{head}}",

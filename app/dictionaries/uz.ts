@@ -1097,8 +1097,6 @@ export const dict = {
   "corvane.permission.forCommand": "Buyruq uchun:",
   "corvane.permission.alwaysScope": "“Doim ruxsat berish” bu loyihada ruxsat beradi: {{scope}}",
   "corvane.permission.alwaysAll": "“Doim ruxsat berish” bu loyihada shu turdagi hamma narsaga ruxsat beradi.",
-  "session.revertDock.useGit":
-    "Buyruqlar o'zgartirgan narsalar faqat Git o'rnatilgan va loyiha repozitoriyda bo'lsa ortga qaytadi",
   "session.revertDock.kept.one": "Boricha qoladigan fayllar: {{count}}",
   "session.revertDock.kept.other": "Boricha qoladigan fayllar: {{count}}",
   "session.revertDock.history": "Git o'zgarishsiz qoldi. Bundan oldin: {{head}}",

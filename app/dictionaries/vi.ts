@@ -1056,7 +1056,6 @@ export const dict = {
   "corvane.permission.forCommand": "Cho lệnh:",
   "corvane.permission.alwaysScope": "“Luôn cho phép” cho phép trong dự án này: {{scope}}",
   "corvane.permission.alwaysAll": "“Luôn cho phép” cho phép mọi thứ loại này trong dự án này.",
-  "session.revertDock.useGit": "Những gì lệnh đã thay đổi chỉ được hoàn tác nếu đã cài Git và dự án nằm trong một kho",
   "session.revertDock.kept.other": "Tệp được giữ nguyên như hiện tại: {{count}}",
   "session.revertDock.history": "Git không được hoàn tác. Trước đó: {{head}}",
   "session.revertDock.unsure": "Thay đổi trong tệp có thể vẫn còn",

@@ -1886,7 +1886,6 @@ export const dict = {
   "corvane.branches.shortcut": "分支",
   "corvane.branches.title": "其他会话",
   "corvane.strategy.runsAll": "下一条消息会运行所有阶段",
-  "session.revertDock.useGit": "只有安装了 Git 且项目位于仓库中，命令所做的更改才会还原",
   "corvane.models.cannotSee": "此模型看不到图片。选择其他模型",
   "session.revertDock.history": "Git 未回退。此前位置：{{head}}",
   "corvane.studio.repeat": "重试",

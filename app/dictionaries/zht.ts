@@ -1887,7 +1887,6 @@ export const dict = {
   "corvane.branches.shortcut": "分支",
   "corvane.branches.title": "其他工作階段",
   "corvane.strategy.runsAll": "下一則訊息會執行所有階段",
-  "session.revertDock.useGit": "只有安裝了 Git 且專案位於儲存庫中，命令所做的變更才會還原",
   "corvane.models.cannotSee": "此模型看不到圖片。選擇其他模型",
   "session.revertDock.history": "Git 並未還原。先前位置：{{head}}",
   "corvane.studio.repeat": "重試",

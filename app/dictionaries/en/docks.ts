@@ -163,8 +163,6 @@ export const dict = {
   "session.revertDock.files.one": "{{summary}}, with changes to {{count}} file",
   "session.revertDock.files.other": "{{summary}}, with changes to {{count}} files",
   "session.revertDock.final": "The next message makes that final",
-  "session.revertDock.useGit":
-    "What commands have changed goes back only where Git is installed and the project lies in a repository",
   "session.revertDock.kept.one": "{{count}} file stays as it is",
   "session.revertDock.kept.other": "{{count}} files stay as they are",
   "session.revertDock.conflicts.one": "{{count}} file is in conflict again",

@@ -168,8 +168,6 @@ export const dict = {
   "session.revertDock.files.many": "{{summary}} и изменения в {{count}} файлах",
   "session.revertDock.files.other": "{{summary}} и изменения в {{count}} файла",
   "session.revertDock.final": "Следующее сообщение закрепит отмену",
-  "session.revertDock.useGit":
-    "То, что меняли команды, возвращается, только если установлен Git и проект лежит в репозитории",
   "session.revertDock.kept.one": "{{count}} файл остаётся как есть",
   "session.revertDock.kept.few": "{{count}} файла остаются как есть",
   "session.revertDock.kept.many": "{{count}} файлов остаются как есть",

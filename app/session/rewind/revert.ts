@@ -299,9 +299,9 @@ export const createRevert = ({
   const fileNotes = () => {
     if (!page.info()?.revert?.unsure) return []
     const { project } = sync()
-    // only git tells what a command has changed
+    // without it some of that may not be known
     const hasNoGit = project && project.vcs !== "git"
-    return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.revertDock.useGit")] : [])]
+    return [t("session.revertDock.unsure"), ...(hasNoGit ? [t("session.new.git.none")] : [])]
   }
   const gitNotes = () => {
     const { conflicts = [], packages, rebasing, head } = page.info()?.revert ?? {}

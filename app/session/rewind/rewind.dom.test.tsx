@@ -255,7 +255,7 @@ it.each([
   expect(said()).toBe("The next message makes that final")
   sync().session.remember(undone({ unsure: true }))
   await vi.waitFor(() => expect(said()).toBe("Changes to files may remain · The next message makes that final"))
-  expect(dock()!.textContent.includes("where Git is installed")).toBe(needsGit)
+  expect(dock()!.textContent.includes("No Git")).toBe(needsGit)
 })
 
 it("offers every prompt to fork from, also those that aren't loaded yet, and takes its notes along", async () => {
