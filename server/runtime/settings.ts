@@ -61,6 +61,8 @@ export const defaultHeaderTimeout = 300_000
 export const defaultChunkTimeout = 300_000
 /** A new file above this many bytes enters no snapshot. */
 export const largestSnapshotFile = 2 * 1024 * 1024
+/** Bytes of Git LFS's files that one command may change and that can still go back. */
+export const largestLent = 1_000_000_000
 /** How long a snapshot may take, in milliseconds. After that the work tree has none until the server starts again. */
 export const snapshotLimit = 120_000
 /** Objects that may lie in a store of snapshots as files of their own, each taking the disk a block. */

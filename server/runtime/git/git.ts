@@ -28,6 +28,8 @@ import { signatureOf } from "./git-objects.ts"
 import { environment, noHooks, program } from "./git-program.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
+import { lentFiles } from "./lfs.ts"
+import type { Lent } from "./lfs.ts"
 import { withoutStrangeSettings } from "./own-settings.ts"
 
 export type { Repository }
@@ -125,6 +127,7 @@ export class Git extends Context.Service<
         readonly skipped: ReadonlyArray<string>
         /** Files that only ignore rules name; a folder that is left out ends with a slash. */
         readonly ignored: ReadonlyArray<string>
+        readonly lent: Lent
       },
       OperationError
     >
@@ -600,9 +603,17 @@ const layer = Layer.effect(
       const others = marked((mark) => mark === "??")
       // a repository inside this one ends with a slash: its files aren't ours
       const untracked = new Set(others.filter((file) => !file.endsWith("/")))
-      const candidates = [...new Set([...changed, ...untracked])]
       // git compares each path with the whole index first, to find out that a tracked file is never ignored
       const tracked = new Set(names)
+      const own = [...untracked].filter((file) => tracked.has(file))
+      const lent: Lent =
+        project && own.length
+          ? yield* lentFiles(project, own, {
+              ask: (args, stdin = "") => Effect.map(demand(project, args, { operation, stdin }), items),
+              read: (ids) => readObjects(project, ids),
+            })
+          : new Map()
+      const candidates = [...new Set([...changed, ...untracked])].filter((file) => !lent.has(file))
       const unknown = candidates.filter((file) => !tracked.has(file))
       const asking = ["check-ignore", ...(names.length ? ["--no-index"] : []), "--stdin", "-z"]
       const ignored = new Set(
@@ -635,6 +646,7 @@ const layer = Layer.effect(
       yield* stage(wanted.filter((file) => !dropped.has(file)))
       const left = marked((mark) => mark === "!!")
       return {
+        lent,
         skipped,
         ignored: [...ignored, ...(yield* Effect.promise(() => withoutDeleted(left, repository.worktree, names)))],
       }

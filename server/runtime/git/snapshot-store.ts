@@ -4,16 +4,26 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promise
 import { delimiter, dirname, join, relative, sep } from "node:path"
 import { Array, Effect } from "effect"
 import { fastHash } from "../hash.ts"
-import { fewObjects, largestDiff, largestSnapshotFile, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
+import {
+  fewObjects,
+  largestDiff,
+  largestLent,
+  largestSnapshotFile,
+  looseObjects,
+  snapshotLimit,
+  storesAtOnce,
+} from "../settings.ts"
 import { awakeFor } from "../system/awake.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
 import type { Change } from "./change-log.ts"
 import { onlyMoved, parseDiff, plainDiff } from "./git-diff.ts"
-import { makeObjectWriter, objectFile, objectOf, signatureOf } from "./git-objects.ts"
+import { makeObjectWriter, modeOf, objectFile, objectOf, signatureOf } from "./git-objects.ts"
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import type { Repository } from "./git-repository.ts"
 import { OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
+import { heldFile } from "./lfs.ts"
+import type { Lent } from "./lfs.ts"
 import { attempting, foldersOf, openFiles } from "./snapshot-files.ts"
 import type { StateStore, Way } from "./snapshot-files.ts"
 import { lookUp } from "./snapshot-restore.ts"
@@ -29,6 +39,7 @@ export interface Tracked {
   readonly ignored: ReadonlyArray<string>
   /** The same: new files that are too large, and what can't be read. */
   readonly skipped: ReadonlyArray<string>
+  readonly lent: Lent
 }
 
 /** Milliseconds by which a disk's times may be behind the clock. */
@@ -246,8 +257,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     /** Takes a snapshot. */
     track: Effect.gen(function* () {
       const time = Date.now() - clockStep
-      const { skipped, ignored } = yield* refresh.pipe(Effect.catch(withNewIndex))
-      const tracked: Tracked = { hash: yield* writeTree, time, ignored, skipped }
+      const found = yield* refresh.pipe(Effect.catch(withNewIndex))
+      const tracked: Tracked = { ...found, hash: yield* writeTree, time }
       return tracked
     }).pipe(
       Effect.raceFirst(
@@ -260,13 +271,22 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     ),
 
     changes,
-    /** What has changed in the directory. Of a file that no snapshot holds before or afterwards neither state is told. */
+    /**
+     * What has changed in the directory. Of a file that no snapshot holds before or afterwards neither state is told; of one
+     * that Git LFS holds its pointer.
+     */
     changesSince: Effect.fnUntraced(function* (before: Tracked, now: Tracked) {
       const wasLeftOut = listedIn([...before.ignored, ...before.skipped])
       const isIgnored = listedIn(now.ignored)
       const unheld = new Set(now.skipped.filter((file) => !wasLeftOut(file)))
       const known: Change[] = []
-      for (const change of (yield* changes([[before.hash, now.hash]], scope)).flat()) {
+      const found = new Map((yield* changes([[before.hash, now.hash]], scope)).flat().map((one) => [one.file, one]))
+      for (const file of new Set([...before.lent.keys(), ...now.lent.keys()])) {
+        const [was, is] = [before.lent.get(file), now.lent.get(file)]
+        if (was !== is)
+          found.set(file, { file, before: was ?? found.get(file)?.before, after: is ?? found.get(file)?.after })
+      }
+      for (const change of found.values()) {
         const { file } = change
         if (unheld.has(file)) continue
         const info = lookUp(join(worktree, file))
@@ -280,6 +300,38 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       }
       const unknown = [...unheld].map((file): Change => ({ file, before: undefined, after: undefined }))
       return [...known.filter(({ before, after }) => before !== after), ...unknown]
+    }),
+    /** In the place of pointers what they stand for, held by the store from now on. Neither state where that has gone. */
+    takeLent: Effect.fnUntraced(function* (found: ReadonlyArray<Change>, before: Tracked, now: Tracked) {
+      const lentIn = ({ lent }: Tracked, file: string, state: FileState) =>
+        state !== undefined && lent.get(file) === state ? [objectOf(state)] : []
+      const pointersOf = ({ file, ...change }: Change) => [
+        ...lentIn(before, file, change.before),
+        ...lentIn(now, file, change.after),
+      ]
+      const wanted = [...new Set(found.flatMap(pointersOf))]
+      if (!wanted.length) return found
+      let room = largestLent
+      const held = [...(yield* git.readObjects(project, wanted))].flatMap(([id, content]) => {
+        const file = heldFile(project, content)
+        return file && (room -= file.size) >= 0 ? [{ id, path: file.path }] : []
+      })
+      const writing = ["hash-object", "-w", "--no-filters", "--stdin-paths"]
+      const output = held.length ? yield* run(writing, { stdin: held.map(({ path }) => `${path}\n`).join("") }) : ""
+      const ids = output.split("\n")
+      const contents = new Map(held.map(({ id }, index) => [id, ids[index]!]))
+      const taken = (state: FileState) => {
+        const content = state && contents.get(objectOf(state))
+        return content ? `${modeOf(state)} ${content}` : state
+      }
+      return found.flatMap((change): Change[] => {
+        const pointers = pointersOf(change)
+        if (!pointers.length) return [change]
+        const { file } = change
+        if (!pointers.every((id) => contents.has(id))) return [{ file, before: undefined, after: undefined }]
+        const [was, is] = [taken(change.before), taken(change.after)]
+        return was === is ? [] : [{ file, before: was, after: is }]
+      })
     }),
     /** The project may drop what only its own history holds, as after a rewritten commit. */
     keepStates: Effect.fnUntraced(function* (states: ReadonlyArray<FileState>) {

@@ -522,7 +522,7 @@ const foundWithGit = Effect.fnUntraced(function* (
   if (!all.length && !further.length) return staged
   // history is left alone: taking this back would only set the files against it
   const own = yield* withoutMoves(store, all, { before, now, usesGit })
-  return [...own, ...further, ...staged]
+  return [...(yield* store.takeLent(own, before.tracked, now.tracked)), ...further, ...staged]
 })
 
 /** What somebody stages while a command runs that doesn't use git is his. A merge brings files, and goes with them. */

@@ -83,8 +83,9 @@ export const changesInSubmodules = (
     Effect.gen(function* () {
       const file = `${folder}/.git`
       const now = after.find((other) => other.folder === folder)
-      const end = now?.tracked ?? { hash: yield* store.treeOf([]), time: tracked.time, ignored: [], skipped: [] }
-      const changes = yield* store.changesSince(tracked, end)
+      const gone = { time: tracked.time, ignored: [], skipped: [], lent: new Map() }
+      const end = now?.tracked ?? { ...gone, hash: yield* store.treeOf([]) }
+      const changes = yield* store.takeLent(yield* store.changesSince(tracked, end), tracked, end)
       const states = changes.flatMap(({ before, after }) => [before, after]).filter((state) => state !== undefined)
       if (states.length) yield* store.copyObjects(states.map(objectOf), main)
       const found = changes.map((change): Change => ({ ...change, file: `${folder}/${change.file}` }))
