@@ -52,7 +52,8 @@ test.each([
   [["Yes"], "build"],
   [["No"], "plan"],
   [[], "plan"],
-])("after %j to the plan, the turn ends with %s", async (answer, last) => {
+  [["Add tests to it"], "plan", true],
+])("after %j to the plan, the turn ends with %s", async (answer, last, isHeard = false) => {
   const session = await agent.open()
   const { client, sessionID, script } = session
   script.push(call("plan_exit", {}), say("Building"))
@@ -60,6 +61,7 @@ test.each([
   await client.question.reply({ requestID: (await questionOf(session)).id, answers: [answer] })
   expect((await turn).data.info.agent).toBe(last)
   expect(text(session.requests).includes("has been approved")).toBe(last === "build")
+  expect(text(session.requests).includes("Add tests to it")).toBe(isHeard)
 })
 
 test("a folder that has gone isn't made anew for a plan", async () => {

@@ -9,7 +9,7 @@ import { storeMessage, syntheticMessage } from "../../session/records.ts"
 import { Session } from "../../session/session.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { toolReference } from "./question.ts"
+import { answersText, toolReference } from "./question.ts"
 
 const description = `Ends plan mode: asks the user whether the build agent should carry the plan out.
 
@@ -35,12 +35,12 @@ export const planExitTool = define(
         const instance = yield* requireInstance
         const plan = relative(namingRoot(instance), planPath(yield* sessions.get(sessionID), instance))
         const question = `Plan at ${plan} is complete. Would you like to switch to the build agent and start implementing?`
-        const answers = yield* questions.ask({
-          sessionID,
-          questions: [{ question, header: "Build Agent", custom: false, options }],
-          ...toolReference(context),
-        })
-        if (answers[0]?.[0] !== "Yes") return yield* new QuestionRejectedError()
+        const asked = [{ question, header: "Build Agent", custom: false, options }]
+        const answers = yield* questions.ask({ sessionID, questions: asked, ...toolReference(context) })
+        const [answer = "No"] = answers[0] ?? []
+        if (answer === "No") return yield* new QuestionRejectedError()
+        // the page takes an answer of the user's own to every question: it is what the plan still lacks
+        if (answer !== "Yes") return { title: answer, output: answersText(asked, answers), metadata: {} }
 
         const last = yield* sessions.lastAsked(sessionID)
         const { model = yield* providers.defaultModel(), system } = last ?? {}
