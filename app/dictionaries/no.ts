@@ -1154,7 +1154,7 @@ export const dict = {
   "corvane.quick.browser": "Nettleser",
   "corvane.quick.browserHint": "La agenten arbeide i nettleseren din",
   "corvane.quick.compact": "Komprimer samtalen",
-  "corvane.quick.export": "Eksporter økten",
+  "corvane.quick.export": "Eksporter sesjonen",
   "corvane.quick.feedback": "Tilbakemelding",
   "corvane.quick.planHint": "Tenk det gjennom uten å endre filer",
   "corvane.quick.add": "Legg til",
