@@ -54,10 +54,10 @@ const builtIn = [
   },
 ] as const
 
-/** Nothing for a name that no built-in skill has. */
-export const builtInSkillTitle = (name: string, t: ReturnType<typeof useLanguage>["t"]): string | undefined => {
+/** What a built-in skill does. Nothing for a name that none has. */
+export const builtInSkillTask = (name: string, t: ReturnType<typeof useLanguage>["t"]): string | undefined => {
   for (const { skills } of builtIn)
-    for (const [known, key] of skills) if (known === name) return t(`corvane.skills.${key}`)
+    for (const [known, key] of skills) if (known === name) return t(`corvane.skills.${key}.task`)
   return undefined
 }
 
