@@ -155,8 +155,8 @@ it("says how calls have ended, and of folded ones the same: a stop is no failure
   const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: session.id }))
   const ends = () => [...document.querySelectorAll("[data-slot=tool-status]")].map(({ textContent }) => textContent)
-  const folded = ["Done with errors", "1 forbidden by the rules", "1 stopped"]
-  await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed", ...folded, "1 stopped"]))
+  const folded = ["Done with errors", "forbidden by the rules: 1", "stopped: 1"]
+  await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed", ...folded, "stopped: 1"]))
 })
 
 it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {

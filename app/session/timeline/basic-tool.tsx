@@ -237,8 +237,9 @@ export const CallStatus = (props: {
   const status = () => (props.status === "dismissed" ? "rejected" : props.status)
   return (
     <span data-slot="tool-status" data-state={status()} role={props.role}>
-      {props.count ? `${props.count.toLocaleString(ui.locale())} ` : ""}
       {ui.t(`ui.strategyAgent.${status()}`)}
+      {/* behind the words, which would have to agree with it in many languages */}
+      {props.count ? `: ${props.count.toLocaleString(ui.locale())}` : ""}
     </span>
   )
 }
