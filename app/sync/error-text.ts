@@ -33,6 +33,7 @@ const serverTexts: ReadonlyArray<readonly [said: RegExp, key: keyof typeof engli
   [/^The folder is read-only, or access to it is denied$/, "error.disk.readOnly"],
   [/^Another program has locked the database$/, "error.disk.locked"],
   [/^The database with the conversations is damaged\b/, "error.disk.damaged"],
+  [/^The database with the conversations has been deleted or moved$/, "error.disk.gone"],
   [/^Git is not installed$/, "session.error.noGit"],
   [/^The file is too large to be shown: (?<size>\d+) MB, the limit is (?<limit>\d+) MB$/, "corvane.files.tooLarge"],
   [/^The files have changed meanwhile: try again\.$/, "session.error.filesChanged"],

@@ -103,6 +103,7 @@ export const dict = {
   "error.disk.readOnly": "This folder can't be written to: it is read-only, or not yours",
   "error.disk.locked": "Another program has locked Corvane's database",
   "error.disk.damaged": "Corvane's database is damaged. Only an earlier copy of it brings the conversations back.",
+  "error.disk.gone": "Corvane's data folder has been deleted or moved. Nothing is kept until Corvane is restarted.",
   "error.chain.namedMissing": "{{path}} names {{name}}, which isn't there.",
   "error.chain.permissionUnknown": "No tool asks for this: the rule in {{path}} protects nothing.",
   "error.chain.permissionNames": "These can be used: {{names}}",

@@ -18,6 +18,7 @@ import {
   pagesLogged,
   vacuumPause,
 } from "../settings.ts"
+import { fileMoved } from "../system/disk-trouble.ts"
 import { apply, notOurs } from "./migrations.ts"
 
 /** The server's SQLite file, at the newest schema: `tables.ts` shows it. */
@@ -85,6 +86,14 @@ const prepareFile = (path: string) => {
   for (const end of ["", "-wal", "-shm"]) if (existsSync(path + end)) chmodSync(path + end, 0o600)
 }
 
+/** SQLite writes on into a file that somebody has deleted, and with the server all of that would go. */
+const refuseIfGone = (filename: string) =>
+  Effect.suspend(() =>
+    filename === ":memory:" || existsSync(filename)
+      ? Effect.void
+      : Effect.die(Object.assign(new Error(`Deleted or moved: ${filename}`), { errcode: fileMoved })),
+  )
+
 /** Of SQLite: the file is damaged, or no database. */
 const damaged = [11, 26]
 
@@ -151,11 +160,13 @@ const layer = Layer.effect(
       shrink,
       // the log itself stays: a backup that is under way still finds all of it there
       settle: Effect.orDie(Effect.asVoid(db`pragma wal_checkpoint(passive)`)),
-      transaction: <A, E, R>(body: Effect.Effect<A, E, R>) =>
+      transaction: <A, E, R>(body: Effect.Effect<A, E, R>) => {
         // what the database says is for the user: its disk may be full
-        Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, ({ reason }) =>
+        const written = Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, ({ reason }) =>
           Effect.die(reason.cause),
-        ) as Effect.Effect<A, Exclude<E, SqlError.SqlError>, R>,
+        ) as Effect.Effect<A, Exclude<E, SqlError.SqlError>, R>
+        return Effect.andThen(refuseIfGone(filename), written)
+      },
     })
   }).pipe(Effect.orDie),
 ).pipe(Layer.provide(Reactivity.layer))

@@ -5,6 +5,10 @@ const readOnly = "The folder is read-only, or access to it is denied"
 
 const damaged = "The database with the conversations is damaged. Only a copy from before brings them back"
 
+const gone = "The database with the conversations has been deleted or moved"
+/** SQLite's own code for that. */
+export const fileMoved = 1032
+
 const bySystemCode = new Map<unknown, string>([
   ["ENOSPC", full],
   ["EDQUOT", full],
@@ -19,6 +23,7 @@ const bySqliteCode = new Map([
   [13, full],
   [26, damaged],
   // a write that fails by a quota is only an "I/O error" to SQLite, as is one to its index beside the database
+  [fileMoved, gone],
   [778, full],
   [4874, full],
 ])
