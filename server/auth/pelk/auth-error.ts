@@ -10,7 +10,7 @@ export const MESSAGES = {
   state: "Ответ входа не совпал с запросом (state) — запустите corvane login ещё раз",
   issuer: "Ответ пришёл не от того сервера авторизации Corvane AI",
   unavailable: "Сервер авторизации Corvane AI недоступен — попробуйте позже",
-  noAddress: "В этой сборке нет адреса сервиса Corvane AI. Подключите другого провайдера: по ключу API или своего.",
+  noAddress: "This build has no address for Corvane AI. Connect another provider, with an API key or one of your own.",
   noDevice: "Сервер Corvane AI не поддерживает вход по коду устройства",
   missingCode: "Нет кода авторизации",
   usedCode: "Код авторизации уже использован",
