@@ -127,7 +127,7 @@ export const programs_ended = (commands: ReadonlyArray<string>): string =>
     [
       "Corvane has been started anew since. What these commands had left running in the background ended with it:",
       ...commands.map((command) => `- ${command}`),
-      "Start again what you still need.",
+      "Start again what you still need, such as a server. A build tool starts its own helpers with the next build.",
     ].join("\n"),
   )
 
