@@ -124,6 +124,12 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(hints("bash", ["git status"], { always: ["git status *"], metadata: starts })).toMatch(
     /own:git core.fsmonitor: .\/x.*in this project: \u2066git status \*\u2069, \u2066git core.fsmonitor\u2069/,
   )
+  // the answer is for both, so it names both
+  const script = "sh <<E\nrm x\nE"
+  expect(hints("bash", ["cd x", script], { always: ["cd *", script] })).toMatch(
+    /in this project: \u2066cd \*\u2069, \u2066sh <<E …\u2069/,
+  )
+  expect(hints("bash", ["sed 's/a*//' x"], { always: ["sed 's/a?//' x"] })).not.toContain("in this project")
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
   const outside = (always: string[]) =>
     hints("external_directory", ["/x/*"], { always, metadata: { command: "rm /x/y" } })

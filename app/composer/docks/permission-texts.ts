@@ -5,6 +5,7 @@ import { sameCalls } from "../../../contract/permission.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { KnownTool } from "../../../contract/tools.ts"
+import { exactPattern } from "../../../contract/wildcard.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { corvaneAgentLabel } from "../wiring/labels.ts"
@@ -16,15 +17,19 @@ export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "
 export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
   (permission !== "external_directory" && permission !== sameCalls) || always.length > 0
 
-/** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
+/**
+ * What the answer "always" allows, if that is more than what is shown. Control of the desktop is never granted for longer
+ * than a turn.
+ */
 export const alwaysText = (t: Translate, request: ShownRequest): string | undefined => {
   const { permission, patterns, always } = request
   const isOutside = permission === "external_directory"
   const settings = strangeSettings(request).map(({ name }) => name) // what they say stands above
-  const more = [...always.filter((pattern) => isOutside || !patterns.includes(pattern)), ...settings]
-  if (!more.length || permission.startsWith("desktop_")) return undefined
-  if (more.includes("*")) return t("corvane.permission.alwaysAll")
-  const scope = more.map((pattern) => grantText(t, permission, pattern)).join(", ")
+  const isMore = isOutside || always.some((pattern) => !patterns.some((text) => exactPattern(text) === pattern))
+  const all = [...(isMore ? always : []), ...settings]
+  if (!all.length || permission.startsWith("desktop_")) return undefined
+  if (all.includes("*")) return t("corvane.permission.alwaysAll")
+  const scope = all.map((pattern) => grantText(t, permission, pattern.replace(/\n.*/s, " …"))).join(", ")
   return t("corvane.permission.alwaysScope", { scope })
 }
 
