@@ -281,10 +281,12 @@ const layer = Layer.effect(
       )
 
     const lookWithGit = Effect.fnUntraced(function* (store: SnapshotStore, before: Look["git"]) {
-      const tracked = yield* store.track
+      // git's own state lies elsewhere, so reading it beside the files costs a command no time
+      const [tracked, staged] = yield* Effect.all([store.track, Effect.catchCause(keepStaging(store), warn)], {
+        concurrency: 2,
+      })
       const head = yield* headPlace(store)
       const stashes = yield* stashed(store)
-      const staged = yield* Effect.catchCause(keepStaging(store), warn)
       return { tracked, head, stashes, staged, submodules: yield* openSubmodules(git, data, store, before?.submodules) }
     })
     /** Logs what has changed since the last look as the window's. `known` are further files to look at without git. */
