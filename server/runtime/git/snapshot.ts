@@ -616,8 +616,8 @@ const changesBetween = (store: StateStore, pairs: Parameters<SnapshotStore["chan
   store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
 
 /**
- * The `history` also tells of the staging. Files whose change no snapshot holds are `lost`: the store no longer has it, or never
- * had.
+ * The `history` also tells of the staging. Files whose change the store no longer has are `lost`; that of the `unheld` it
+ * never had, or another session may have made it.
  */
 const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
@@ -636,13 +636,13 @@ const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: Reado
   )
   const changes: Change[][] = []
   const lost: string[][] = []
+  const unheld: string[][] = []
   for (const [index, { hash, to, files: held, besideOthers = [] }] of patches.entries()) {
     const files = hash === to ? [...held, ...besideOthers] : held
     const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const shown = names.map((name, index) => (isBeside(name) ? files[index]! : name))
     if (hash === to) {
-      // a large file that has come and gone is no loss; beside the work tree nobody knows what was there
-      lost.push(shown.filter((_, index) => isBeside(names[index]!) || lookUp(files[index]!)))
+      unheld.push(shown)
       continue
     }
     const known = found[index]
@@ -659,7 +659,8 @@ const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: Reado
     lost.push(shown.filter((_, index) => !own[index]))
   }
   const history = changes.flat()
-  return { history, changes: history.filter((change) => !isStaging(change)), lost: lost.flat() }
+  const own = history.filter((change) => !isStaging(change))
+  return { history, changes: own, lost: lost.flat(), unheld: unheld.flat() }
 })
 /** "/a/b/c" ends with "a/b/c", "b/c" and "c". The longest one that is known is meant: "c" may be somebody else's. */
 const endingsOf = (path: string) => {
@@ -692,7 +693,7 @@ const plan = Effect.fnUntraced(function* (
   { patches, onlyFiles, runs = [], undone, keep = [], isAsked = false }: Parameters<Snapshot["Service"]["planUndo"]>[0],
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
-  const { changes, history, lost } = yield* changesOf(store, patches)
+  const { changes, history, lost, unheld } = yield* changesOf(store, patches)
   const found = undone
     ? yield* Effect.orElseSucceed(changesBetween(store, [[undone.snapshot, undone.reverted]]), () => undefined)
     : []
@@ -718,6 +719,11 @@ const plan = Effect.fnUntraced(function* (
   const own = new Set(changes.map(({ file }) => file))
   const unseen = hasGit(store) && runs.length && !onlyFiles ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
+  const ends = new Map(moves.map(({ file, after }) => [file, after]))
+  // what has come and gone is no loss, unless it comes back; beside the work tree nobody knows what was there
+  const left = unheld.filter(
+    (file) => isBeside(file) || (ends.has(file) ? ends.get(file) : lookUp(join(store.worktree, file))),
+  )
   const index = hasGit(store)
     ? yield* planIndex(store, { history, undone: { changes: earlier, index: undone?.index }, moves, kept, runs })
     : undefined
@@ -734,7 +740,13 @@ const plan = Effect.fnUntraced(function* (
     conflicts: index?.conflicts ?? [],
     isRebasing: joined?.isRebasing === true,
     kept: [
-      ...new Set([...kept, ...(index?.kept ?? []), ...lost, ...(unseen?.files ?? []).filter((file) => !own.has(file))]),
+      ...new Set([
+        ...kept,
+        ...(index?.kept ?? []),
+        ...lost,
+        ...left,
+        ...(unseen?.files ?? []).filter((file) => !own.has(file)),
+      ]),
     ],
     isLost: !found,
     knowsCommands: hasGit(store),

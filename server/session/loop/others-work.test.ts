@@ -252,6 +252,22 @@ test("what a command leaves while another session's runs is marked: nobody knows
   expect(await marks(second, await running)).toEqual([["c", undefined]])
 })
 
+test("a file that may be either session's is also named when an undo brings it back", async () => {
+  const { directory, sessions, prompt, undo } = await openShared()
+  const [first, second] = sessions
+  const waitFor = (name: string) => `while [ ! -e ${name} ]; do sleep 0.05; done; rm ${name}`
+  const theirs = prompt(first, bash(`echo 1 > a; ${waitFor("go")}`))
+  await until(() => textsOf(directory).a)
+  const running = prompt(second, bash(`echo 2 > b; ${waitFor("end")}`))
+  await until(() => textsOf(directory).b)
+  writeFiles(directory, { go: "" })
+  await theirs
+  rmSync(join(directory, "b"))
+  writeFiles(directory, { end: "" })
+  expect((await undo(second, await running))?.kept).toEqual(["b"])
+  expect(textsOf(directory).b).toBe("2\n")
+})
+
 test.each([false, true])(
   "what a command leaves belongs to none that only looks, and what may be either's stays and is named, second generation: %s",
   async (isSecond) => {
