@@ -78,7 +78,7 @@ const copied = async () => {
 
 it("copies code that lies so far away that it isn't set, and knows its size", async () => {
   const lines = Array.from({ length: 50 }, (_, at) => `const far${at} = 1`)
-  const { root, find } = mount(`one\n\n${"word\n\n".repeat(400)}\`\`\`ts\n${lines.join("\n")}\n\`\`\`\n\ntwo`)
+  const { root, find } = mount(`one\n\n${"word\n\n".repeat(400)}\`\`\`ts\n${lines.join("\n")}\n\n\`\`\`\n\ntwo`)
   await find("pre span[style]")
   const code = await find("pre code")
   const { height } = code.getBoundingClientRect()
