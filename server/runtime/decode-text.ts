@@ -10,7 +10,7 @@ export const markedEncoding = (bytes: Uint8Array): string | undefined => {
 
 /** The older encoding in which the bytes make words. `last` is that of what was read before them. */
 export const guessEncoding = (bytes: Uint8Array, last?: string): string | undefined =>
-  doubleByteEncoding(bytes) ?? singleByteEncoding(bytes, last)
+  doubleByteEncoding(bytes, last) ?? singleByteEncoding(bytes, last)
 
 const lettersIn = (bytes: Uint8Array) => {
   const text = new TextDecoder().decode(bytes)

@@ -14,16 +14,20 @@ const narrow: Readonly<Record<string, string>> = {
   shift_jis: String.raw`[\xa1-\xdf]`,
 }
 
-/** The encoding of a text that isn't UTF-8, if its bytes give one of these away. */
-export const doubleByteEncoding = (bytes: Uint8Array): string | undefined => {
+/**
+ * The encoding of a text that isn't UTF-8, if its bytes give one of these away. A few letters may be of any: `last` is that
+ * of what was read before them.
+ */
+export const doubleByteEncoding = (bytes: Uint8Array, last?: string): string | undefined => {
   const text = Buffer.from(bytes).toString("latin1")
   const count = (text: string) => text.replace(/[\0-\x7f]+/g, "").length
   const all = count(text)
+  const without = (letters: string, together: number) =>
+    count(text.replace(new RegExp(`(?:${letters}){${together},}`, "g"), ""))
+  if (last !== undefined && Object.hasOwn(everyday, last) && without(everyday[last]!, 1) === 0) return last
   // few Cyrillic letters stand there, and those of Ukrainian
   const isCyrillic = text.replace(/[^\x80-\xbf]+/g, "").length < all / 4
   if (isCyrillic) return undefined
-  const without = (letters: string, together: number) =>
-    count(text.replace(new RegExp(`(?:${letters}){${together},}`, "g"), ""))
   return Object.keys(everyday).find((name) => {
     const wide = everyday[name]!
     const letters = Object.hasOwn(narrow, name) ? `${wide}|${narrow[name]}` : wide

@@ -47,6 +47,8 @@ test("programs in different encodings can follow each other, and a question show
   ]
   expect(follow(chunks)).toEqual(["Готово\n", "Отказано в доступе.\r\nПароль: ", "Привет\n"])
   expect(read([Buffer.from("Введите имя: ")])[0]).toBe("Введите имя: ")
+  // of a single Japanese letter only the lines before it tell what it is
+  expect(read([Buffer.from("955c8ea68f88979d0a3a208c8f0a", "hex")]).join("")).toBe("表示処理\n: 件\n")
 })
 
 test("a letter can come in two parts, and what is no text doesn't wait for the end of its line", () => {
