@@ -63,6 +63,10 @@ export const isControlLetter = (event: KeyEvent): boolean =>
 export const writesLetter = ({ key, ctrlKey, metaKey, altKey }: KeyEvent): boolean =>
   /^.$/u.test(key) && !ctrlKey && !metaKey && (!altKey || IS_MAC)
 
+/** The press pastes. The browser asks for the focus only then, so a field that takes it meanwhile gets the text. */
+export const pastes = (event: KeyEvent): boolean =>
+  (IS_MAC ? event.metaKey : event.ctrlKey) && !event.altKey && !event.shiftKey && normalizeKey(event) === "v"
+
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
   const signatures = signaturesFromEvent(event)
   return combos.some((combo) => signatures.includes(signatureOf(combo)))

@@ -277,6 +277,10 @@ journey(
     await page.keyboard.type("hi there")
     await expect.poll(() => written(page)).toBe("hi there")
     await expect(editor(page)).toBeFocused()
+    for (const keys of ["Control+A", "Control+X"]) await page.keyboard.press(keys)
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+    await page.keyboard.press("Control+V")
+    await expect.poll(() => written(page)).toBe("hi there")
 
     const gap = async (prompt: string) =>
       (await rows(page, "UserMessage").filter({ hasText: prompt }).boundingBox())!.y -

@@ -7,7 +7,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { InlineText } from "../../markdown/inline-text.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
-import { formatKeybindParts } from "../../settings/keybind.ts"
+import { formatKeybindParts, pastes } from "../../settings/keybind.ts"
 import { useLocal } from "../../state/models/local.ts"
 import { textPart } from "../../state/prompt/parts.ts"
 import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
@@ -193,8 +193,8 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
       End: Infinity,
     }
     const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey
-    // who is asked something writes: the key's letter goes into the field that has the focus by then
-    if (row >= 0 && isPlain && /^\S$/u.test(event.key)) return customOpen()
+    // who is asked something writes: it goes into the field that has the focus by then
+    if (row >= 0 && ((isPlain && /^\S$/u.test(event.key)) || pastes(event))) return customOpen()
     const isMove = row >= 0 && event.key in moves && isPlain
     if (!isMove && event.key !== "Escape" && !isNextKey(event)) return
     event.preventDefault()

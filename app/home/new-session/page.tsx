@@ -11,7 +11,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
-import { writesLetter } from "../../settings/keybind.ts"
+import { pastes, writesLetter } from "../../settings/keybind.ts"
 import { useProviders } from "../../state/models/providers.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -38,8 +38,8 @@ export const NewSessionPage = () => {
   const dialog = useDialog()
   const hidden = usePageHidden()
   makeEventListener(document, "keydown", (event) => {
-    if (event.defaultPrevented || dialog.takesKeys || hidden() || !writesLetter(event) || isKeyTaken(event)) return
-    draft.input.takeFocus() // not consumed: the letter goes on into the field
+    if (event.defaultPrevented || dialog.takesKeys || hidden() || isKeyTaken(event)) return
+    if (writesLetter(event) || pastes(event)) draft.input.takeFocus() // not consumed: it goes on into the field
   })
   return (
     <section data-component="new-session">

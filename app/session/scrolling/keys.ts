@@ -4,7 +4,7 @@ import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
 import { createPromptInputStore } from "../../composer/editor/store.ts"
-import { writesLetter } from "../../settings/keybind.ts"
+import { pastes, writesLetter } from "../../settings/keybind.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
 import { promptLength } from "../../state/prompt/state.ts"
 import { withoutLast } from "../../state/prompt/type-ahead.ts"
@@ -16,8 +16,8 @@ import { isKeyTaken } from "../../ui/taken-focus.ts"
 import type { SessionPageState } from "../page-state.ts"
 
 /**
- * A scroll key goes to `onScrollKey`, and a letter into the prompt. While a request stands in the field's place, only what
- * was begun there goes on.
+ * A scroll key goes to `onScrollKey`, and what is written into the prompt. While a request stands in the field's place,
+ * only what was begun there goes on.
  */
 export const useKeyRouting = (
   page: SessionPageState,
@@ -49,8 +49,8 @@ export const useKeyRouting = (
     if (editor === document.activeElement && event.key === "Escape") return editor?.blur()
     if (isKeyTaken(event)) return
     if (scrollKey(event)) return onScrollKey(event)
-    if (!isLetter || !editor?.isConnected || composer.blocked() || page.isChild()) return
-    // not consumed: the character goes on into the editor
+    if (!(isLetter || pastes(event)) || !editor?.isConnected || composer.blocked() || page.isChild()) return
+    // not consumed: what is written goes on into the editor
     const cursor = prompt.cursor() ?? promptLength(prompt.current())
     editor.focus()
     setCursorPosition(editor, cursor)

@@ -12,9 +12,8 @@ import { writeTextAtomic } from "../system/file-system.ts"
 import { withFileLock } from "../system/lock.ts"
 import { contains, realTarget } from "../system/path.ts"
 
+/** A server of the user's own does what the projects say, but for what he has refused in his window. */
 let isAsked = false
-/** False for a server of the user's own: it does what the projects say. */
-export const isUserAsked = (): boolean => isAsked
 
 /** For the window's own server. Folders that its user has worked in before count as trusted. */
 export const askForTrust = (earlier: () => ReadonlyArray<string>): void => {
@@ -47,6 +46,17 @@ export const readStored = (): Stored => {
   } catch {
     return {} // asks again
   }
+}
+/** Whether his answers decide what that folder may, or any. */
+export const isLimited = (folder?: string): boolean =>
+  isAsked ||
+  Object.entries(readStored().folders ?? {}).some(
+    ([name, { refused = [] }]) => refused.length > 0 && (folder ?? name) === name,
+  )
+/** By his answer. */
+export const agreedBy = (answer: Answer | undefined) => {
+  const named = new Set(isAsked ? answer?.known : answer?.refused)
+  return (claim: ConfigClaim) => named.has(digest(claim)) === isAsked
 }
 export const store = (folder: string, answer: (before: Answer | undefined) => Answer | undefined) =>
   withFileLock(file())(
@@ -109,8 +119,7 @@ export const wantedIn = (folder: string): ConfigClaim[] => [...(wanted.get(folde
 
 export const hasAgreed = async (place: Place) => {
   const { folder } = await folderOf(place)
-  const known = new Set(readStored().folders?.[folder]?.known)
-  return (claim: ConfigClaim) => !isAsked || known.has(digest(claim))
+  return agreedBy(readStored().folders?.[folder])
 }
 
 /**

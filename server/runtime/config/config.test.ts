@@ -49,6 +49,23 @@ test("a server that only has another one's name gets none of its keys", () => {
 })
 
 layer(compile(configNode))("configuration", (it) => {
+  it.effect("what the user has refused in his window stays off on a server of his own", () =>
+    Effect.gen(function* () {
+      const directory = join(tree, "refused")
+      yield* Effect.promise(() => mkdir(directory))
+      const mcp = Object.fromEntries(
+        ["first", "second"].map((name) => [name, { type: "local", command: ["run", name] }]),
+      )
+      yield* Effect.promise(() => writeFile(join(directory, "kestrune.json"), JSON.stringify({ mcp })))
+      const config = yield* Config
+      const claims = [{ kind: "program", name: "second", detail: "run second" }] as const
+      yield* config.trust({ trusted: false, claims }).pipe(inside(directory))
+      const info = yield* config.get().pipe(inside(directory))
+      assert.deepStrictEqual(Object.keys(info.mcp ?? {}), ["first"])
+      assert.deepStrictEqual(info.untrusted, { asks: false, whole: false, claims })
+    }),
+  )
+
   it.effect("one document from everywhere, the nearest wins", () =>
     Effect.gen(function* () {
       const config = yield* Config
