@@ -33,6 +33,7 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
     "classList",
   ])
   const fallbackIcon = createMemo(() => own.fallbackIcon)
+  const variant = () => own.variant ?? "gray"
   return (
     <div
       {...rest}
@@ -43,7 +44,8 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
     >
       <div
         data-slot="project-avatar-surface"
-        data-variant={own.variant ?? "gray"}
+        data-variant={variant()}
+        style={{ "--avatar-bg": `var(--avatar-${variant()})`, "--avatar-text": `var(--avatar-${variant()}-text)` }}
         data-has-image={own.src ? "" : undefined}
         data-has-fallback-icon={!own.src && fallbackIcon() ? "" : undefined}
         data-initial={own.src || fallbackIcon() ? undefined : firstGrapheme(own.fallback)}
