@@ -54,7 +54,7 @@ export const SidebarAction = (props: SidebarActionProps) => (
     onDblClick={() => props.onDoubleClick?.()}
   >
     <CorvaneProductIcon name={props.icon} />
-    <span data-slot="label">
+    <span class="one-line" data-slot="label">
       <bdi>{props.label}</bdi>
     </span>
     {props.children}

@@ -206,7 +206,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
       </div>
       <Show when={hasStatus()}>
         <div data-slot="preview-status">
-          <span role="status" title={statusLine()}>
+          <span class="one-line" role="status" title={statusLine()}>
             {statusLine()}
           </span>
           <Show when={props.active && opensFiles() && !state().isOutdated}>

@@ -135,7 +135,7 @@ const ConnectionError = (props: ConnectionErrorProps) => {
           <For each={others()}>
             {(server) => (
               <Button size="large" onClick={() => props.onServerSelected(ServerConnection.key(server))}>
-                <span>{serverName(server)}</span>
+                <span class="one-line">{serverName(server)}</span>
               </Button>
             )}
           </For>

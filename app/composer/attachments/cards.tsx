@@ -37,7 +37,7 @@ export const AttachmentCard = (props: AttachmentCardProps) => (
     onClick={() => props.onClick?.()}
   >
     <Icon name={props.icon ?? "outline-file"} size="small" />
-    <bdi ref={(element) => props.titleRef?.(element)} data-slot="attachment-card-v2-title">
+    <bdi ref={(element) => props.titleRef?.(element)} class="one-line" data-slot="attachment-card-v2-title">
       {props.title}
     </bdi>
     <span data-slot="attachment-card-v2-subtitle">{props.children}</span>

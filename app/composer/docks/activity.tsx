@@ -66,7 +66,9 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
       <Show when={!props.waiting}>
         <Loader />
       </Show>
-      <span role="status">{label()}</span>
+      <span class="one-line" role="status">
+        {label()}
+      </span>
       <Show when={seconds() >= settings.ACTIVITY_CLOCK_SECONDS}>
         <time dir="ltr" datetime={`PT${seconds()}S`}>
           {clockText(seconds(), intl())}

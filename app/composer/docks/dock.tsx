@@ -149,7 +149,7 @@ export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
       <Show when={props.action}>
         {(action) => <span onClick={(event) => event.stopPropagation()}>{action()}</span>}
       </Show>
-      <span data-slot="dock-preview" translate="no">
+      <span class="one-line" data-slot="dock-preview" translate="no">
         {props.preview}
       </span>
       <FoldButton
@@ -173,7 +173,7 @@ export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
 
 /** Cut to one line. */
 export const DockRowText = (props: { text: string }) => (
-  <span data-slot="dock-row-text" title={props.text} translate="no">
+  <span class="one-line" data-slot="dock-row-text" title={props.text} translate="no">
     <bdi>{props.text}</bdi>
   </span>
 )

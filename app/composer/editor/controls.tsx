@@ -108,7 +108,7 @@ export const PromptInputSelect = (props: SelectProps) => (
         aria-label={`${props.title}: ${selectedLabel(props)}`}
       >
         {props.currentIcon}
-        <span data-slot="prompt-option-label" translate="no">
+        <span class="one-line" data-slot="prompt-option-label" translate="no">
           {selectedLabel(props)}
         </span>
         <Icon name="chevron-down" size="small" />
@@ -120,7 +120,7 @@ export const PromptInputSelect = (props: SelectProps) => (
           <For each={props.options}>
             {(option) => (
               <Menu.RadioItem value={option.id} closeOnSelect>
-                <span data-slot="prompt-option-label" translate="no">
+                <span class="one-line" data-slot="prompt-option-label" translate="no">
                   {option.label}
                 </span>
               </Menu.RadioItem>
@@ -182,7 +182,7 @@ export const PromptInputModelControl = (props: ModelControlProps) => (
           family={props.family}
         />
       </span>
-      <span data-slot="prompt-model-name" translate="no">
+      <span class="one-line" data-slot="prompt-model-name" translate="no">
         {props.modelName}
       </span>
       <Icon name="chevron-down" size="small" />

@@ -110,7 +110,7 @@ export const PromptInput = (props: PromptInputProps) => {
         </Show>
         <div data-slot="prompt-text">
           <Show when={!props.controller.value()}>
-            <div data-slot="prompt-placeholder" aria-hidden="true">
+            <div class="one-line" data-slot="prompt-placeholder" aria-hidden="true">
               {placeholder()}
             </div>
           </Show>

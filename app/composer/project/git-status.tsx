@@ -12,7 +12,9 @@ export const PromptGitStatus = (props: { branch: string | undefined; noGit?: boo
       {(label) => (
         <Tooltip placement="top" value={label()} class="corvane-git-status">
           <Icon name="branch" size="small" />
-          <bdi translate="no">{label()}</bdi>
+          <bdi class="one-line" translate="no">
+            {label()}
+          </bdi>
         </Tooltip>
       )}
     </Show>

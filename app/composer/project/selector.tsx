@@ -251,7 +251,7 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>
         {(project) => <AvatarOfProject project={project()} />}
       </Show>
-      <span translate="no" dir="auto">
+      <span class="one-line" translate="no" dir="auto">
         {name()}
         <Show when={server()}>{(server) => <span data-slot="server"> · {server()}</span>}</Show>
       </span>

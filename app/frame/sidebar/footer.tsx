@@ -74,8 +74,8 @@ const AccountButton = () => {
       onClick={() => void showAccount()}
     >
       <CorvaneProductIcon name="profile" />
-      <span data-slot="label">
-        {name()} <small>{balance()}</small>
+      <span class="one-line" data-slot="label">
+        {name()} <small class="one-line">{balance()}</small>
       </span>
     </button>
   )

@@ -35,7 +35,7 @@ export const SidebarSections = () => {
       <Show when={sidebar.group(groupKeys.pinned(server())).length}>
         <section aria-label={t("corvane.dialog.pinned")}>
           <header>
-            <h2>{t("corvane.dialog.pinned")}</h2>
+            <h2 class="one-line">{t("corvane.dialog.pinned")}</h2>
             <SelectButton />
           </header>
           <SessionRows group={groupKeys.pinned(server())} />
@@ -95,7 +95,7 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
   return (
     <section aria-label={projects.project.name(props.project)}>
       <header>
-        <h2 translate="no">
+        <h2 class="one-line" translate="no">
           <bdi>{projects.project.name(props.project)}</bdi>
         </h2>
         <Show when={props.selected && home.project.list().length > 1}>
@@ -136,7 +136,7 @@ const HistorySection = () => {
         fallback={<SidebarAction icon="plus-small" {...start()} />}
       >
         <header>
-          <h2>{t("corvane.nav.history")}</h2>
+          <h2 class="one-line">{t("corvane.nav.history")}</h2>
           <SelectButton />
           <SidebarTool icon="plus-small" {...start()} />
         </header>
@@ -154,7 +154,9 @@ export const SelectionTools = () => {
   const { selection } = useSidebar()
   return (
     <div data-slot="selection-tools">
-      <span role="status">{t("corvane.sessions.selected", { count: selection.ids().length })}</span>
+      <span class="one-line" role="status">
+        {t("corvane.sessions.selected", { count: selection.ids().length })}
+      </span>
       <Button variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
         {t("common.cancel")}
       </Button>

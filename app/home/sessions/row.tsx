@@ -63,11 +63,11 @@ export const HomeSessionTitle = (props: RowProps) => {
   const { t } = useLanguage()
   return (
     <>
-      <span data-slot="home-session-title" dir="auto" translate="no">
+      <span class="one-line" data-slot="home-session-title" dir="auto" translate="no">
         {homeSessionTitle(props.record, t)}
       </span>
       <Show when={props.sessions.session.showProjectName() && props.record.projectName}>
-        <span data-slot="home-session-project" dir="auto" translate="no">
+        <span class="one-line" data-slot="home-session-project" dir="auto" translate="no">
           {props.record.projectName}
         </span>
       </Show>

@@ -37,7 +37,9 @@ export const DialogFork = (props: {
       >
         {(choice) => (
           <span data-slot="fork-choice">
-            <bdi translate="no">{choice.text}</bdi>
+            <bdi class="one-line" translate="no">
+              {choice.text}
+            </bdi>
             <time>{choice.time}</time>
           </span>
         )}

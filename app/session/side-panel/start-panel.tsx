@@ -75,7 +75,7 @@ export const SessionStartPanel = (props: {
 export const ProjectLine = (props: { directory: string; text: string }) => (
   <p data-slot="side-panel-project" title={props.directory} translate="no">
     <FirstIcon name="folder" size="small" />
-    <span>{props.text}</span>
+    <span class="one-line">{props.text}</span>
   </p>
 )
 

@@ -63,13 +63,19 @@ const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
   })
   return (
     <>
-      <button type="button" data-slot="session-parent" translate="no" onClick={() => props.page.openParent()}>
+      <button
+        type="button"
+        class="one-line"
+        data-slot="session-parent"
+        translate="no"
+        onClick={() => props.page.openParent()}
+      >
         {sessionTitle(sync().session.get(props.parentID)?.title, t) || t("command.session.new")}
       </button>
       <span data-slot="session-separator" aria-hidden="true">
         /
       </span>
-      <h1 data-slot="session-title" translate="no">
+      <h1 class="one-line" data-slot="session-title" translate="no">
         {title() || t("command.session.new")}
       </h1>
     </>
@@ -129,7 +135,7 @@ const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor>
     <Show
       when={props.editor.draft() !== undefined}
       fallback={
-        <h1 data-slot="session-title" data-editable translate="no" onClick={() => props.editor.open()}>
+        <h1 class="one-line" data-slot="session-title" data-editable translate="no" onClick={() => props.editor.open()}>
           <bdi>{props.editor.label()}</bdi>
         </h1>
       }

@@ -2,7 +2,7 @@ import { Index } from "solid-js"
 
 /** Pieces joined by middle dots. Each has its own direction, or a Latin name would draw the next number to itself. */
 export const MetaLine = (props: { text: string }) => (
-  <span translate="no">
+  <span class="one-line" translate="no">
     <Index each={props.text.split(/(\s·\s)/)}>{(piece, at) => (at % 2 ? <>{piece()}</> : <bdi>{piece()}</bdi>)}</Index>
   </span>
 )

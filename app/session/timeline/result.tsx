@@ -42,7 +42,7 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
       </Show>
       <Show when={project()}>
         {(project) => (
-          <p data-slot="result-project" title={project().directory} translate="no">
+          <p class="one-line" data-slot="result-project" title={project().directory} translate="no">
             {t("corvane.task.project", { name: project().name })}
           </p>
         )}
@@ -103,7 +103,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
           trigger={
             <>
-              <b>{plural("ui.sessionTurn.diffs.changed", diffs().length)}</b>
+              <b class="one-line">{plural("ui.sessionTurn.diffs.changed", diffs().length)}</b>
               <DiffChanges changes={diffs()} />
             </>
           }

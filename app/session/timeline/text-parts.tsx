@@ -111,7 +111,7 @@ export const ReasoningPartDisplay = (props: { part: ReasoningPart; message: Assi
               <Show when={streaming() || !preview()}>
                 <TextShimmer class="tool-title" text={ui.t("ui.sessionTurn.status.thinking")} active={streaming()} />
               </Show>
-              <span data-slot="reasoning-preview" dir="auto" translate="no">
+              <span class="one-line" data-slot="reasoning-preview" dir="auto" translate="no">
                 {preview()}
               </span>
             </>

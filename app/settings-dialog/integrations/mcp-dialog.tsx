@@ -86,13 +86,15 @@ export const DialogSelectMcp = () => {
       >
         {(item) => (
           <span data-slot="mcp-row-text">
-            <span data-slot="mcp-row-name">{item.name}</span>
+            <span class="one-line" data-slot="mcp-row-name">
+              {item.name}
+            </span>
             <span data-slot="mcp-row-status" data-status={item.status}>
               {item.label}
             </span>
             <Show when={sync().data.mcp[item.name]?.error}>
               {(error) => (
-                <span data-slot="mcp-row-error" title={error()}>
+                <span class="one-line" data-slot="mcp-row-error" title={error()}>
                   {error()}
                 </span>
               )}

@@ -251,7 +251,9 @@ const Row = (
     title={
       <span data-component="provider-name">
         {props.icon}
-        <span data-slot="name">{props.name}</span>
+        <span class="one-line" data-slot="name">
+          {props.name}
+        </span>
         <Show when={props.tag}>
           <Tag>{props.tag}</Tag>
         </Show>

@@ -58,7 +58,9 @@ export const FirstRadioGroup = <Option,>(props: FirstRadioGroupProps<Option>) =>
               <Primitive.Item value={keyOf(option)} data-slot="radio-group-item" data-value={keyOf(option)}>
                 <Primitive.ItemInput data-slot="radio-group-item-input" />
                 <Primitive.ItemLabel data-slot="radio-group-item-label">
-                  <span data-slot="radio-group-item-control">{own.label ? own.label(option) : String(option)}</span>
+                  <span class="one-line" data-slot="radio-group-item-control">
+                    {own.label ? own.label(option) : String(option)}
+                  </span>
                 </Primitive.ItemLabel>
               </Primitive.Item>
             )}

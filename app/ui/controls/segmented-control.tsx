@@ -126,7 +126,9 @@ export const SegmentedControlItem = (props: SegmentedControlItemProps) => {
       onClick={onClick}
       onKeyDown={onKeyDown}
     >
-      <span data-slot="segmented-control-v2-item-label">{own.children}</span>
+      <span class="one-line" data-slot="segmented-control-v2-item-label">
+        {own.children}
+      </span>
     </button>
   )
 }

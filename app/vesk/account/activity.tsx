@@ -74,7 +74,7 @@ export const CorvaneAccountActivity = () => {
         <p class="corvane-profile-day-detail" role="status">
           <strong>{label(current())}</strong>
           <Show when={current().projects.length}>
-            <span class="corvane-profile-day-projects" title={names(current().projects)}>
+            <span class="corvane-profile-day-projects one-line" title={names(current().projects)}>
               {names(current().projects.slice(0, 3))}
             </span>
           </Show>

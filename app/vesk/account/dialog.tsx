@@ -46,7 +46,7 @@ const Account = () => {
         <CorvaneProductIcon name="profile" />
         <div data-slot="who">
           <div>
-            <h3 class="corvane-account-identity" title={data()?.identity}>
+            <h3 class="corvane-account-identity one-line" title={data()?.identity}>
               {title()}
             </h3>
             <Show when={data()?.plan}>{(plan) => <Tag class="corvane-account-tier">{plan()}</Tag>}</Show>

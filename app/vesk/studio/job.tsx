@@ -161,7 +161,7 @@ const Result = (props: { job: StudioJob }) => {
           </Show>
           <p class="corvane-studio-note corvane-studio-status" role="status">
             <StateMark state={props.job.state} />
-            <span>{t(`corvane.studio.state.${props.job.state}`)}</span>
+            <span class="one-line">{t(`corvane.studio.state.${props.job.state}`)}</span>
           </p>
         </div>
         <Show when={assets().length > 1}>

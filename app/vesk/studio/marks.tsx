@@ -25,7 +25,7 @@ export const SourceLine = (props: { source: StudioSource | undefined }) => {
       {(source) => (
         <p class="corvane-studio-note corvane-studio-project" title={source().title}>
           <CorvaneProductIcon name="product-code" />
-          <span>{t("corvane.studio.fromChat", { title: source().title })}</span>
+          <span class="one-line">{t("corvane.studio.fromChat", { title: source().title })}</span>
         </p>
       )}
     </Show>
@@ -36,6 +36,6 @@ export const SourceLine = (props: { source: StudioSource | undefined }) => {
 export const VersionButton = (props: { kind: StudioKind; label: string; onClick: () => void }) => (
   <button type="button" class="corvane-studio-note corvane-studio-version" onClick={() => props.onClick()}>
     <StudioKindIcon kind={props.kind} />
-    <span>{props.label}</span>
+    <span class="one-line">{props.label}</span>
   </button>
 )
