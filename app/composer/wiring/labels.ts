@@ -1,7 +1,7 @@
 import { initDescription, reviewDescription } from "../../../contract/built-in-commands.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
 import type { PromptMode } from "../../state/prompt/state.ts"
-import { builtInSkillTask } from "../../vesk/skills/sections.ts"
+import { builtInSkillLine } from "../../vesk/skills/sections.ts"
 
 type Translate = Language["t"]
 
@@ -28,7 +28,7 @@ export const corvaneAgentLabel = (name: string, t: Translate): string =>
 export const commandDescription = (name: string, description: string | undefined, t: Translate): string | undefined => {
   if (description === initDescription) return t("prompt.slash.init")
   if (description === reviewDescription) return t("prompt.slash.review")
-  return name === "customize-kestrune" ? t("prompt.slash.customize") : (builtInSkillTask(name, t) ?? description)
+  return name === "customize-kestrune" ? t("prompt.slash.customize") : (builtInSkillLine(name, t) ?? description)
 }
 
 export const promptDesignPlaceholder = (mode: PromptMode, t: Translate): string =>

@@ -54,10 +54,11 @@ const builtIn = [
   },
 ] as const
 
-/** What a built-in skill does. Nothing for a name that none has. */
-export const builtInSkillTask = (name: string, t: ReturnType<typeof useLanguage>["t"]): string | undefined => {
+/** What a built-in skill is for, in a line. Nothing for a name that none has. */
+export const builtInSkillLine = (name: string, t: ReturnType<typeof useLanguage>["t"]): string | undefined => {
   for (const { skills } of builtIn)
-    for (const [known, key] of skills) if (known === name) return t(`corvane.skills.${key}.task`)
+    for (const [known, key] of skills)
+      if (known === name) return `${t(`corvane.skills.${key}`)} · ${t(`corvane.skills.${key}.task`)}`
   return undefined
 }
 
