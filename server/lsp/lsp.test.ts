@@ -286,7 +286,7 @@ test("a server that is missing or dies costs no edit, and one that is killed is 
   limits.steady = Infinity
 })
 
-test("a server that no file has needed for long ends without a word, and the next edit hears of its errors", async () => {
+test("a server that no file has needed for long ends without a word, and starts again while the model thinks", async () => {
   limits.idle = 1500
   const place = await withStub({ errors: "pulled" })
   expect(await place.write("a.x", "BAD 1")).toContain("BAD 1")
@@ -294,6 +294,8 @@ test("a server that no file has needed for long ends without a word, and the nex
   await until(() => !isRunning(pid))
   expect(await place.status()).toEqual({})
   limits.idle = 60_000
+  await place.prompt("go", say("done"))
+  await until(() => place.received("started").length === 2)
   expect(await place.write("a.x", "BAD 2")).toContain("BAD 2")
   expect([await place.status(), place.received("started").length]).toEqual([{ stub: "connected" }, 2])
 })

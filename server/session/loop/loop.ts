@@ -16,7 +16,7 @@ import { lastRoundReminder, lateServersReminder, studioRestsReminder } from "../
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { writtenCall } from "../../llm/written-call.ts"
-import { lspNode } from "../../lsp/lsp.ts"
+import { LSP, lspNode } from "../../lsp/lsp.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { pluginNode } from "../../plugin/plugin.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -141,6 +141,7 @@ const layer = Layer.effect(
     const branches = yield* SessionBranches
     const saved = yield* SavedChanges
     const runSubtask = yield* makeRunSubtask
+    const lsp = yield* LSP
     const languageErrors = yield* makeLanguageErrors
     const background = yield* makeInstanceState(() => Effect.scope)
     const underWay = new Map<SessionID, Run>()
@@ -185,6 +186,13 @@ const layer = Layer.effect(
       const left = Effect.promise(() => nextRequestLeft())
       const later = Effect.andThen(Effect.raceFirst(left, Deferred.await(over)), task)
       return yield* Effect.forkIn(later, yield* background.get)
+    })
+
+    /** A language server that has rested may need longer than an edit waits for it: it starts while the model thinks. */
+    const wakeLanguageServers = Effect.fnUntraced(function* (run: Run, history: ReadonlyArray<WithParts>) {
+      const written = history.findLast(({ parts }) => parts.some((part) => writtenBy(part).length))
+      const file = written?.parts.flatMap(writtenBy).at(-1)
+      if (file) yield* afterRequest(run, lsp.prepareFile(file))
     })
 
     /** Once in a run, and only when the model answers: what refuses the turn would refuse the title as well. */
@@ -554,6 +562,7 @@ const layer = Layer.effect(
           for (const messageID of left) run.turns.add(messageID)
           if (left.length) all = yield* readHistory
           if (yield* tellLateErrors(sessionID, all)) all = yield* readHistory
+          yield* wakeLanguageServers(run, all)
         }
         since ??= latest(all).user?.info.time.created ?? now
         const { history, created } = overtakenStrategy(all, since) ?? { history: all, created: now }
