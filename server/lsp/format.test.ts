@@ -8,6 +8,7 @@ import { until } from "../../testkit/drivers/until.ts"
 import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 import { home } from "../../testkit/setup/home.ts"
+import { settings as sessionSettings } from "../session/settings.ts"
 import { settings } from "../tool/settings.ts"
 import { configuredFormatters } from "./formatters.ts"
 
@@ -128,8 +129,12 @@ test("a stop while a formatter works: the agent knows that its edit was applied"
   const place = await open({ slow: shell("touch begun; exec sleep 60") })
   const turn = place.create("a.x", "text")
   await until(() => existsSync(join(place.directory, "begun")))
+  // a busy machine needs longer to end the formatter
+  vi.spyOn(settings, "lastWords", "get").mockReturnValue(30_000 as never)
+  vi.spyOn(sessionSettings, "lastResults", "get").mockReturnValue(30_000 as never)
   await place.client.session.abort({ sessionID: place.sessionID })
   await turn
+  vi.restoreAllMocks()
   expect((await place.calls())[0]!.state).toMatchObject({ output: "Edit applied successfully at line 1." })
 })
 

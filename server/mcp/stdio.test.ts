@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test } from "vitest"
 import { StdioTransport } from "./stdio.ts"
 
 test("large messages cost little, one that is too large is left out, and lines may come in pieces", async () => {
@@ -19,9 +19,17 @@ test("large messages cost little, one that is too large is left out, and lines m
   }
   transport.onerror = (error) => void seen.push(error.message)
   const closed = new Promise<void>((resolve) => (transport.onclose = resolve))
-  const begin = process.cpuUsage() // whatever else the machine does
+  // they come in hundreds of pieces: to join these one by one takes seconds
+  let joined = 0
+  const { concat } = Buffer
+  Buffer.concat = (...pieces) => {
+    const whole = concat(...pieces)
+    joined += whole.length
+    return whole
+  }
+  onTestFinished(() => void (Buffer.concat = concat))
   await transport.start()
   await closed
   expect(seen).toEqual([[1, 30_000_000], "A message of 40000045 bytes is too large", [3, 2]])
-  expect(process.cpuUsage(begin).user).toBeLessThan(2_000_000)
+  expect(joined).toBeLessThan(31_000_000)
 })
