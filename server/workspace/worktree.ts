@@ -7,7 +7,7 @@ import { WorktreeStartFailed } from "../../contract/workspace.ts"
 import type { Worktree as Info } from "../../contract/workspace.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { ownsWorktree, repositoryAt } from "../runtime/git/git-repository.ts"
+import { repositoryAt } from "../runtime/git/git-repository.ts"
 import { Git, gitNode, listingWorktrees, mainOf, said } from "../runtime/git/git.ts"
 import type { Repository } from "../runtime/git/git.ts"
 import { Global, globalNode } from "../runtime/global.ts"
@@ -15,6 +15,7 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
 import { ProjectDirectories, projectDirectoriesNode } from "../runtime/project/project-directories.ts"
+import { ProjectV2, projectV2Node } from "../runtime/project/project-identity.ts"
 import { managedWorktrees, Project, projectNode } from "../runtime/project/project.ts"
 import { longestWorktreeName, removalRetry } from "../runtime/settings.ts"
 import { Slug } from "../runtime/slug.ts"
@@ -77,6 +78,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const git = yield* Git
     const projects = yield* Project
+    const { isOwn } = yield* ProjectV2
     const directories = yield* ProjectDirectories
     const instances = yield* InstanceStore
     const runs = yield* SessionRunState
@@ -90,7 +92,7 @@ const layer = Layer.effect(
     const here = Effect.gen(function* () {
       const { directory, project } = yield* requireInstance
       const repository = yield* git.discover(directory)
-      if (!repository || !(yield* Effect.promise(() => ownsWorktree(repository))))
+      if (!repository || !(yield* isOwn(repository)))
         return yield* failure("NotGitError", "Worktrees are only supported for git projects")
       return { repository, projectID: project.id, own: join(managedWorktrees(data), project.id) }
     })
@@ -336,6 +338,7 @@ export const worktreeNode = makeGlobalNode({
   dependencies: [
     gitNode,
     projectNode,
+    projectV2Node,
     projectDirectoriesNode,
     instanceStoreNode,
     sessionRunStateNode,

@@ -123,10 +123,10 @@ export const isLinked = async (repository: Repository): Promise<boolean> =>
   (await linkedPlace(repository)) === realTarget(repository.worktree)
 
 /**
- * Whether the repository is this folder's own, or knows of it: a stranger's ".git" can name one of the user's. One that lies
- * apart and doesn't say whose it is belongs to whom names it.
+ * Whether the repository is this folder's own, or knows of it: a stranger's ".git" can name one of the user's. Nothing where
+ * it doesn't say whose it is, as one that lies apart.
  */
-export const ownsWorktree = async (repository: Repository): Promise<boolean> => {
+export const ownsWorktree = async (repository: Repository): Promise<boolean | undefined> => {
   const worktree = realTarget(repository.worktree)
   const store = realTarget(repository.commonDirectory)
   const around = await findRepository(dirname(store))
@@ -136,8 +136,8 @@ export const ownsWorktree = async (repository: Repository): Promise<boolean> => 
   if (holder === worktree || (named && realTarget(resolve(store, named)) === worktree)) return true
   const place = await linkedPlace(repository)
   // git still works in one that was moved by hand
-  if (place !== undefined) return place === worktree || !existsSync(place)
+  if (place !== undefined) return place === worktree || (existsSync(place) ? false : undefined)
   if (named || (await isBare({ worktree, gitDirectory: store, commonDirectory: store }))) return false
   // a folder with nothing else in it was made for a repository that lies apart
-  return !holder || (await readdir(holder)).length === 1
+  return !holder || (await readdir(holder)).length === 1 ? undefined : false
 }

@@ -3,6 +3,7 @@ import { Context, Effect, Layer } from "effect"
 import { globalProjectID } from "../../../contract/project.ts"
 import type { ProjectDirectory } from "../../../contract/project.ts"
 import { ownsWorktree, repositoryAt } from "../git/git-repository.ts"
+import type { Repository } from "../git/git-repository.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { fastHash } from "../hash.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -26,6 +27,8 @@ export class ProjectV2 extends Context.Service<
   {
     readonly directories: (input: { projectID: string }) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
     readonly resolve: (directory: string) => Effect.Effect<ResolvedProject>
+    /** Whether it is its work tree's own: a stranger's ".git" can name one of the user's. */
+    readonly isOwn: (repository: Repository) => Effect.Effect<boolean>
     /** Writes the identifier into the repository, so that it stays the same without a remote. */
     readonly commit: (input: { store: string; id: string }) => Effect.Effect<void>
   }
@@ -66,7 +69,28 @@ export const projectV2Node = makeGlobalNode({
       const git = yield* Git
       const directories = yield* ProjectDirectories
       const idFile = (store: string) => join(store, "kestrune")
+      const storedID = (store: string) =>
+        Effect.map(
+          Effect.orElseSucceed(files.readFileString(idFile(store)), () => ""),
+          (text) => text.trim() || undefined,
+        )
+      const isOwn: ProjectV2["Service"]["isOwn"] = Effect.fnUntraced(function* (repository) {
+        const said = yield* Effect.promise(() => ownsWorktree(repository))
+        if (said !== undefined) return said
+        const projectID = yield* storedID(repository.commonDirectory)
+        const known = projectID ? yield* directories.list(projectID) : []
+        // it belongs to the first folder that has named it, for as long as that does
+        const owner = yield* Effect.promise(async () => {
+          for (const { directory } of known.toReversed()) {
+            const named = await repositoryAt(directory)
+            if (named && realPath(named.gitDirectory) === realPath(repository.gitDirectory)) return directory
+          }
+          return undefined
+        })
+        return owner === undefined || realPath(owner) === realPath(repository.worktree)
+      })
       return ProjectV2.of({
+        isOwn,
         directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID)),
         resolve: Effect.fn("Project.resolve")(function* (directory) {
           const repository = yield* git.discover(directory)
@@ -74,10 +98,8 @@ export const projectV2Node = makeGlobalNode({
           const store = repository.commonDirectory
           const vcs = { type: "git", store } as const
           // what is kept for somebody else's repository isn't this folder's
-          if (!(yield* Effect.promise(() => ownsWorktree(repository))))
-            return { id: globalProjectID, directory: repository.worktree, vcs }
-          const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
-          const previous = text.trim() || undefined
+          if (!(yield* isOwn(repository))) return { id: globalProjectID, directory: repository.worktree, vcs }
+          const previous = yield* storedID(store)
           const isClone = previous?.startsWith(clonePrefix)
           const key = isClone ? undefined : remoteKey((yield* git.remoteUrl(repository)) ?? "")
           const id = key

@@ -156,15 +156,18 @@ test("a repository belongs to those folders that it knows, not to each that name
         "main/.git/modules/inner",
         "around/.bare",
         "remote.git",
+        "remote.git/worktrees/old",
+        "store/.git",
+        "other.git",
       ]
       for (const [index, store] of stores.entries()) name(`stranger-${index}`, `../${store}`)
-      mkdirSync(at("stranger-5/.git"), { recursive: true })
-      writeFileSync(at("stranger-5/.git/HEAD"), "ref: refs/heads/main\n")
-      writeFileSync(at("stranger-5/.git/commondir"), "../../main/.git\n")
-      mkdirSync(at("stranger-6"))
-      symlinkSync(join(root, ".git"), at("stranger-6/.git"), "junction")
+      mkdirSync(at("stranger-8/.git"), { recursive: true })
+      writeFileSync(at("stranger-8/.git/HEAD"), "ref: refs/heads/main\n")
+      writeFileSync(at("stranger-8/.git/commondir"), "../../main/.git\n")
+      mkdirSync(at("stranger-9"))
+      symlinkSync(join(root, ".git"), at("stranger-9/.git"), "junction")
       const id = readFileSync(join(root, ".git/kestrune"), "utf8")
-      for (let index = 0; index < 7; index++) {
+      for (let index = 0; index < 10; index++) {
         const directory = at(`stranger-${index}`)
         const { project, sandbox } = yield* projects.fromDirectory(directory)
         expect(project).toMatchObject({ id: "global", vcs: "git", worktree: directory })
@@ -173,6 +176,11 @@ test("a repository belongs to those folders that it knows, not to each that name
       }
       expect((yield* projects.list()).filter((project) => project.id !== "global")).toEqual(before)
       expect(readFileSync(join(root, ".git/kestrune"), "utf8")).toBe(id)
+
+      // one that lies apart stays with its folder when that is moved
+      const { project } = yield* projects.fromDirectory(at("other"))
+      renameSync(at("other"), at("renamed"))
+      expect((yield* projects.fromDirectory(at("renamed"))).project.id).toBe(project.id)
     }),
   ))
 

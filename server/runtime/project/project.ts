@@ -3,7 +3,6 @@ import { basename, dirname, join, parse, resolve as absolute, sep } from "node:p
 import { Context, Effect, Layer, Schema } from "effect"
 import { globalProjectID, Project as Info, ProjectMoved, ProjectUpdated } from "../../../contract/project.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
-import { ownsWorktree } from "../git/git-repository.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { Global, globalNode } from "../global.ts"
 import { fastHash } from "../hash.ts"
@@ -221,7 +220,7 @@ export const projectNode = makeGlobalNode({
             if (project.vcs && project.id !== globalProjectID) return project
             const repository = yield* git.discover(directory)
             // nothing is written into somebody else's
-            if (repository && !(yield* Effect.promise(() => ownsWorktree(repository)))) return project
+            if (repository && !(yield* resolver.isOwn(repository))) return project
             if (!repository)
               yield* Effect.mapError(
                 git.init(directory),
