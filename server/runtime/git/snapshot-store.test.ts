@@ -36,7 +36,7 @@ posixTest("a pipe in the place of an ignore file holds nobody for ever, and no g
   expect(() => execFileSync("pgrep", ["-f", `ls-files.*${directory}|${directory}.*ls-files`])).toThrow()
 })
 
-test("many snapshots are packed, and still tell what has changed", async () => {
+test("many snapshots are packed with nothing half written left, and still tell what has changed", async () => {
   const { directory, remove } = makeRepository()
   onTestFinished(remove)
   const data = mkdtempSync(join(tmpdir(), "data-"))
@@ -44,9 +44,10 @@ test("many snapshots are packed, and still tell what has changed", async () => {
   const task = Effect.gen(function* () {
     const git = yield* Git
     const project = (yield* git.discover(directory))!
-    const { track, locked, pack, changesSince } = openStore(git, { project, directory, data })
+    const { gitDirectory, track, locked, pack, changesSince } = openStore(git, { project, directory, data })
     const before = yield* locked(track)
-    writeFileSync(join(directory, "new"), "new")
+    writeFiles(directory, { new: "new" })
+    writeFiles(gitDirectory, { "objects/17/tmp_obj_killed": "half" })
     const after = yield* locked(track)
     expect(loose()).toBeGreaterThan(0)
     yield* pack

@@ -42,6 +42,8 @@ export interface Tracked {
   readonly lent: Lent
 }
 
+/** Milliseconds for which nobody has written to a pack that nobody writes any more. */
+const packingPause = 60_000
 /** Milliseconds by which a disk's times may be behind the clock. */
 const clockStep = 20
 const operation = "snapshot"
@@ -56,6 +58,23 @@ const unpackable = new Set<string>()
 
 /** What this server has taken over into each store's packs. */
 const packed = new Map<string, ReadonlySet<string>>()
+
+/** Stores in which this server has looked for what earlier processes have left half written. */
+const tidied = new Set<string>()
+
+/** A git that is killed, or for which the disk is too small, leaves it: as much as the disk had room for. */
+const removeUnfinished = async (gitDirectory: string) => {
+  const objects = join(gitDirectory, "objects")
+  const remove = async (folder: string, isMeant: (path: string) => boolean) => {
+    const names = await readdir(join(objects, folder)).catch(() => [])
+    const paths = names.filter((name) => name.startsWith("tmp_")).map((name) => join(objects, folder, name))
+    for (const path of paths) if (isMeant(path)) await rm(path, { force: true }).catch(() => {})
+  }
+  for (const folder of await readdir(objects).catch(() => []))
+    if (/^[\da-f]{2}$/.test(folder)) await remove(folder, () => true)
+  // others may be packing
+  await remove("pack", (path) => (lookUp(path)?.mtimeMs ?? 0) < Date.now() - packingPause)
+}
 
 /** The tree of each store's index, as long as that is the same file. */
 const written = new Map<string, { readonly signature: string; readonly hash: string }>()
@@ -132,6 +151,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     if (existsSync(ready)) {
       // under the lock nobody else works here: a killed process has left it
       yield* Effect.promise(() => rm(join(gitDirectory, "index.lock"), { force: true }))
+      if (!tidied.has(gitDirectory)) yield* Effect.promise(() => removeUnfinished(gitDirectory))
+      tidied.add(gitDirectory)
       if (isReady()) return
       yield* Effect.promise(() => shareObjects(gitDirectory, project))
     } else {
@@ -252,7 +273,10 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     isReady,
     /** Sessions and servers share the store: whatever uses its index runs inside this. */
     locked: <A, E>(task: Effect.Effect<A, E>) =>
-      Effect.andThen(prepare, task).pipe(withFileLock(`snapshot:${gitDirectory}`)),
+      Effect.andThen(prepare, task).pipe(
+        Effect.onError(() => Effect.promise(() => removeUnfinished(gitDirectory))),
+        withFileLock(`snapshot:${gitDirectory}`),
+      ),
 
     /** Takes a snapshot. */
     track: Effect.gen(function* () {
