@@ -48,7 +48,8 @@ const smallFilesOf = async (directory: string): Promise<string[]> => {
 
 /** Reads again only what has changed since the last time. What it has no time for comes before the next command. */
 export const makeKeepKnown = () => {
-  const kept = new Map<string, { readonly signature: string; readonly state: FileState }>()
+  /** `former` is what a file held before that, so that one which is missing is known when it comes back. */
+  const kept = new Map<string, { readonly signature: string; readonly state: FileState; readonly former: FileState }>()
   /** The files of the last look, whatever has become of them, and further ones by their paths. */
   return Effect.fnUntraced(function* (
     store: StateStore,
@@ -75,8 +76,11 @@ export const makeKeepKnown = () => {
       const isKnown = last?.signature === signature && store.isHeld(last.state)
       if (!isKnown && !before?.has(file) && performance.now() > end) return
       const state = isKnown ? last.state : yield* store.keepFile(file)
-      kept.set(file, { signature, state })
-      states.set(file, state)
+      const former = last?.state ?? last?.former
+      kept.set(file, { signature, state, former })
+      // a program that synchronises the folder, or an editor, had only moved it away for a moment
+      const wasAway = state && before?.has(file) && !before.get(file) && state === former
+      if (!wasAway) states.set(file, state)
     })
     const files = new Set([...(before?.keys() ?? []), ...inside])
     // one that can't be read stays out
