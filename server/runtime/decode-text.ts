@@ -9,8 +9,10 @@ export const markedEncoding = (bytes: Uint8Array): string | undefined => {
 }
 
 /** The older encoding in which the bytes make words. `last` is that of what was read before them. */
-export const guessEncoding = (bytes: Uint8Array, last?: string): string | undefined =>
-  doubleByteEncoding(bytes, last) ?? singleByteEncoding(bytes, last)
+export const guessEncoding = (bytes: Uint8Array, last?: string): string | undefined => {
+  const sample = bytes.subarray(0, 64 * 1024)
+  return doubleByteEncoding(sample, last) ?? singleByteEncoding(sample, last)
+}
 
 const lettersIn = (bytes: Uint8Array) => {
   const text = new TextDecoder().decode(bytes)

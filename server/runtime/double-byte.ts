@@ -28,12 +28,16 @@ export const doubleByteEncoding = (bytes: Uint8Array, last?: string): string | u
   // few Cyrillic letters stand there, and those of Ukrainian
   const isCyrillic = text.replace(/[^\x80-\xbf]+/g, "").length < all / 4
   if (isCyrillic) return undefined
-  return Object.keys(everyday).find((name) => {
-    const wide = everyday[name]!
-    const letters = Object.hasOwn(narrow, name) ? `${wide}|${narrow[name]}` : wide
+  let best: string | undefined
+  let least = all * 0.05
+  for (const [name, wide] of Object.entries(everyday)) {
+    const rest = without(Object.hasOwn(narrow, name) ? `${wide}|${narrow[name]}` : wide, 1)
     // in Western texts such letters stand alone
-    return without(letters, 1) <= all * 0.05 && without(wide, 2) <= all / 2
-  })
+    if ((best ? rest >= least : rest > least) || without(wide, 2) > all / 2) continue
+    best = name
+    least = rest
+  }
+  return best
 }
 
 /** Each character that takes two bytes in the encoding, with these. */

@@ -88,11 +88,10 @@ export const singleByteEncodingsOf = (text: string): ReadonlyArray<string> => {
 /** Nothing where the bytes make no words in any. Short texts leave it open: `last` is what was read before them. */
 export const singleByteEncoding = (text: Uint8Array, last?: string): string | undefined => {
   tables ??= languages.flatMap(([letters, ...encodings]) => encodings.map((encoding) => tableOf(encoding, letters)))
-  const sample = text.subarray(0, 64 * 1024)
   let best: string | undefined
   let most = 0.6
   for (const table of tables) {
-    const share = fit(sample, table) + (table.encoding === last ? 0.1 : 0)
+    const share = fit(text, table) + (table.encoding === last ? 0.1 : 0)
     if (share <= most) continue
     most = share
     best = table.encoding
