@@ -112,7 +112,7 @@ const possibleStarts = (words: ReadonlyArray<string>, call: Call): number[] => {
   const starts: number[] = []
   let sure = 0
   for (let at = lastOf(call) + 1; at < words.length && (program.tasks || sure <= (program.remote ? 1 : 0)); at++) {
-    if (isOption(words[at]!)) continue
+    if (isOption(words[at]!) || isAssignment(words[at]!)) continue
     starts.push(at)
     if (!isOption(words[at - 1]!)) sure++
   }
