@@ -93,7 +93,7 @@ export const vcsNode = makeGlobalNode({
             repository,
             path: directory,
             options: [...args, ...options],
-            largestNew: largestDiff,
+            largest: largestDiff,
             ...(base && { base }),
           }),
           ({ message }) => new VcsError({ message }),
@@ -107,8 +107,13 @@ export const vcsNode = makeGlobalNode({
         }
         const files = parseDiff(decodeOutput(output, contentOf))
         if (!large.length) return files
-        const named = large.map((file): FileDiff => ({ file, patch: "", additions: 0, deletions: 0, status: "added" }))
-        return [...files, ...named].toSorted((a, b) => (a.file < b.file ? -1 : 1))
+        const isOld = new Set(files.map(({ file }) => file))
+        const named = large.map((file): FileDiff => {
+          const status = isOld.has(file) ? "modified" : "added"
+          return { file, patch: "", additions: 0, deletions: 0, status }
+        })
+        const others = files.filter(({ file }) => !large.includes(file))
+        return [...others, ...named].toSorted((a, b) => (a.file < b.file ? -1 : 1))
       })
 
       /** Where the branch left the default one. */
