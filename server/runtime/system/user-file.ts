@@ -40,11 +40,20 @@ export const writeUserFile = async (
     await check()
     return replaceFile(file, content)
   }
-  await access(target, constants.W_OK)
+  await demandWritable(target)
   if (await renameOver(target, content, check)) return
   await check()
   await writeInPlace(target, content)
 }
+
+/** Who reads only that access is denied, as an agent does, gives himself the rights. */
+const demandWritable = (file: string): Promise<void> =>
+  access(file, constants.W_OK).catch((error: unknown) => {
+    const code = codeOf(error)
+    if (!["EACCES", "EPERM"].includes(code)) throw error
+    const reason = `${file} is write-protected. Version control does that to files that have to be locked first`
+    throw Object.assign(new Error(reason), { code })
+  })
 
 /** In place, for a file that must stay the same one. */
 export const copyIntoUserFile = async (file: string, from: string): Promise<void> =>
@@ -52,7 +61,7 @@ export const copyIntoUserFile = async (file: string, from: string): Promise<void
 
 /** A folder's rights alone would let a protected file go. */
 export const removeUserFile = async (file: string): Promise<void> => {
-  if ((await lstat(file)).isFile()) await access(file, constants.W_OK)
+  if ((await lstat(file)).isFile()) await demandWritable(file)
   await whenFree(process.platform, () => rm(file))
 }
 
