@@ -51,7 +51,7 @@ const rules: Rule[] = [
   ...each(["focus"], grounds, 3),
   ...["orange", "yellow", "green", "cyan", "blue", "purple", "pink", "red", "gray"].map((colour) => ({
     name: "avatars",
-    colour: `avatar-${colour}-text`,
+    colour: `avatar-${colour}-text, var(--text-strong)`,
     on: [`avatar-${colour}`],
     least: 4.5,
   })),

@@ -143,8 +143,10 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
       >
         <AvatarOfProject project={props.project} unread={isWanted()} />
         <span data-slot="name" translate="no">
-          <bdi>{name()}</bdi>
-          <small aria-hidden="true">
+          <span class="one-line">
+            <bdi>{name()}</bdi>
+          </span>
+          <small class="one-line" aria-hidden="true">
             <bdi dir="ltr">{withHomeTilde(worktree(), props.projects.server.homedir(props.server))}</bdi>
           </small>
         </span>

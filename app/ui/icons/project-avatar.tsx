@@ -45,7 +45,10 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
       <div
         data-slot="project-avatar-surface"
         data-variant={variant()}
-        style={{ "--avatar-bg": `var(--avatar-${variant()})`, "--avatar-text": `var(--avatar-${variant()}-text)` }}
+        style={{
+          "--avatar-bg": `var(--avatar-${variant()})`,
+          "--avatar-text": `var(--avatar-${variant()}-text, var(--text-strong))`,
+        }}
         data-has-image={own.src ? "" : undefined}
         data-has-fallback-icon={!own.src && fallbackIcon() ? "" : undefined}
         data-initial={own.src || fallbackIcon() ? undefined : firstGrapheme(own.fallback)}
