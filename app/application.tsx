@@ -51,6 +51,7 @@ import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sy
 import { GlobalProvider, useGlobal } from "./sync/global.ts"
 import { afterPaint } from "./sync/paint.ts"
 import { ThemeProvider } from "./theme/theme.tsx"
+import { attempt } from "./ui/attempt.ts"
 import { FileComponentProvider } from "./ui/file-component.tsx"
 import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
 import { PageCoverProvider } from "./ui/page-cover.tsx"
@@ -368,7 +369,7 @@ const RouteServer = (props: ParentProps<{ server: ServerKey }>) => {
 
 const TargetSessionRoute = () => {
   const params = useParams<{ serverKey: string }>()
-  const key = createMemo(() => decodedServerKey(params.serverKey))
+  const key = createMemo(() => attempt(() => requireServerKey(params.serverKey)))
   return (
     <Show when={key()} keyed fallback={<Navigate href="/" />}>
       {(key) => (
@@ -378,13 +379,6 @@ const TargetSessionRoute = () => {
       )}
     </Show>
   )
-}
-const decodedServerKey = (segment: string): ServerKey | undefined => {
-  try {
-    return requireServerKey(segment)
-  } catch {
-    return undefined
-  }
 }
 
 const DraftRoute = () => {

@@ -13,6 +13,7 @@ import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { ListResult } from "../../contract/provider.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
+import { parseJson } from "../../contract/record.ts"
 import { routes, secondRoutes, type Route } from "../../contract/routes.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
@@ -442,25 +443,16 @@ const send = async (client: ApiOptions, gives: Gives, [url, init]: Prepared): Pr
   })
   if (response.status === (gives === "nothing" ? 204 : 200)) return response
   const text = await response.text()
-  const body = decode(text) ?? text
+  const body = parseJson(text) ?? text
   throw new ClientError("Status", failureMessage(response.status, body), { status: response.status, body })
 }
 
 const read = async (response: Response, { gives }: Operation): Promise<unknown> => {
   if (gives === "nothing") return
   if (gives === "bytes") return new Uint8Array(await response.arrayBuffer())
-  const answer = decode(await response.text()) as { data: unknown } | undefined
+  const answer = parseJson(await response.text()) as { data: unknown } | undefined
   if (!answer) throw new ClientError("Answer", "Not an agent server's answer", { status: response.status })
   return gives === "data" ? answer.data : answer
-}
-
-/** Nothing for a text that isn't JSON. */
-const decode = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 async function* readStream(request: () => Promise<Response>) {

@@ -6,6 +6,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, type Ready } from "../storage/persisted.ts"
 import { savingFailed, savingWorks } from "../storage/saving.ts"
+import { attempt } from "../ui/attempt.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { normalizeServerUrl, ServerConnection, serverName, type Endpoint, type ServerKey } from "./connection.ts"
 import {
@@ -83,13 +84,9 @@ const withoutPassword = ({ http, ...rest }: AddedServer): AddedServer => {
 export const withoutCredentials = (endpoint: Endpoint): Endpoint => {
   const address = URL.parse(endpoint.url)
   if (!address || (!address.username && !address.password && address.href === `${address.origin}/`)) return endpoint
-  const [username, password] = [address.username, address.password].map((text) => {
-    try {
-      return decodeURIComponent(text)
-    } catch {
-      return text
-    }
-  })
+  const [username, password] = [address.username, address.password].map((text) =>
+    attempt(() => decodeURIComponent(text), text),
+  )
   const url = address.origin
   return { ...endpoint, url, ...(username && { username }), ...(password && { password }) }
 }

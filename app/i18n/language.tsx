@@ -11,8 +11,10 @@ import {
   type NativeTextKey,
   type NativeTranslationBundle,
 } from "../../contract/native-texts.ts"
+import { parseRecord } from "../../contract/record.ts"
 import { GLOBAL_STORAGE, Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
+import { attempt } from "../ui/attempt.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { resolveTemplate, UiI18nProvider, type TextParams } from "../ui/i18n.tsx"
 import {
@@ -64,13 +66,8 @@ export const detectLocale = (): Locale =>
 
 /** The choice as the web view's own storage has it, outside the desktop shell. */
 export const readStoredLocale = (): Locale | undefined => {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(`${GLOBAL_STORAGE}:language`) ?? "null")
-    if (typeof stored !== "object" || stored === null || !("locale" in stored)) return undefined
-    return typeof stored.locale === "string" ? normalizeLocale(stored.locale) : undefined
-  } catch {
-    return undefined
-  }
+  const { locale } = parseRecord(attempt(() => localStorage.getItem(`${GLOBAL_STORAGE}:language`)) ?? undefined)
+  return typeof locale === "string" ? normalizeLocale(locale) : undefined
 }
 
 // the dictionary that the context will most likely ask for

@@ -4,6 +4,7 @@ import type { ServerConnection, ServerKey } from "../client/connection.ts"
 import { loadLocaleDict, normalizeLocale, type Locale } from "../i18n/language.tsx"
 import type { Platform } from "../platform/platform.ts"
 import { GLOBAL_STORAGE, LEGACY_STORAGE } from "../storage/keys.ts"
+import { attempt } from "../ui/attempt.ts"
 
 // ---- the local server ----
 
@@ -61,12 +62,8 @@ export const windowLastActiveUrlKey = (windowID: string): string =>
   `kestrune.desktop.window.${windowID}.last-active-url`
 
 export const getLastActiveUrl = (windowID: string): string => {
-  try {
-    const stored = localStorage.getItem(windowLastActiveUrlKey(windowID)) ?? ""
-    return /^\/(?!\/)/.test(stored) ? stored : "/"
-  } catch {
-    return "/"
-  }
+  const stored = attempt(() => localStorage.getItem(windowLastActiveUrlKey(windowID))) ?? ""
+  return /^\/(?!\/)/.test(stored) ? stored : "/"
 }
 
 export const setLastActiveUrl = (windowID: string, url: string): void => {

@@ -53,11 +53,3 @@ export const quietly = (action: () => Late<void>): Late<void> => {
   const done = action()
   return done instanceof Promise ? done.catch(() => {}) : done
 }
-
-export const parse = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

@@ -1,9 +1,9 @@
 // One record of the page, and what the store has of it.
 import { batch, getOwner, onCleanup } from "solid-js"
-import { isRecord } from "../../contract/record.ts"
+import { isRecord, parseJson } from "../../contract/record.ts"
 import type { Platform } from "../platform/platform.ts"
 import type { PersistTarget } from "./keys.ts"
-import { after, fileIdentity, parse, placesOf, quietly, type Late, type Place } from "./places.ts"
+import { after, fileIdentity, placesOf, quietly, type Late, type Place } from "./places.ts"
 import { isChanged, isRead, nextState, withStored, type RecordEvent, type RecordState } from "./record-state.ts"
 import { savingFailed, savingWorks } from "./saving.ts"
 import { settings } from "./settings.ts"
@@ -71,7 +71,7 @@ export const openRecord = (
     after(place.get(), (raw): Late<Found | undefined> => {
       isNew ||= place === current && raw === null
       if (raw === null) return find(others)
-      const stored = parse(raw)
+      const stored = parseJson(raw)
       if (stored === undefined)
         return after(quietly(place.remove), () => (place === current ? undefined : find(others)))
       const value = merge(JSON.parse(defaults), target.migrate ? target.migrate(stored) : stored)
@@ -80,7 +80,7 @@ export const openRecord = (
 
   /** Reads again what it has moved: the draft store gives images their address. */
   const move = (from: Place, text: string): Late<Found> => {
-    const found = (raw: string | null) => ({ value: parse(raw ?? text), text: raw ?? text })
+    const found = (raw: string | null) => ({ value: parseJson(raw ?? text), text: raw ?? text })
     const moved = after(current.set(text, text), () => after(quietly(from.remove), () => after(current.get(), found)))
     return moved instanceof Promise ? moved.catch(() => found(null)) : moved
   }

@@ -1,5 +1,6 @@
 import { createEffect, createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
+import { attempt } from "../ui/attempt.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { declarationsOf, ruleOf, type Mode } from "./css.ts"
 import type { DesktopTheme } from "./desktop-theme.ts"
@@ -50,13 +51,7 @@ const modes = ["light", "dark"] as const
 
 /** The page works without its storage; the choice then lasts as long as the page. */
 const storage = {
-  get(key: string): string | null {
-    try {
-      return localStorage.getItem(key)
-    } catch {
-      return null
-    }
-  },
+  get: (key: string): string | null => attempt(() => localStorage.getItem(key), null),
   set(key: string, text: string | null): void {
     try {
       if (text === null) localStorage.removeItem(key)

@@ -4,6 +4,7 @@
 // one, and writing adds one to a text that ends in a break.
 //
 // A long text stands in several blocks, for the browser lays out a whole block at each key.
+import { parseRecord } from "../../../contract/record.ts"
 import { replaceRange, textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt/parts.ts"
 import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt/state.ts"
 import { settings } from "../settings.ts"
@@ -151,13 +152,9 @@ const mentionOf = ({ dataset, textContent }: HTMLElement): Mention => {
   }
 }
 
-const detailsOf = (text = "{}"): Partial<FilePart> => {
-  try {
-    const { url, source, selection } = JSON.parse(text) as Partial<FilePart>
-    return { ...(url && { url }), ...(source && { source }), ...(selection && { selection }) }
-  } catch {
-    return {}
-  }
+const detailsOf = (text: string | undefined): Partial<FilePart> => {
+  const { url, source, selection }: Partial<FilePart> = parseRecord(text)
+  return { ...(url && { url }), ...(source && { source }), ...(selection && { selection }) }
 }
 
 const isBlock = ({ nodeName }: Node) => /^(DIV|P)$/.test(nodeName)

@@ -3,17 +3,14 @@ import { createEffect, createMemo, createSignal, onCleanup } from "solid-js"
 import { currentRoute, tabHref, type Tab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
+import { attempt } from "../../ui/attempt.ts"
 import { usePageCover } from "../../ui/page-cover.tsx"
 import { applyPath, backPath, forwardPath, type HistoryStep, type TitlebarHistory } from "./history.ts"
 
 /** None where the address can't be read. */
 const routeOf = (path: string) => {
   const { pathname, search } = new URL(path, "http://page")
-  try {
-    return currentRoute(pathname, search)
-  } catch {
-    return undefined
-  }
+  return attempt(() => currentRoute(pathname, search))
 }
 const draftOf = (path: string) => {
   const route = routeOf(path)

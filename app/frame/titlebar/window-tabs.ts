@@ -12,6 +12,7 @@ import type { DraftTab, Tab } from "../../state/tabs/list.ts"
 import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../../state/tabs/removed.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
+import { attempt } from "../../ui/attempt.ts"
 import { useCloseTab } from "../close-tab.ts"
 
 type Place = Omit<DraftTab, "type" | "draftID">
@@ -34,13 +35,9 @@ export const createWindowTabs = () => {
     return connection && global.ensureServerCtx(connection).sync.session
   }
 
-  const rootOf = (server: string, id: string): Session | undefined => {
-    try {
-      return cacheOf(server)?.lineage.peek(id)?.root
-    } catch {
-      return undefined // its parents form a circle, which its page reports
-    }
-  }
+  /** None where its parents form a circle, which its page reports. */
+  const rootOf = (server: string, id: string): Session | undefined =>
+    attempt(() => cacheOf(server)?.lineage.peek(id)?.root)
   /** A sub-agent's page belongs to the tab of its conversation. */
   const matchRoute = (): Tab | undefined => {
     const shown = route()

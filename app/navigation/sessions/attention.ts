@@ -3,6 +3,7 @@ import { useNotification } from "../../state/notices/notification.ts"
 import { usePermission } from "../../state/permissions/permission.ts"
 import { createProjectFinder, projectForDirectory } from "../../state/projects/projects.ts"
 import type { ListedProject } from "../../sync/global.ts"
+import { attempt } from "../../ui/attempt.ts"
 import type { HomeController } from "../home-controller.ts"
 import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
 
@@ -16,13 +17,9 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
   const waiting = (server: ServerConnection) => {
     const { session } = home.server.context(server).sync
     const asked = permission.waiting(ServerConnection.key(server))
-    return [...new Set(asked.map(({ sessionID }) => sessionID))].flatMap((id) => {
-      try {
-        return session.lineage.peek(id)?.root ?? []
-      } catch {
-        return [] // a circle of parents
-      }
-    })
+    // it throws at a circle of parents
+    const rootOf = (id: string) => attempt(() => session.lineage.peek(id)?.root)
+    return [...new Set(asked.map(({ sessionID }) => sessionID))].flatMap((id) => rootOf(id) ?? [])
   }
 
   /** Tells of a conversation which open project lists it. One that isn't loaded yet counts by its folder. */

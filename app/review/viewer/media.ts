@@ -1,4 +1,5 @@
 // Pictures and sounds, from a data URL or from what the server's `file.read` answers.
+import { attempt } from "../../ui/attempt.ts"
 import type { MediaKind } from "../../ui/file-component.tsx"
 
 const svgType = "image/svg+xml"
@@ -90,10 +91,5 @@ export const svgTextFromValue = (value: unknown, path?: string): string | undefi
   return media.isBase64 ? decodeBase64Utf8(media.content) : media.content
 }
 
-const decodeBase64Utf8 = (text: string): string | undefined => {
-  try {
-    return new TextDecoder().decode(Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0)))
-  } catch {
-    return undefined
-  }
-}
+const decodeBase64Utf8 = (text: string): string | undefined =>
+  attempt(() => new TextDecoder().decode(Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))))

@@ -1,4 +1,5 @@
 // Which words of a message name a file, and which one.
+import { attempt } from "../../ui/attempt.ts"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import { LONGEST_FILE_MENTION } from "./settings.ts"
 
@@ -72,10 +73,4 @@ const plainPath = (value: string, encoded: boolean): string | undefined => {
     .replace(/^\/(?=[a-z]:\/)/i, "")
 }
 
-const decoded = (value: string) => {
-  try {
-    return decodeURIComponent(value)
-  } catch {
-    return value
-  }
-}
+const decoded = (value: string) => attempt(() => decodeURIComponent(value), value)

@@ -1,3 +1,4 @@
+import { attempt } from "../../ui/attempt.ts"
 // Files reach the page as relative and absolute paths, as addresses, and in git's quotes. Here they get one form.
 
 const fileScheme = "file://"
@@ -31,11 +32,7 @@ export const encodeFilePath = (path: string, root = path): string => {
 export const pathOfAddress = (input: string): string => {
   if (!input.startsWith(fileScheme)) return input
   const encoded = stripQueryAndHash(input.slice(fileScheme.length)).replace(/^\/(?=[a-z]:\/)/i, "")
-  try {
-    return decodeURIComponent(encoded)
-  } catch {
-    return encoded
-  }
+  return attempt(() => decodeURIComponent(encoded), encoded)
 }
 
 /** The path as it is where the root doesn't hold it. */

@@ -6,6 +6,7 @@ import type { QuestionRequest } from "../../../contract/question.ts"
 import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import type { ServerContext } from "../../sync/global.ts"
+import { attempt } from "../../ui/attempt.ts"
 import { createSimpleContext, createFacade } from "../../ui/context.tsx"
 import { createServerRoute } from "../servers/route.ts"
 import { createServerStates } from "../servers/states.ts"
@@ -76,13 +77,8 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
       return "unknown"
     return decide(request, directory) ? "answer" : "ask"
   }
-  const hasLineage = (sessionID: string) => {
-    try {
-      return session.lineage.peek(sessionID) !== undefined
-    } catch {
-      return false // a circle, on which resolving fails too
-    }
-  }
+  /** Not with a circle of parents, on which resolving fails too. */
+  const hasLineage = (sessionID: string) => attempt(() => session.lineage.peek(sessionID)) !== undefined
   const act = (request: Request) => {
     if (isDisposed || !isPending(request)) return
     const verdict = verdictOf(request)

@@ -1,5 +1,6 @@
 import { base64Encode, decode64 } from "../../../contract/encode.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { attempt } from "../../ui/attempt.ts"
 
 export interface SessionTab {
   readonly type: "session"
@@ -72,13 +73,8 @@ export const currentRoute = (pathname: string, search: string): Route => {
   return third ? { type: "session", sessionId: third } : { type: "dir-new-sesssion", dir, dirBase64: first }
 }
 /** The window's route. An address that can't be read is on its way home. */
-export const shownRoute = ({ pathname, search }: { readonly pathname: string; readonly search: string }): Route => {
-  try {
-    return currentRoute(pathname, search)
-  } catch {
-    return { type: "home" }
-  }
-}
+export const shownRoute = ({ pathname, search }: { readonly pathname: string; readonly search: string }): Route =>
+  attempt(() => currentRoute(pathname, search), { type: "home" })
 
 // ---- the stored list ----
 

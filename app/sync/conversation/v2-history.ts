@@ -2,6 +2,7 @@
 // records: every id comes from the ids and places in it.
 import { abortedByCrash } from "../../../contract/history-v2.ts"
 import type { AssistantMessage, Message, Part, UserMessage } from "../../../contract/message.ts"
+import { isRecord, parseJson } from "../../../contract/record.ts"
 import type {
   AssistantV2,
   ContentV2,
@@ -237,10 +238,6 @@ export const normalizeToolMetadata = (name: string, metadata: Data): Data => {
 
 /** The arguments that a model is still writing, once they make a record. */
 export const decodeToolInput = (text: string): Data | undefined => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === "object" && value && !Array.isArray(value) ? (value as Data) : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }

@@ -2,7 +2,7 @@
 import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { Part } from "../../../../contract/message.ts"
 import { localPreviewUrl, previewHtmlPath } from "../../../../contract/preview-source.ts"
-import { isRecord } from "../../../../contract/record.ts"
+import { isRecord, parseJson } from "../../../../contract/record.ts"
 import { joinChanges } from "./join-changes.ts"
 import {
   cleanError,
@@ -214,17 +214,10 @@ export const reasoningPreview = (text: string): string =>
     .replace(/[`*]/g, "")
     .slice(0, 112)
 
-const parse = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 /** Also JSON that was sent as a JSON string. */
 const readJson = (text: string): unknown => {
-  const value = parse(text)
-  return typeof value === "string" ? parse(value.trim()) : value
+  const value = parseJson(text)
+  return typeof value === "string" ? parseJson(value.trim()) : value
 }
 
 /** What a service says, in whichever of the usual fields it stands, and however deep. */
