@@ -11,6 +11,7 @@ import { home } from "../../testkit/setup/home.ts"
 import { settings as sessionSettings } from "../session/settings.ts"
 import { settings } from "../tool/settings.ts"
 import { configuredFormatters } from "./formatters.ts"
+import { settings as formatSettings } from "./settings.ts"
 
 process.env.KESTRUNE_EXPERIMENTAL_OXFMT = "true"
 const agent = await startAgent()
@@ -126,12 +127,13 @@ test("one that hangs ends with all that it started, and the edit stays", async (
 })
 
 test("a stop while a formatter works: the agent knows that its edit was applied", async () => {
-  const place = await open({ slow: shell("touch begun; exec sleep 60") })
+  const place = await open({ slow: shell('trap "sleep 5; exit" TERM; touch begun; while :; do sleep 0.05; done') })
+  // a busy machine needs longer for everything
+  vi.spyOn(settings, "lastWords", "get").mockReturnValue(4000 as never)
+  vi.spyOn(sessionSettings, "lastResults", "get").mockReturnValue(30_000 as never)
+  vi.spyOn(formatSettings, "stopGrace", "get").mockReturnValue(30_000 as never)
   const turn = place.create("a.x", "text")
   await until(() => existsSync(join(place.directory, "begun")))
-  // a busy machine needs longer to end the formatter
-  vi.spyOn(settings, "lastWords", "get").mockReturnValue(30_000 as never)
-  vi.spyOn(sessionSettings, "lastResults", "get").mockReturnValue(30_000 as never)
   await place.client.session.abort({ sessionID: place.sessionID })
   await turn
   vi.restoreAllMocks()
