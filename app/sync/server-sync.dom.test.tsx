@@ -73,16 +73,18 @@ test("a folder's sessions follow the server, and an answer that is older than an
 })
 
 test("sessions that are known take the new place of their folder when it was renamed", async () => {
-  const { server, shows, seen } = open(session("ses_a"))
-  await shows("ses_a")
-  await vi.waitUntil(() => server.listeners)
+  const { server, answers, asked, shows, seen } = open(session("ses_a"))
   const project = { id: "p", worktree: "/project", sandboxes: [], time: { created: 1, updated: 1 } }
-  server.publish({ type: "project.updated", properties: project })
+  answers["project.list"] = [project]
+  // once for the start, and once when the stream is there
+  await vi.waitFor(() => expect(asked.filter((operation) => operation === "project.list")).toHaveLength(2))
+  await shows("ses_a")
+  await vi.waitFor(() => expect(seen.sync.data.project).toMatchObject([project]))
   await seen.sync.session.resolve("ses_a")
   server.memory.store({ sessions: [session("ses_a", { directory: "/renamed" })] })
   server.publish({ type: "project.updated", properties: { ...project, worktree: "/renamed" } })
-  await vi.waitFor(() => expect(seen.sync.session.get("ses_a")?.directory).toBe("/renamed"))
-  expect(seen.sync.project.renamed()).toEqual({ from: "/project", to: "/renamed" })
+  await vi.waitFor(() => expect(seen.sync.project.renamed()).toEqual({ from: "/project", to: "/renamed" }))
+  expect(seen.sync.session.get("ses_a")?.directory).toBe("/renamed")
   // another clone has taken the place of one that is gone
   server.publish({ type: "project.updated", properties: { ...project, worktree: "/clone" } })
   await seen.sync.session.resolve("ses_a", { force: true })
