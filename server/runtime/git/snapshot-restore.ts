@@ -38,7 +38,8 @@ const mayWrite = (path: string): boolean => {
     accessSync(path, constants.W_OK)
     return true
   } catch (error) {
-    return codeOf(error) === "ENOENT" && mayWrite(dirname(path))
+    // it isn't there yet, or a file is in its place
+    return ["ENOENT", "ENOTDIR"].includes(codeOf(error)) && mayWrite(`${dirname(path)}/`)
   }
 }
 /** Those that the user may not exchange: what a container or "sudo" has made belongs to root. */
@@ -48,7 +49,7 @@ export const outOfReach = (worktree: string, files: Iterable<string>): string[] 
   return [...files].filter((file) => {
     const path = join(worktree, file)
     const folder = dirname(path)
-    const isOpen = folders.get(folder) ?? mayWrite(folder)
+    const isOpen = folders.get(folder) ?? mayWrite(`${folder}/`)
     folders.set(folder, isOpen)
     const present = lookUp(path)
     // another owner's file keeps him, so it is written in place
