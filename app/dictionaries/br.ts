@@ -827,6 +827,8 @@ export const dict = {
   "corvane.error.creditLimit":
     "O limite de créditos definido para o Corvane em “Aplicativos conectados” do Corvane AI foi atingido.",
   "corvane.error.modelNotInPlan": "Seu plano não inclui este modelo.",
+  "corvane.error.forbidden":
+    "O serviço do modelo recusa o acesso. Ele pode estar fechado para sua conta, sua rede ou seu país.",
   "corvane.error.answerCut": "A resposta foi cortada: restam poucos créditos, o que limita o tamanho dela.",
   "corvane.error.notConnected": "O provedor deste modelo não está conectado.",
   "corvane.error.enterKey": "Digitar a chave",
@@ -1237,6 +1239,7 @@ export const dict = {
   "corvane.models.depth.low": "Rápido",
   "corvane.models.depth.maximum": "Máximo",
   "corvane.retry.overloaded": "O serviço do modelo está sobrecarregado.",
+  "corvane.retry.failing": "O serviço do modelo não está funcionando agora.",
   "corvane.retry.tooMany": "O serviço do modelo está recebendo solicitações demais.",
   "corvane.retry.goOn": "Continue.",
   "corvane.retry.goOnWith": "Continuar agora com {{model}}",
@@ -1531,7 +1534,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Seguir o fluxo da interface até os dados.",
   "mcp.auth.address.title": "Entrar em “{{server}}”",
   "mcp.auth.address.description":
-    "Entre na página que foi aberta no navegador. Se a última página não carregar, copie o endereço dela aqui.",
+    "Entre na página do servidor, no navegador. Se a última página não carregar, copie o endereço dela aqui.",
   "mcp.auth.address.label": "Endereço da última página",
   "mcp.auth.address.invalid":
     "Este endereço não tem um código para este login. Copie o endereço completo da última página.",
@@ -2057,6 +2060,8 @@ export const dict = {
   "error.disk.locked": "Outro programa bloqueou o banco de dados do Corvane",
   "error.disk.damaged":
     "O banco de dados do Corvane está danificado. Só uma cópia anterior dele traz as conversas de volta.",
+  "error.disk.gone":
+    "A pasta de dados do Corvane foi excluída ou movida. Nada é salvo até que o Corvane seja reiniciado.",
   "error.disk.readOnly": "Não é possível gravar nesta pasta: ela é somente leitura ou não é sua",
   "error.page.description.session": "Não foi possível carregar esta sessão. Seus projetos e conversas estão a salvo.",
   "notification.question.title": "O agente tem uma pergunta",

@@ -913,6 +913,8 @@ export const dict = {
   "corvane.error.creditLimit":
     "Das Credit-Limit, das in Corvane AI unter „Verbundene Apps“ für Corvane festgelegt ist, ist erreicht.",
   "corvane.error.modelNotInPlan": "Ihr Tarif enthält dieses Modell nicht.",
+  "corvane.error.forbidden":
+    "Der Dienst des Modells verweigert den Zugriff. Vielleicht ist er für Ihr Konto, Ihr Netzwerk oder Ihr Land gesperrt.",
   "corvane.error.answerCut":
     "Die Antwort wurde abgeschnitten: Es sind nur noch wenige Credits übrig, das begrenzt ihre Länge.",
   "corvane.error.notConnected": "Der Anbieter dieses Modells ist nicht verbunden.",
@@ -1293,6 +1295,7 @@ export const dict = {
   "corvane.models.depth.medium": "Ausgewogen",
   "corvane.models.depth.minimal": "Minimal",
   "corvane.retry.overloaded": "Der Dienst des Modells ist überlastet.",
+  "corvane.retry.failing": "Der Dienst des Modells funktioniert gerade nicht.",
   "corvane.retry.tooMany": "Der Dienst des Modells erhält zu viele Anfragen.",
   "corvane.retry.goOn": "Mach weiter.",
   "corvane.retry.goOnWith": "Jetzt mit {{model}} fortfahren",
@@ -1589,7 +1592,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Den Ablauf von der Oberfläche bis zu den Daten verfolgen.",
   "mcp.auth.address.title": "Bei „{{server}}“ anmelden",
   "mcp.auth.address.description":
-    "Melden Sie sich auf der Seite an, die im Browser geöffnet wurde. Wenn die letzte Seite nicht erreichbar ist, kopieren Sie ihre Adresse hierher.",
+    "Melden Sie sich im Browser auf der Seite des Servers an. Wenn die letzte Seite nicht erreichbar ist, kopieren Sie ihre Adresse hierher.",
   "mcp.auth.address.label": "Adresse der letzten Seite",
   "mcp.auth.address.invalid":
     "Diese Adresse enthält keinen Code für diese Anmeldung. Kopieren Sie die vollständige Adresse der letzten Seite.",
@@ -2124,6 +2127,8 @@ export const dict = {
   "error.disk.locked": "Ein anderes Programm hat die Datenbank von Corvane gesperrt",
   "error.disk.damaged":
     "Die Datenbank von Corvane ist beschädigt. Nur eine frühere Kopie davon bringt die Unterhaltungen zurück.",
+  "error.disk.gone":
+    "Der Datenordner von Corvane wurde gelöscht oder verschoben. Bis zum Neustart von Corvane wird nichts gespeichert.",
   "error.disk.readOnly":
     "In diesen Ordner kann nicht geschrieben werden: Er ist schreibgeschützt oder gehört nicht Ihnen",
   "error.page.description.session":

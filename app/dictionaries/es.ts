@@ -815,6 +815,8 @@ export const dict = {
   "corvane.error.creditLimit":
     "Se ha alcanzado el límite de créditos fijado para Corvane en «Aplicaciones conectadas» de Corvane AI.",
   "corvane.error.modelNotInPlan": "Tu plan no incluye este modelo.",
+  "corvane.error.forbidden":
+    "El servicio del modelo deniega el acceso. Puede que esté cerrado para tu cuenta, tu red o tu país.",
   "corvane.error.answerCut": "La respuesta se cortó: quedan pocos créditos y eso limita su longitud.",
   "corvane.error.notConnected": "El proveedor de este modelo no está conectado.",
   "corvane.error.enterKey": "Introducir la clave",
@@ -1228,6 +1230,7 @@ export const dict = {
   "corvane.models.depth.low": "Rápido",
   "corvane.models.depth.maximum": "Máximo",
   "corvane.retry.overloaded": "El servicio del modelo está sobrecargado.",
+  "corvane.retry.failing": "El servicio del modelo no funciona ahora.",
   "corvane.retry.tooMany": "El servicio del modelo recibe demasiadas solicitudes.",
   "corvane.retry.goOn": "Continúa.",
   "corvane.retry.goOnWith": "Continuar ahora con {{model}}",
@@ -1520,7 +1523,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Seguir el flujo desde la interfaz hasta los datos.",
   "mcp.auth.address.title": "Iniciar sesión en «{{server}}»",
   "mcp.auth.address.description":
-    "Inicia sesión en la página que se ha abierto en el navegador. Si no se puede acceder a la última página, copia aquí su dirección.",
+    "Inicia sesión en la página del servidor, en el navegador. Si no se puede acceder a la última página, copia aquí su dirección.",
   "mcp.auth.address.label": "Dirección de la última página",
   "mcp.auth.address.invalid":
     "Esta dirección no contiene un código para este inicio de sesión. Copia la dirección completa de la última página.",
@@ -2049,6 +2052,8 @@ export const dict = {
   "error.disk.locked": "Otro programa ha bloqueado la base de datos de Corvane",
   "error.disk.damaged":
     "La base de datos de Corvane está dañada. Solo una copia anterior permite recuperar las conversaciones.",
+  "error.disk.gone":
+    "La carpeta de datos de Corvane se ha eliminado o movido. No se guarda nada hasta que se reinicie Corvane.",
   "error.disk.readOnly": "No se puede escribir en esta carpeta: es de solo lectura o no es tuya",
   "error.page.description.session": "No se pudo cargar esta sesión. Tus proyectos y conversaciones están a salvo.",
   "notification.question.title": "El agente tiene una pregunta",

@@ -803,6 +803,8 @@ export const dict = {
   "corvane.error.creditLimit":
     "La limite de crédits fixée pour Corvane dans les « Applications connectées » de Corvane AI est atteinte.",
   "corvane.error.modelNotInPlan": "Votre forfait ne comprend pas ce modèle.",
+  "corvane.error.forbidden":
+    "Le service du modèle refuse l'accès. Il est peut-être fermé à votre compte, à votre réseau ou à votre pays.",
   "corvane.error.answerCut": "La réponse a été coupée : il reste peu de crédits, ce qui limite sa longueur.",
   "corvane.error.notConnected": "Le fournisseur de ce modèle n'est pas connecté.",
   "corvane.error.enterKey": "Saisir la clé",
@@ -1226,6 +1228,7 @@ export const dict = {
   "corvane.models.depth.low": "Rapide",
   "corvane.models.depth.maximum": "Maximale",
   "corvane.retry.overloaded": "Le service du modèle est surchargé.",
+  "corvane.retry.failing": "Le service du modèle ne fonctionne pas pour le moment.",
   "corvane.retry.tooMany": "Le service du modèle reçoit trop de requêtes.",
   "corvane.retry.goOn": "Continue.",
   "corvane.retry.goOnWith": "Continuer maintenant avec {{model}}",
@@ -1523,7 +1526,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Suivre le flux de l'interface jusqu'aux données.",
   "mcp.auth.address.title": "Se connecter à « {{server}} »",
   "mcp.auth.address.description":
-    "Connectez-vous sur la page qui s'est ouverte dans le navigateur. Si la dernière page est inaccessible, copiez son adresse ici.",
+    "Connectez-vous sur la page du serveur, dans le navigateur. Si la dernière page est inaccessible, copiez son adresse ici.",
   "mcp.auth.address.label": "Adresse de la dernière page",
   "mcp.auth.address.invalid":
     "Cette adresse ne contient pas de code pour cette connexion. Copiez l'adresse complète de la dernière page.",
@@ -2057,6 +2060,8 @@ export const dict = {
   "error.disk.locked": "Un autre programme a verrouillé la base de données de Corvane",
   "error.disk.damaged":
     "La base de données de Corvane est endommagée. Seule une copie antérieure permet de retrouver les conversations.",
+  "error.disk.gone":
+    "Le dossier de données de Corvane a été supprimé ou déplacé. Rien n'est enregistré tant que Corvane n'a pas redémarré.",
   "error.disk.readOnly": "Impossible d'écrire dans ce dossier : il est en lecture seule ou ne vous appartient pas",
   "error.page.description.session":
     "Cette session n'a pas pu être chargée. Vos projets et vos conversations sont intacts.",

@@ -752,6 +752,8 @@ export const dict = {
     "クレジットを使い切りました。チャージするか、プランを変更するか、より安いモデルを選択してください。",
   "corvane.error.creditLimit": "Corvane AIの「接続済みアプリ」でCorvaneに設定されたクレジットの上限に達しました。",
   "corvane.error.modelNotInPlan": "ご利用のプランにはこのモデルが含まれていません。",
+  "corvane.error.forbidden":
+    "モデルのサービスがアクセスを拒否しています。ご利用のアカウント、ネットワーク、または国では使えない可能性があります。",
   "corvane.error.answerCut": "回答が途中で切れました。クレジットの残りが少ないため、長さが制限されています。",
   "corvane.error.notConnected": "このモデルのプロバイダーは接続されていません。",
   "corvane.error.enterKey": "キーを入力",
@@ -1184,6 +1186,7 @@ export const dict = {
   "command.prompt.mode.shell": "シェルコマンドを入力",
   "corvane.agents.build": "ビルド",
   "corvane.retry.overloaded": "モデルのサービスが混み合っています。",
+  "corvane.retry.failing": "モデルのサービスは現在、正常に動作していません。",
   "corvane.retry.tooMany": "モデルのサービスへのリクエストが多すぎます。",
   "corvane.retry.goOn": "続けてください。",
   "corvane.retry.goOnWith": "{{model}}で今すぐ続ける",
@@ -1478,7 +1481,7 @@ export const dict = {
   "corvane.strategy.page.description": "ページを作成してインターフェイスを確認します。",
   "mcp.auth.address.title": "「{{server}}」にログイン",
   "mcp.auth.address.description":
-    "ブラウザで開いたページでログインしてください。最後のページが表示されない場合は、そのアドレスをここに貼り付けてください。",
+    "ブラウザのサーバーのページでログインしてください。最後のページが表示されない場合は、そのアドレスをここに貼り付けてください。",
   "mcp.auth.address.label": "最後のページのアドレス",
   "mcp.auth.address.invalid":
     "このアドレスには今回のログイン用のコードがありません。最後のページのアドレス全体をコピーしてください。",
@@ -2000,6 +2003,7 @@ export const dict = {
   "error.disk.full": "ディスクがいっぱいです",
   "error.disk.locked": "別のプログラムがCorvaneのデータベースをロックしています",
   "error.disk.damaged": "Corvaneのデータベースが破損しています。会話を元に戻せるのは、以前のコピーだけです。",
+  "error.disk.gone": "Corvaneのデータフォルダが削除または移動されました。Corvaneを再起動するまで、何も保存されません。",
   "error.disk.readOnly": "このフォルダには書き込めません。読み取り専用か、あなたのものではありません",
   "error.page.description.session": "このセッションを読み込めませんでした。プロジェクトと会話は無事です。",
   "notification.question.title": "エージェントから質問があります",

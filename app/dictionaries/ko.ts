@@ -961,6 +961,8 @@ export const dict = {
   "corvane.error.credits": "크레딧을 모두 사용했습니다. 충전하거나 요금제를 바꾸거나 더 저렴한 모델을 선택하세요.",
   "corvane.error.creditLimit": 'Corvane AI의 "연결된 앱"에서 Corvane에 설정한 크레딧 한도에 도달했습니다.',
   "corvane.error.modelNotInPlan": "현재 요금제에는 이 모델이 포함되어 있지 않습니다.",
+  "corvane.error.forbidden":
+    "모델 서비스가 접근을 거부합니다. 내 계정, 네트워크 또는 국가에서는 사용할 수 없는 서비스일 수 있습니다.",
   "corvane.error.answerCut": "답변이 중간에 끊겼습니다. 남은 크레딧이 적어 길이가 제한됩니다.",
   "corvane.error.notConnected": "이 모델의 공급자가 연결되어 있지 않습니다.",
   "corvane.error.enterKey": "키 입력",
@@ -1305,6 +1307,7 @@ export const dict = {
   "corvane.quick.all": "모든 명령어",
   "corvane.quick.browser": "브라우저",
   "corvane.retry.overloaded": "모델 서비스에 과부하가 걸렸습니다.",
+  "corvane.retry.failing": "모델 서비스가 지금 작동하지 않습니다.",
   "corvane.retry.tooMany": "모델 서비스에 요청이 너무 많습니다.",
   "corvane.retry.goOn": "계속하세요.",
   "corvane.retry.goOnWith": "지금 {{model}} 모델로 계속",
@@ -1580,7 +1583,7 @@ export const dict = {
   "corvane.strategy.review.description": "현재 Git 변경 사항을 검토합니다.",
   "mcp.auth.address.title": '"{{server}}"에 로그인',
   "mcp.auth.address.description":
-    "브라우저에 열린 페이지에서 로그인하세요. 마지막 페이지가 열리지 않으면 그 주소를 여기에 붙여넣으세요.",
+    "브라우저의 서버 페이지에서 로그인하세요. 마지막 페이지가 열리지 않으면 그 주소를 여기에 붙여넣으세요.",
   "mcp.auth.address.label": "마지막 페이지의 주소",
   "mcp.auth.address.invalid": "이 주소에는 이번 로그인의 코드가 없습니다. 마지막 페이지의 주소 전체를 복사하세요.",
   "corvane.strategy.security.description": "코드의 권한과 접근 경계를 검토합니다.",
@@ -2081,6 +2084,8 @@ export const dict = {
   "error.disk.locked": "다른 프로그램이 Corvane의 데이터베이스를 잠갔습니다",
   "error.disk.damaged":
     "Corvane의 데이터베이스가 손상되었습니다. 이전에 만든 사본이 있어야만 대화를 되살릴 수 있습니다.",
+  "error.disk.gone":
+    "Corvane의 데이터 폴더가 삭제되었거나 이동되었습니다. Corvane을 다시 시작할 때까지 아무것도 저장되지 않습니다.",
   "error.disk.readOnly": "이 폴더에는 쓸 수 없습니다. 읽기 전용이거나 내 폴더가 아닙니다",
   "error.page.description.session": "이 세션을 불러오지 못했습니다. 프로젝트와 대화는 안전합니다.",
   "notification.question.title": "에이전트가 질문했습니다",

@@ -822,6 +822,7 @@ export const dict = {
   "corvane.error.creditLimit":
     'Osiągnięto limit kredytów ustawiony dla Corvane w "Połączonych aplikacjach" Corvane AI.',
   "corvane.error.modelNotInPlan": "Twój plan nie obejmuje tego modelu.",
+  "corvane.error.forbidden": "Usługa modelu odmawia dostępu. Może być zamknięta dla Twojego konta, sieci lub kraju.",
   "corvane.error.answerCut": "Odpowiedź została ucięta: zostało mało kredytów, co ogranicza jej długość.",
   "corvane.error.notConnected": "Dostawca tego modelu nie jest połączony.",
   "corvane.error.enterKey": "Wpisz klucz",
@@ -1228,6 +1229,7 @@ export const dict = {
   "corvane.models.depth.low": "Szybko",
   "corvane.models.depth.maximum": "Maksimum",
   "corvane.retry.overloaded": "Usługa modelu jest przeciążona.",
+  "corvane.retry.failing": "Usługa modelu teraz nie działa.",
   "corvane.retry.tooMany": "Usługa modelu dostaje zbyt wiele zapytań.",
   "corvane.retry.goOn": "Kontynuuj.",
   "corvane.retry.goOnWith": "Kontynuuj teraz z {{model}}",
@@ -1516,7 +1518,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Prześledź drogę od interfejsu do danych.",
   "mcp.auth.address.title": 'Zaloguj się do "{{server}}"',
   "mcp.auth.address.description":
-    "Zaloguj się na stronie otwartej w przeglądarce. Jeśli ostatnia strona się nie wczyta, skopiuj tu jej adres.",
+    "Zaloguj się w przeglądarce na stronie serwera. Jeśli ostatnia strona się nie wczyta, skopiuj tu jej adres.",
   "mcp.auth.address.label": "Adres ostatniej strony",
   "mcp.auth.address.invalid": "W tym adresie nie ma kodu do tego logowania. Skopiuj cały adres ostatniej strony.",
   "corvane.strategy.impact.description": "Wskaż kod, którego to dotyczy, i potrzebne kontrole.",
@@ -2039,6 +2041,8 @@ export const dict = {
   "error.disk.full": "Dysk jest pełny",
   "error.disk.locked": "Inny program zablokował bazę danych Corvane",
   "error.disk.damaged": "Baza danych Corvane jest uszkodzona. Rozmowy przywróci tylko jej wcześniejsza kopia.",
+  "error.disk.gone":
+    "Folder danych Corvane został usunięty lub przeniesiony. Do ponownego uruchomienia Corvane nic nie jest zapisywane.",
   "error.disk.readOnly": "W tym folderze nie można zapisywać: jest tylko do odczytu albo nie należy do Ciebie",
   "error.page.description.session": "Nie udało się wczytać tej sesji. Twoje projekty i rozmowy są bezpieczne.",
   "notification.question.title": "Agent ma pytanie",

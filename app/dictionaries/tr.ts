@@ -818,6 +818,7 @@ export const dict = {
   "corvane.error.creditLimit":
     "Corvane AI'daki “Bağlı uygulamalar” bölümünde Corvane için belirlenen kredi sınırına ulaşıldı.",
   "corvane.error.modelNotInPlan": "Planınız bu modeli içermiyor.",
+  "corvane.error.forbidden": "Modelin hizmeti erişimi reddediyor. Hesabınıza, ağınıza veya ülkenize kapalı olabilir.",
   "corvane.error.answerCut": "Yanıt yarıda kesildi: az kredi kaldığı için uzunluğu sınırlı.",
   "corvane.error.notConnected": "Bu modelin sağlayıcısı bağlı değil.",
   "corvane.error.enterKey": "Anahtarı gir",
@@ -1224,6 +1225,7 @@ export const dict = {
   "corvane.models.depth.low": "Hızlı",
   "corvane.models.depth.maximum": "En yüksek",
   "corvane.retry.overloaded": "Modelin hizmeti aşırı yüklü.",
+  "corvane.retry.failing": "Modelin hizmeti şu anda çalışmıyor.",
   "corvane.retry.tooMany": "Modelin hizmeti çok fazla istek alıyor.",
   "corvane.retry.goOn": "Devam et.",
   "corvane.retry.goOnWith": "Şimdi {{model}} ile devam et",
@@ -1511,7 +1513,7 @@ export const dict = {
   "corvane.strategy.trace.description": "Arayüzden veriye kadar akışı izle.",
   "mcp.auth.address.title": "“{{server}}” için giriş yap",
   "mcp.auth.address.description":
-    "Tarayıcıda açılan sayfada giriş yapın. Son sayfaya ulaşılamazsa adresini buraya kopyalayın.",
+    "Tarayıcıda sunucunun sayfasında giriş yapın. Son sayfaya ulaşılamazsa adresini buraya kopyalayın.",
   "mcp.auth.address.label": "Son sayfanın adresi",
   "mcp.auth.address.invalid": "Bu adreste bu giriş için bir kod yok. Son sayfanın adresini eksiksiz kopyalayın.",
   "corvane.strategy.impact.description": "Etkilenen kodu ve ilgili kontrolleri belirle.",
@@ -2026,6 +2028,8 @@ export const dict = {
   "error.disk.locked": "Corvane'ın veritabanını başka bir program kilitledi",
   "error.disk.damaged":
     "Corvane'ın veritabanı hasarlı. Konuşmaları yalnızca veritabanının daha eski bir kopyası geri getirir.",
+  "error.disk.gone":
+    "Corvane'ın veri klasörü silindi veya taşındı. Corvane yeniden başlatılana kadar hiçbir şey kaydedilmez.",
   "error.disk.readOnly": "Bu klasöre yazılamıyor: salt okunur veya size ait değil",
   "error.page.description.session": "Bu oturum yüklenemedi. Projeleriniz ve konuşmalarınız güvende.",
   "notification.question.title": "Ajanın bir sorusu var",

@@ -727,6 +727,8 @@ export const dict = {
   "corvane.error.credits": "Кредити закінчилися. Поповніть баланс, змініть тариф або виберіть дешевшу модель.",
   "corvane.error.creditLimit": 'Досягнуто ліміту кредитів, заданого для Corvane у "Підключених програмах" Corvane AI.',
   "corvane.error.modelNotInPlan": "Ваш тариф не містить цієї моделі.",
+  "corvane.error.forbidden":
+    "Сервіс моделі відмовляє в доступі. Можливо, він закритий для вашого облікового запису, мережі або країни.",
   "corvane.error.answerCut": "Відповідь обірвалася: кредитів залишилося мало, і це обмежує її довжину.",
   "corvane.error.notConnected": "Провайдера цієї моделі не підключено.",
   "corvane.error.enterKey": "Ввести ключ",
@@ -1157,6 +1159,7 @@ export const dict = {
   "command.agent.cycle.reverse.description": "Перейти до попереднього агента",
   "command.category.agent": "Агент",
   "corvane.retry.overloaded": "Сервіс моделі перевантажено.",
+  "corvane.retry.failing": "Сервіс моделі зараз не працює.",
   "corvane.retry.tooMany": "Сервіс моделі отримує забагато запитів.",
   "corvane.retry.goOn": "Продовжуй.",
   "corvane.retry.goOnWith": "Продовжити зараз із {{model}}",
@@ -1463,7 +1466,7 @@ export const dict = {
   "corvane.strategy.page.description": "Створити сторінку й перевірити її інтерфейс.",
   "mcp.auth.address.title": 'Вхід до "{{server}}"',
   "mcp.auth.address.description":
-    "Увійдіть на сторінці, що відкрилася в браузері. Якщо остання сторінка не завантажиться, скопіюйте сюди її адресу.",
+    "Увійдіть у браузері на сторінці сервера. Якщо остання сторінка не завантажиться, скопіюйте сюди її адресу.",
   "mcp.auth.address.label": "Адреса останньої сторінки",
   "mcp.auth.address.invalid": "У цій адресі немає коду для цього входу. Скопіюйте адресу останньої сторінки повністю.",
   "corvane.strategy.fix.description": "Змінити одне місце й перевірити його.",
@@ -1992,6 +1995,8 @@ export const dict = {
   "error.disk.full": "Диск заповнено",
   "error.disk.locked": "Базу даних Corvane заблокувала інша програма",
   "error.disk.damaged": "Базу даних Corvane пошкоджено. Розмови поверне лише її давніша копія.",
+  "error.disk.gone":
+    "Папку з даними Corvane видалено або переміщено. Доки Corvane не перезапущено, нічого не зберігається.",
   "error.disk.readOnly": "До цієї папки не можна записувати: вона лише для читання або не ваша",
   "error.page.description.session": "Не вдалося завантажити цю сесію. Ваші проєкти й розмови цілі.",
   "notification.question.title": "Агент має запитання",

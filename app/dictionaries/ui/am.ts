@@ -157,6 +157,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · ሙከራ {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "የGemini ኮታ ለጊዜው አልቋል። ቆይተው እንደገና ይሞክሩ ወይም ሌላ ሞዴል ይምረጡ።",
   "ui.sessionTurn.retry.inSeconds": "በ{{seconds}}ሰከ ውስጥ",
+  "ui.sessionTurn.retry.inTime": "በ{{time}} ውስጥ",
   "ui.sessionTurn.retry.retrying": "እንደገና በመሞከር ላይ",
   "ui.sessionTurn.status.gatheredContext": "አውድ ተሰብስቧል",
   "ui.sessionTurn.status.gatheringContext": "አውድ በመሰብሰብ ላይ",

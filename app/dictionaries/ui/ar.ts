@@ -185,6 +185,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · المحاولة {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "نفدت حصة Gemini حاليًا. حاول لاحقًا أو اختر نموذجًا آخر.",
   "ui.sessionTurn.retry.inSeconds": "بعد {{seconds}} ث",
+  "ui.sessionTurn.retry.inTime": "بعد {{time}}",
   "ui.sessionTurn.retry.retrying": "إعادة المحاولة",
   "ui.sessionTurn.status.gatheredContext": "تم جمع السياق",
   "ui.sessionTurn.status.gatheringContext": "يجمع السياق",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · cəhd {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini kvotası hələlik bitib. Bir az sonra cəhd edin və ya başqa model seçin.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} san sonra",
+  "ui.sessionTurn.retry.inTime": "{{time}} sonra",
   "ui.sessionTurn.retry.retrying": "Yenidən cəhd edilir",
   "ui.sessionTurn.status.gatheredContext": "Kontekst toplandı",
   "ui.sessionTurn.status.gatheringContext": "Kontekst toplayır",

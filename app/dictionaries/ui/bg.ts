@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · опит {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Квотата на Gemini засега е изчерпана. Опитайте по-късно или изберете друг модел.",
   "ui.sessionTurn.retry.inSeconds": "след {{seconds}} сек.",
+  "ui.sessionTurn.retry.inTime": "след {{time}}",
   "ui.sessionTurn.retry.retrying": "Нов опит",
   "ui.sessionTurn.status.gatheredContext": "Контекстът е събран",
   "ui.sessionTurn.status.gatheringContext": "Събира контекст",

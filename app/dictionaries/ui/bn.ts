@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · চেষ্টা {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini এর কোটা আপাতত শেষ। পরে আবার চেষ্টা করুন বা অন্য মডেল বেছে নিন।",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} সেকেন্ড পরে",
+  "ui.sessionTurn.retry.inTime": "{{time}} পরে",
   "ui.sessionTurn.retry.retrying": "আবার চেষ্টা হচ্ছে",
   "ui.sessionTurn.status.gatheredContext": "খতিয়ে দেখেছে",
   "ui.sessionTurn.status.gatheringContext": "খতিয়ে দেখছে",

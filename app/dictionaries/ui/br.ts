@@ -165,6 +165,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · tentativa {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "A cota do Gemini acabou por enquanto. Tente mais tarde ou escolha outro modelo.",
   "ui.sessionTurn.retry.inSeconds": "em {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "em {{time}}",
   "ui.sessionTurn.retry.retrying": "Tentando novamente",
   "ui.sessionTurn.status.gatheredContext": "Contexto reunido",
   "ui.sessionTurn.status.gatheringContext": "Reunindo contexto",

@@ -165,6 +165,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · pokušaj {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvota za Gemini je zasad potrošena. Pokušaj kasnije ili odaberi drugi model.",
   "ui.sessionTurn.retry.inSeconds": "za {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "za {{time}}",
   "ui.sessionTurn.retry.retrying": "Novi pokušaj",
   "ui.sessionTurn.status.gatheredContext": "Kontekst je prikupljen",
   "ui.sessionTurn.status.gatheringContext": "Prikuplja kontekst",

@@ -166,6 +166,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini ha esgotat la quota de moment. Torneu-ho a provar més tard o trieu un altre model.",
   "ui.sessionTurn.retry.inSeconds": "d'aquí a {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "d'aquí a {{time}}",
   "ui.sessionTurn.retry.retrying": "Es torna a provar",
   "ui.sessionTurn.status.gatheredContext": "Exploració feta",
   "ui.sessionTurn.status.gatheringContext": "Explorant",

@@ -172,6 +172,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · pokus {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvóta Gemini je prozatím vyčerpána. Zkuste to později nebo vyberte jiný model.",
   "ui.sessionTurn.retry.inSeconds": "za {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "za {{time}}",
   "ui.sessionTurn.retry.retrying": "Další pokus",
   "ui.sessionTurn.status.gatheredContext": "Kontext prozkoumán",
   "ui.sessionTurn.status.gatheringContext": "Zkoumá kontext",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Kvoten for Gemini er opbrugt lige nu. Prøv igen senere, eller vælg en anden model.",
   "ui.sessionTurn.retry.inSeconds": "om {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "om {{time}}",
   "ui.sessionTurn.retry.retrying": "Prøver igen",
   "ui.sessionTurn.status.gatheredContext": "Har set sig omkring",
   "ui.sessionTurn.status.gatheringContext": "Ser sig omkring",

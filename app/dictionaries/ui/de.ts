@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Das Kontingent von Gemini ist vorerst erschöpft. Versuchen Sie es später erneut oder wählen Sie ein anderes Modell.",
   "ui.sessionTurn.retry.inSeconds": "in {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "in {{time}}",
   "ui.sessionTurn.retry.retrying": "Neuer Versuch",
   "ui.sessionTurn.status.gatheredContext": "Kontext gesammelt",
   "ui.sessionTurn.status.gatheringContext": "Sammelt Kontext",

@@ -157,6 +157,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · {{attempt}} ވަނަ ފަހަރު",
   "ui.sessionTurn.retry.geminiHot": "Gemini ގެ ކޯޓާ މިވަގުތަށް ހުސްވެއްޖެއެވެ. ފަހުން އަލުން މަސައްކަތް ކުރައްވާ ނުވަތަ އެހެން މޮޑެލެއް ހޮވާށެވެ.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} ސިކުންތު ފަހުން",
+  "ui.sessionTurn.retry.inTime": "{{time}} ފަހުން",
   "ui.sessionTurn.retry.retrying": "އަލުން މަސައްކަތްކުރަނީ",
   "ui.sessionTurn.status.gatheredContext": "ދިރާސާކޮށްފި",
   "ui.sessionTurn.status.gatheringContext": "ދިރާސާކުރަނީ",

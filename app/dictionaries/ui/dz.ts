@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · འབད་རྩོལ་ {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "ད་ལྟོ་ Gemini གི་ཐོབ་ཚད་རྫོགས་སོ། ཤུལ་ལས་ལོག་འབད། ཡང་ན་དཔེ་ཚད་གཞན་གདམ་ཁ་རྐྱབ།",
   "ui.sessionTurn.retry.inSeconds": "སྐར་ཆ་ {{seconds}} ནང",
+  "ui.sessionTurn.retry.inTime": "{{time}} ནང",
   "ui.sessionTurn.retry.retrying": "ལོག་འབད་དོ",
   "ui.sessionTurn.status.gatheredContext": "ལྟ་ཞིབ་འབད་ཡི།",
   "ui.sessionTurn.status.gatheringContext": "ལྟ་ཞིབ་འབད་དོ།",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Το όριο χρήσης του Gemini εξαντλήθηκε προς το παρόν. Δοκιμάστε αργότερα ή επιλέξτε άλλο μοντέλο.",
   "ui.sessionTurn.retry.inSeconds": "σε {{seconds}} δευτ.",
+  "ui.sessionTurn.retry.inTime": "σε {{time}}",
   "ui.sessionTurn.retry.retrying": "Νέα προσπάθεια",
   "ui.sessionTurn.status.gatheredContext": "Η διερεύνηση έγινε",
   "ui.sessionTurn.status.gatheringContext": "Διερευνά",

@@ -166,6 +166,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · intento {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini agotó su cuota por ahora. Inténtalo más tarde o elige otro modelo.",
   "ui.sessionTurn.retry.inSeconds": "en {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "en {{time}}",
   "ui.sessionTurn.retry.retrying": "Reintentando",
   "ui.sessionTurn.status.gatheredContext": "Contexto reunido",
   "ui.sessionTurn.status.gatheringContext": "Reuniendo contexto",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · katse {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini limiit on praegu täis. Proovige hiljem uuesti või valige teine mudel.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} s pärast",
+  "ui.sessionTurn.retry.inTime": "{{time}} pärast",
   "ui.sessionTurn.retry.retrying": "Uus katse",
   "ui.sessionTurn.status.gatheredContext": "Kontekst kogutud",
   "ui.sessionTurn.status.gatheringContext": "Kogub konteksti",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · تلاش {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "سهمیه Gemini فعلاً تمام شده است. بعداً امتحان کنید یا مدل دیگری انتخاب کنید.",
   "ui.sessionTurn.retry.inSeconds": "تا {{seconds}} ثانیه دیگر",
+  "ui.sessionTurn.retry.inTime": "تا {{time}} دیگر",
   "ui.sessionTurn.retry.retrying": "تلاش دوباره",
   "ui.sessionTurn.status.gatheredContext": "زمینه گردآوری شد",
   "ui.sessionTurn.status.gatheringContext": "در حال گردآوری زمینه",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · yritys {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Geminin kiintiö on toistaiseksi täynnä. Yritä myöhemmin tai valitse toinen malli.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} s kuluttua",
+  "ui.sessionTurn.retry.inTime": "{{time}} kuluttua",
   "ui.sessionTurn.retry.retrying": "Yritetään uudelleen",
   "ui.sessionTurn.status.gatheredContext": "Konteksti kerätty",
   "ui.sessionTurn.status.gatheringContext": "Kerää kontekstia",

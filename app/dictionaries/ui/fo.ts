@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Kvotan hjá Gemini er uppi í løtuni. Royn aftur seinni, ella vel eitt annað modell.",
   "ui.sessionTurn.retry.inSeconds": "um {{seconds}} sek.",
+  "ui.sessionTurn.retry.inTime": "um {{time}}",
   "ui.sessionTurn.retry.retrying": "Roynir aftur",
   "ui.sessionTurn.status.gatheredContext": "Hevur rannsakað",
   "ui.sessionTurn.status.gatheringContext": "Rannsakar",

@@ -168,6 +168,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Le quota de Gemini est épuisé pour le moment. Réessayez plus tard ou choisissez un autre modèle.",
   "ui.sessionTurn.retry.inSeconds": "dans {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "dans {{time}}",
   "ui.sessionTurn.retry.retrying": "Nouvelle tentative",
   "ui.sessionTurn.status.gatheredContext": "Contexte rassemblé",
   "ui.sessionTurn.status.gatheringContext": "Rassemble le contexte",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · प्रयास {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini का कोटा फ़िलहाल खत्म हो गया है। बाद में कोशिश करें या दूसरा मॉडल चुनें।",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} से. में",
+  "ui.sessionTurn.retry.inTime": "{{time}} में",
   "ui.sessionTurn.retry.retrying": "पुनः प्रयास",
   "ui.sessionTurn.status.gatheredContext": "पड़ताल पूरी",
   "ui.sessionTurn.status.gatheringContext": "पड़ताल कर रहा है",

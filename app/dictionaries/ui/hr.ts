@@ -166,6 +166,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · pokušaj {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvota za Gemini zasad je potrošena. Pokušajte kasnije ili odaberite drugi model.",
   "ui.sessionTurn.retry.inSeconds": "za {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "za {{time}}",
   "ui.sessionTurn.retry.retrying": "Ponovni pokušaj",
   "ui.sessionTurn.status.gatheredContext": "Kontekst je prikupljen",
   "ui.sessionTurn.status.gatheringContext": "Prikuplja kontekst",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "A Gemini kerete egyelőre elfogyott. Próbálja újra később, vagy válasszon másik modellt.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} mp múlva",
+  "ui.sessionTurn.retry.inTime": "{{time}} múlva",
   "ui.sessionTurn.retry.retrying": "Újrapróbálkozás",
   "ui.sessionTurn.status.gatheredContext": "Tájékozódott",
   "ui.sessionTurn.status.gatheringContext": "Tájékozódik",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · փորձ {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini-ի սահմանաչափն առայժմ սպառված է։ Փորձեք ավելի ուշ կամ ընտրեք այլ մոդել։",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} վ հետո",
+  "ui.sessionTurn.retry.inTime": "{{time}} հետո",
   "ui.sessionTurn.retry.retrying": "Նորից ենք փորձում",
   "ui.sessionTurn.status.gatheredContext": "Համատեքստը հավաքված է",
   "ui.sessionTurn.status.gatheringContext": "Հավաքում է համատեքստը",

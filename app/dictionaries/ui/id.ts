@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · percobaan {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kuota Gemini habis untuk sementara. Coba lagi nanti atau pilih model lain.",
   "ui.sessionTurn.retry.inSeconds": "dalam {{seconds}} dtk",
+  "ui.sessionTurn.retry.inTime": "dalam {{time}}",
   "ui.sessionTurn.retry.retrying": "Mencoba lagi",
   "ui.sessionTurn.status.gatheredContext": "Selesai menelusuri",
   "ui.sessionTurn.status.gatheringContext": "Menelusuri",

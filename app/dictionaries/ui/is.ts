@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · tilraun {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvóti Gemini er uppurinn í bili. Reyndu aftur síðar eða veldu annað líkan.",
   "ui.sessionTurn.retry.inSeconds": "eftir {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "eftir {{time}}",
   "ui.sessionTurn.retry.retrying": "Reynir aftur",
   "ui.sessionTurn.status.gatheredContext": "Litaðist um",
   "ui.sessionTurn.status.gatheringContext": "Litast um",

@@ -167,6 +167,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Per ora la quota di Gemini è esaurita. Riprova più tardi o scegli un altro modello.",
   "ui.sessionTurn.retry.inSeconds": "tra {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "tra {{time}}",
   "ui.sessionTurn.retry.retrying": "Nuovo tentativo",
   "ui.sessionTurn.status.gatheredContext": "Contesto raccolto",
   "ui.sessionTurn.status.gatheringContext": "Raccoglie il contesto",

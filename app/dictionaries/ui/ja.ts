@@ -152,6 +152,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "現在、Geminiの利用枠を使い切っています。後でもう一度試すか、別のモデルを選択してください。",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}}秒後",
+  "ui.sessionTurn.retry.inTime": "{{time}}後",
   "ui.sessionTurn.retry.retrying": "再試行します",
   "ui.sessionTurn.status.gatheredContext": "調査しました",
   "ui.sessionTurn.status.gatheringContext": "調査中",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · მცდელობა {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini-ს ლიმიტი ჯერჯერობით ამოწურულია. სცადეთ მოგვიანებით ან აირჩიეთ სხვა მოდელი.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} წამში",
+  "ui.sessionTurn.retry.inTime": "{{time}}-ში",
   "ui.sessionTurn.retry.retrying": "ხელახლა ვცდილობთ",
   "ui.sessionTurn.status.gatheredContext": "კონტექსტი შეგროვდა",
   "ui.sessionTurn.status.gatheringContext": "აგროვებს კონტექსტს",

@@ -150,6 +150,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · ការព្យាយាមទី {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "កូតា Gemini បានអស់ជាបណ្ដោះអាសន្ន។ ព្យាយាមពេលក្រោយ ឬជ្រើសរើសម៉ូដែលផ្សេង។",
   "ui.sessionTurn.retry.inSeconds": "ក្នុង {{seconds}} វិនាទីទៀត",
+  "ui.sessionTurn.retry.inTime": "ក្នុង {{time}}ទៀត",
   "ui.sessionTurn.retry.retrying": "កំពុងព្យាយាមម្តងទៀត",
   "ui.sessionTurn.status.gatheredContext": "បានសិក្សារួច",
   "ui.sessionTurn.status.gatheringContext": "កំពុងសិក្សា",

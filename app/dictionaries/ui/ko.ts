@@ -152,6 +152,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "지금은 Gemini 할당량이 소진되었습니다. 나중에 다시 시도하거나 다른 모델을 선택하세요.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}}초 후",
+  "ui.sessionTurn.retry.inTime": "{{time}} 후",
   "ui.sessionTurn.retry.retrying": "다시 시도 중",
   "ui.sessionTurn.status.gatheredContext": "살펴봄",
   "ui.sessionTurn.status.gatheringContext": "살펴보는 중",

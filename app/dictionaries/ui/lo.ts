@@ -150,6 +150,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · ຄັ້ງທີ {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "ຕອນນີ້ໂຄຕາຂອງ Gemini ໝົດແລ້ວ. ລອງໃໝ່ພາຍຫຼັງ ຫຼືເລືອກຕົວແບບອື່ນ.",
   "ui.sessionTurn.retry.inSeconds": "ໃນອີກ {{seconds}} ວິນາທີ",
+  "ui.sessionTurn.retry.inTime": "ໃນອີກ {{time}}",
   "ui.sessionTurn.retry.retrying": "ກຳລັງລອງໃໝ່",
   "ui.sessionTurn.status.gatheredContext": "ສຳຫຼວດແລ້ວ",
   "ui.sessionTurn.status.gatheringContext": "ກຳລັງສຳຫຼວດ",

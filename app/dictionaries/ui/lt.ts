@@ -173,6 +173,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · {{attempt}} bandymas",
   "ui.sessionTurn.retry.geminiHot": "Gemini kvota kol kas išnaudota. Bandykite vėliau arba pasirinkite kitą modelį.",
   "ui.sessionTurn.retry.inSeconds": "po {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "po {{time}}",
   "ui.sessionTurn.retry.retrying": "Bandoma dar kartą",
   "ui.sessionTurn.status.gatheredContext": "Kontekstas surinktas",
   "ui.sessionTurn.status.gatheringContext": "Renka kontekstą",

@@ -165,6 +165,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · mēģinājums {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini kvota pagaidām ir iztērēta. Mēģiniet vēlāk vai izvēlieties citu modeli.",
   "ui.sessionTurn.retry.inSeconds": "pēc {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "pēc {{time}}",
   "ui.sessionTurn.retry.retrying": "Mēģina vēlreiz",
   "ui.sessionTurn.status.gatheredContext": "Konteksts savākts",
   "ui.sessionTurn.status.gatheringContext": "Vāc kontekstu",

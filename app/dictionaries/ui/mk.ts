@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · обид {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Квотата на Gemini засега е потрошена. Обидете се подоцна или изберете друг модел.",
   "ui.sessionTurn.retry.inSeconds": "за {{seconds}} сек.",
+  "ui.sessionTurn.retry.inTime": "за {{time}}",
   "ui.sessionTurn.retry.retrying": "Нов обид",
   "ui.sessionTurn.status.gatheredContext": "Разгледано",
   "ui.sessionTurn.status.gatheringContext": "Разгледува",

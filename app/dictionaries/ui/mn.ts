@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini-ийн квот түр дууссан байна. Дараа дахин оролдох эсвэл өөр загвар сонгоно уу.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} секундын дараа",
+  "ui.sessionTurn.retry.inTime": "{{time}} өнгөрсний дараа",
   "ui.sessionTurn.retry.retrying": "Дахин оролдоно",
   "ui.sessionTurn.status.gatheredContext": "Судалж дууссан",
   "ui.sessionTurn.status.gatheringContext": "Судалж байна",

@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · percubaan {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kuota Gemini sudah habis buat masa ini. Cuba lagi nanti atau pilih model lain.",
   "ui.sessionTurn.retry.inSeconds": "dalam {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "dalam {{time}}",
   "ui.sessionTurn.retry.retrying": "Mencuba semula",
   "ui.sessionTurn.status.gatheredContext": "Selesai meninjau",
   "ui.sessionTurn.status.gatheringContext": "Sedang meninjau",

@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · {{attempt}} ကြိမ်မြောက် ကြိုးစားမှု",
   "ui.sessionTurn.retry.geminiHot": "Gemini ၏ ခွဲတမ်း လောလောဆယ် ကုန်သွားပြီ။ နောက်မှ ထပ်ကြိုးစားပါ သို့မဟုတ် အခြားမော်ဒယ်ကို ရွေးပါ။",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} စက္ကန့်အကြာတွင်",
+  "ui.sessionTurn.retry.inTime": "{{time}}အကြာတွင်",
   "ui.sessionTurn.retry.retrying": "ထပ်ကြိုးစားနေသည်",
   "ui.sessionTurn.status.gatheredContext": "လေ့လာပြီးပြီ",
   "ui.sessionTurn.status.gatheringContext": "လေ့လာနေသည်",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · प्रयास {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini को कोटा अहिलेलाई सकियो। पछि प्रयास गर्नुहोस् वा अर्कै मोडेल छान्नुहोस्।",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} से. पछि",
+  "ui.sessionTurn.retry.inTime": "{{time}} पछि",
   "ui.sessionTurn.retry.retrying": "पुन: प्रयास हुँदै",
   "ui.sessionTurn.status.gatheredContext": "अध्ययन गरियो",
   "ui.sessionTurn.status.gatheringContext": "अध्ययन गर्दै",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Het quotum van Gemini is voorlopig op. Probeer het later opnieuw of kies een ander model.",
   "ui.sessionTurn.retry.inSeconds": "over {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "over {{time}}",
   "ui.sessionTurn.retry.retrying": "Nieuwe poging",
   "ui.sessionTurn.status.gatheredContext": "Context verkend",
   "ui.sessionTurn.status.gatheringContext": "Context verkennen",

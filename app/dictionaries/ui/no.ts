@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini har brukt opp kvoten inntil videre. Prøv igjen senere, eller velg en annen modell.",
   "ui.sessionTurn.retry.inSeconds": "om {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "om {{time}}",
   "ui.sessionTurn.retry.retrying": "Prøver igjen",
   "ui.sessionTurn.status.gatheredContext": "Utforsket",
   "ui.sessionTurn.status.gatheringContext": "Utforsker",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · کوشش {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini دا کوٹہ فی الحال مُک گیا اے۔ بعد وچ کوشش کرو یا ہور ماڈل چنو۔",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} سیکنڈ وچ",
+  "ui.sessionTurn.retry.inTime": "{{time}} وچ",
   "ui.sessionTurn.retry.retrying": "فیر کوشش",
   "ui.sessionTurn.status.gatheredContext": "چھان بین ہو گئی",
   "ui.sessionTurn.status.gatheringContext": "چھان بین کر رہیا اے",

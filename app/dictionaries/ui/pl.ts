@@ -172,6 +172,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · próba {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Limit Gemini na razie się wyczerpał. Spróbuj później lub wybierz inny model.",
   "ui.sessionTurn.retry.inSeconds": "za {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "za {{time}}",
   "ui.sessionTurn.retry.retrying": "Ponawianie",
   "ui.sessionTurn.status.gatheredContext": "Zebrano kontekst",
   "ui.sessionTurn.status.gatheringContext": "Zbiera kontekst",

@@ -166,6 +166,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · încercarea {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Cota Gemini s-a epuizat deocamdată. Încearcă mai târziu sau alege alt model.",
   "ui.sessionTurn.retry.inSeconds": "în {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "în {{time}}",
   "ui.sessionTurn.retry.retrying": "Se reîncearcă",
   "ui.sessionTurn.status.gatheredContext": "Context adunat",
   "ui.sessionTurn.status.gatheringContext": "Adună contextul",

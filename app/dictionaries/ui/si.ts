@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · උත්සාහය {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini හි සීමාව දැනට අවසන්. පසුව උත්සාහ කරන්න හෝ වෙනත් ආකෘතියක් තෝරන්න.",
   "ui.sessionTurn.retry.inSeconds": "තත්පර {{seconds}}කින්",
+  "ui.sessionTurn.retry.inTime": "{{time}}කින්",
   "ui.sessionTurn.retry.retrying": "නැවත උත්සාහ කරමින්",
   "ui.sessionTurn.status.gatheredContext": "විමසා බැලුවා",
   "ui.sessionTurn.status.gatheringContext": "විමසා බලමින්",

@@ -172,6 +172,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · pokus {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvóta Gemini je nateraz vyčerpaná. Skúste to neskôr alebo vyberte iný model.",
   "ui.sessionTurn.retry.inSeconds": "o {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "o {{time}}",
   "ui.sessionTurn.retry.retrying": "Ďalší pokus",
   "ui.sessionTurn.status.gatheredContext": "Kontext preskúmaný",
   "ui.sessionTurn.status.gatheringContext": "Skúma kontext",

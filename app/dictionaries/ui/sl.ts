@@ -173,6 +173,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · poskus {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Kvota za Gemini je za zdaj porabljena. Poskusite pozneje ali izberite drug model.",
   "ui.sessionTurn.retry.inSeconds": "čez {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "čez {{time}}",
   "ui.sessionTurn.retry.retrying": "Ponovni poskus",
   "ui.sessionTurn.status.gatheredContext": "Kontekst je zbran",
   "ui.sessionTurn.status.gatheringContext": "Zbira kontekst",

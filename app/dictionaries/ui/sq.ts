@@ -160,6 +160,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Kuota e Gemini ka mbaruar për momentin. Provoni më vonë ose zgjidhni një model tjetër.",
   "ui.sessionTurn.retry.inSeconds": "pas {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "pas {{time}}",
   "ui.sessionTurn.retry.retrying": "Po riprovohet",
   "ui.sessionTurn.status.gatheredContext": "Shqyrtimi mbaroi",
   "ui.sessionTurn.status.gatheringContext": "Po shqyrton",

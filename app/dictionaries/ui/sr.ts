@@ -165,6 +165,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · покушај {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Квота за Gemini је засад потрошена. Покушајте касније или изаберите други модел.",
   "ui.sessionTurn.retry.inSeconds": "за {{seconds}} с",
+  "ui.sessionTurn.retry.inTime": "за {{time}}",
   "ui.sessionTurn.retry.retrying": "Нови покушај",
   "ui.sessionTurn.status.gatheredContext": "Контекст је прикупљен",
   "ui.sessionTurn.status.gatheringContext": "Прикупља контекст",

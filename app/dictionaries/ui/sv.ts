@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Kvoten för Gemini är slut för tillfället. Försök senare eller välj en annan modell.",
   "ui.sessionTurn.retry.inSeconds": "om {{seconds}} s",
+  "ui.sessionTurn.retry.inTime": "om {{time}}",
   "ui.sessionTurn.retry.retrying": "Försöker igen",
   "ui.sessionTurn.status.gatheredContext": "Såg sig omkring",
   "ui.sessionTurn.status.gatheringContext": "Ser sig omkring",

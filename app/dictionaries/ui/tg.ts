@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Ҳадди дархостҳо ба Gemini ҳоло тамом шуд. Баъдтар кӯшиш кунед ё модели дигар интихоб кунед.",
   "ui.sessionTurn.retry.inSeconds": "пас аз {{seconds}} сон",
+  "ui.sessionTurn.retry.inTime": "пас аз {{time}}",
   "ui.sessionTurn.retry.retrying": "Боз кӯшиш мекунем",
   "ui.sessionTurn.status.gatheredContext": "Контекст ҷамъ шуд",
   "ui.sessionTurn.status.gatheringContext": "Контекст ҷамъ мекунад",

@@ -150,6 +150,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · ครั้งที่ {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "ตอนนี้โควตาของ Gemini หมดแล้ว ลองอีกครั้งภายหลัง หรือเลือกโมเดลอื่น",
   "ui.sessionTurn.retry.inSeconds": "ใน {{seconds}} วินาที",
+  "ui.sessionTurn.retry.inTime": "ใน {{time}}",
   "ui.sessionTurn.retry.retrying": "กำลังลองใหม่",
   "ui.sessionTurn.status.gatheredContext": "สำรวจแล้ว",
   "ui.sessionTurn.status.gatheringContext": "กำลังสำรวจ",

@@ -158,6 +158,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · synanyşyk {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini-niň çägi häzirlikçe gutardy. Soňrak synanyşyň ýa-da başga model saýlaň.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} sekuntdan",
+  "ui.sessionTurn.retry.inTime": "{{time}} geçensoň",
   "ui.sessionTurn.retry.retrying": "Gaýtadan synanyşylýar",
   "ui.sessionTurn.status.gatheredContext": "Kontekst ýygnaldy",
   "ui.sessionTurn.status.gatheringContext": "Kontekst ýygnaýar",

@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini kotası şimdilik doldu. Daha sonra yeniden deneyin veya başka bir model seçin.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} sn içinde",
+  "ui.sessionTurn.retry.inTime": "{{time}} içinde",
   "ui.sessionTurn.retry.retrying": "Yeniden deneniyor",
   "ui.sessionTurn.status.gatheredContext": "Bağlam toplandı",
   "ui.sessionTurn.status.gatheringContext": "Bağlam topluyor",

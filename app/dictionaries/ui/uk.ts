@@ -172,6 +172,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · спроба {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Квоту Gemini наразі вичерпано. Спробуйте пізніше або виберіть іншу модель.",
   "ui.sessionTurn.retry.inSeconds": "через {{seconds}} с",
+  "ui.sessionTurn.retry.inTime": "через {{time}}",
   "ui.sessionTurn.retry.retrying": "Повторна спроба",
   "ui.sessionTurn.status.gatheredContext": "Контекст зібрано",
   "ui.sessionTurn.status.gatheringContext": "Збирає контекст",

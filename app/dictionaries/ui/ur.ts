@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini کا کوٹہ فی الحال ختم ہو گیا ہے۔ بعد میں دوبارہ کوشش کریں یا دوسرا ماڈل منتخب کریں۔",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} سیکنڈ میں",
+  "ui.sessionTurn.retry.inTime": "{{time}} میں",
   "ui.sessionTurn.retry.retrying": "دوبارہ کوشش",
   "ui.sessionTurn.status.gatheredContext": "چھان بین کر لی",
   "ui.sessionTurn.status.gatheringContext": "چھان بین کر رہا ہے",

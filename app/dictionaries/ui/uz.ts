@@ -159,6 +159,7 @@ export const dict = {
   "ui.sessionTurn.retry.geminiHot":
     "Gemini kvotasi hozircha tugadi. Keyinroq urinib ko'ring yoki boshqa model tanlang.",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} soniyadan keyin",
+  "ui.sessionTurn.retry.inTime": "{{time}} o'tgach",
   "ui.sessionTurn.retry.retrying": "Qayta urinish",
   "ui.sessionTurn.status.gatheredContext": "Kontekst yig'ildi",
   "ui.sessionTurn.status.gatheringContext": "Kontekst yig'moqda",

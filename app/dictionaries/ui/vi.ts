@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · lần thử {{attempt}}",
   "ui.sessionTurn.retry.geminiHot": "Gemini tạm thời đã hết hạn mức. Hãy thử lại sau hoặc chọn mô hình khác.",
   "ui.sessionTurn.retry.inSeconds": "sau {{seconds}} giây",
+  "ui.sessionTurn.retry.inTime": "sau {{time}}",
   "ui.sessionTurn.retry.retrying": "Đang thử lại",
   "ui.sessionTurn.status.gatheredContext": "Đã tìm hiểu xong",
   "ui.sessionTurn.status.gatheringContext": "Đang tìm hiểu",

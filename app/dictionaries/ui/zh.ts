@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · 第 {{attempt}} 次尝试",
   "ui.sessionTurn.retry.geminiHot": "Gemini 的配额暂时已用完。请稍后重试或选择其他模型。",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} 秒后",
+  "ui.sessionTurn.retry.inTime": "{{time}}后",
   "ui.sessionTurn.retry.retrying": "即将重试",
   "ui.sessionTurn.status.gatheredContext": "已收集上下文",
   "ui.sessionTurn.status.gatheringContext": "正在收集上下文",

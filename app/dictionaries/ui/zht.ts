@@ -151,6 +151,7 @@ export const dict = {
   "ui.sessionTurn.retry.attemptLine": "{{line}} · 第 {{attempt}} 次嘗試",
   "ui.sessionTurn.retry.geminiHot": "Gemini 的配額目前已用盡。請稍後再試，或選擇其他模型。",
   "ui.sessionTurn.retry.inSeconds": "{{seconds}} 秒後",
+  "ui.sessionTurn.retry.inTime": "{{time}}後",
   "ui.sessionTurn.retry.retrying": "即將重試",
   "ui.sessionTurn.status.gatheredContext": "已查看",
   "ui.sessionTurn.status.gatheringContext": "查看中",
