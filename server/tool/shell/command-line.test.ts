@@ -190,7 +190,7 @@ test.for([
 test.for([
   ["powershell", "Remove-Item x", { "rm *": "deny" }, "deny"],
   ["powershell", "ri x", { "Remove-Item *": "deny" }, "deny"],
-  ...["git.exe push", "& git push", '& "git.exe" push', "Git push"].map(
+  ...["git.exe push", "& git push", '& "git.exe" push', "Git push", "git -C .. push"].map(
     (line) => ["powershell", line, { "git push *": "deny" }, "deny"] as const,
   ),
   // the last rule decides, whichever name it takes
@@ -214,7 +214,9 @@ test.for([
   const all = Object.entries({ "*": "allow", ...rules } as Record<string, PermissionAction>)
   const ruleset = all.map(([pattern, action]) => ({ permission: "bash", pattern, action }))
   const { commands } = await read(line, shell)
-  const actions = commands.map(({ text, names = [] }) => evaluate("bash", [text, ...names], ruleset).action)
+  const actions = commands.map(
+    ({ text, names = [], parts }) => evaluate("bash", [text, ...names], ruleset, "", parts).action,
+  )
   expect(actions.includes("deny") ? "deny" : "allow").toBe(expected)
   // what the user allows for good covers the same names
   const always = commands.map(({ always: pattern }) => ({ permission: "bash", pattern, action: "allow" as const }))

@@ -127,7 +127,8 @@ export const possibleTasks = (
   const rests = possibleStarts(texts.map(unquoted), call).map((start) => texts.slice(start))
   const name = call.own.map((at) => texts[at]).join(" ")
   return {
-    tasks: call.program.arity > 1 ? rests.map((rest) => [name, ...rest].join(" ")) : [],
+    // "git push" of "git -C .. push" has nothing behind it
+    tasks: call.program.arity > 1 ? (rests.length ? rests : [[]]).map((rest) => [name, ...rest].join(" ")) : [],
     remote: call.program.remote ? rests.map((rest) => (rest.length > 1 ? rest.join(" ") : unquoted(rest[0]!))) : [],
   }
 }
