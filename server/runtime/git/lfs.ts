@@ -38,8 +38,9 @@ const entriesOf = Effect.fnUntraced(function* <E>(project: Repository, { ask, re
   if (before?.signature === signature) return before.entries
   if (!existsSync(join(project.commonDirectory, "lfs"))) return new Map<string, FileState>()
   const states = new Map<string, string>()
-  for (const line of yield* ask(["ls-files", "--stage", "-z"])) {
-    const [, mode, id, name] = /^(\d+) (\w+) 0\t(.*)$/s.exec(line) ?? []
+  for (const line of yield* ask(["ls-files", "--stage", "-v", "-z"])) {
+    // every other mark means that git was told not to look whether the file has changed
+    const [, mode, id, name] = /^H (\d+) (\w+) 0\t(.*)$/s.exec(line) ?? []
     if (mode && id && name) states.set(name, `${mode} ${id}`)
   }
   const names = Array.from(states.keys(), (name) => `${name}\0`).join("")
