@@ -17,7 +17,7 @@ import type { Change, LoggedChange } from "./change-log.ts"
 import { mayHaveMoved, withMoved } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
-import { Git, gitNode, OperationError } from "./git.ts"
+import { Git, gitNode, items, OperationError } from "./git.ts"
 import { headBefore, headPlace, joinedByGit, stashed, stashedElsewhere, withoutMoves } from "./head-moves.ts"
 import type { Head } from "./head-moves.ts"
 import { changesOfKnown, makeKeepKnown, smallFiles } from "./known-files.ts"
@@ -688,6 +688,13 @@ const joined = Effect.fnUntraced(function* (store: StateStore, changes: Readonly
   )
 })
 
+/** Those that are missing from the last commit. */
+const deletedFiles = (store: SnapshotStore) =>
+  store.run(["diff-index", "--name-only", "--diff-filter=D", "-z", "HEAD"], { place: store.project }).pipe(
+    Effect.orElseSucceed(() => ""), // there is none yet
+    Effect.map((output) => new Set(items(output))),
+  )
+
 const plan = Effect.fnUntraced(function* (
   store: StateStore,
   { patches, onlyFiles, runs = [], undone, keep = [], isAsked = false }: Parameters<Snapshot["Service"]["planUndo"]>[0],
@@ -720,10 +727,11 @@ const plan = Effect.fnUntraced(function* (
   const unseen = hasGit(store) && runs.length && !onlyFiles ? yield* unseenChanges(store, runs) : undefined
   const moved = moves.map(({ file }) => file)
   const ends = new Map(moves.map(({ file, after }) => [file, after]))
+  const isThere = (file: string) => (ends.has(file) ? ends.get(file) : lookUp(join(store.worktree, file)))
+  const gone = new Set(unheld.filter((file) => !isBeside(file) && !isThere(file)))
+  const deleted = hasGit(store) && gone.size ? yield* deletedFiles(store) : new Set<string>()
   // what has come and gone is no loss, unless it comes back; beside the work tree nobody knows what was there
-  const left = unheld.filter(
-    (file) => isBeside(file) || (ends.has(file) ? ends.get(file) : lookUp(join(store.worktree, file))),
-  )
+  const left = unheld.filter((file) => !gone.has(file) || deleted.has(file))
   const index = hasGit(store)
     ? yield* planIndex(store, { history, undone: { changes: earlier, index: undone?.index }, moves, kept, runs })
     : undefined

@@ -23,7 +23,7 @@ import type { FileDiff } from "../../../contract/file-diff.ts"
 import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
-import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { commitLarge, git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { fastHash } from "../../runtime/hash.ts"
 import { largestSnapshotFile } from "../../runtime/settings.ts"
@@ -644,6 +644,16 @@ test("data that a command has changed where Git doesn't look stay, and are named
   expect([data.revert?.unsure, existsSync(join(directory, "clean.py"))]).toEqual([undefined, false])
   await prompt("Again", say("Fine"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/stay as they are[^"]*data\/sales\.csv/)
+})
+
+test("a committed file that can't come back is named although it has gone", async () => {
+  const { directory } = repository()
+  commitLarge(directory, { "film.psd": "film\n" })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const line = "rm film.psd i.tsx; rm -r .git/lfs/objects"
+  const turn = await prompt("Tidy up", bash(line), say("Done"))
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect([data.revert?.kept, existsSync(join(directory, "i.tsx"))]).toEqual([["film.psd"], true])
 })
 
 test("an undo that takes a lock file back says that the installed packages stay, also after a further undo", async () => {
