@@ -22,7 +22,7 @@ export const NewHome = () => {
   const scroll = createHomeScrollController(sessions.data.groups)
   onMount(sessions.data.refresh)
   return (
-    <section data-component="home-page">
+    <section class="sheet" data-component="home-page">
       <ProductBar label={t("corvane.home.workspace")} />
       <ScrollView
         viewportRef={scroll.viewport.setViewport}

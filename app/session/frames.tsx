@@ -5,4 +5,4 @@ import "./frames.css"
 export const SessionRouteFrame = (props: ParentProps) => <div class="corvane-session-route">{props.children}</div>
 
 /** The sheet that a session lies on. */
-export const SessionPanelFrame = (props: ParentProps) => <div class="corvane-session-panel">{props.children}</div>
+export const SessionPanelFrame = (props: ParentProps) => <div class="corvane-session-panel sheet">{props.children}</div>

@@ -45,10 +45,10 @@ export const PromptInputPopover = (props: PopoverProps) => (
               onClick={() => props.onSelect(item)}
             >
               <PromptInputSuggestionIcon item={item} />
-              <bdi data-slot="prompt-suggestion-label" translate="no">
+              <bdi class="one-line" data-slot="prompt-suggestion-label" translate="no">
                 {item.label}
               </bdi>
-              <span data-slot="prompt-suggestion-description" translate="no">
+              <span class="one-line" data-slot="prompt-suggestion-description" translate="no">
                 {item.description}
               </span>
               <Show when={item.keybind?.length}>

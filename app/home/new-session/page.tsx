@@ -42,7 +42,7 @@ export const NewSessionPage = () => {
     if (writesLetter(event) || pastes(event)) draft.input.takeFocus() // not consumed: it goes on into the field
   })
   return (
-    <section data-component="new-session">
+    <section class="sheet" data-component="new-session">
       <ProductBar />
       <Show when={draft.prompt.ready()}>
         <div data-slot="middle">

@@ -280,7 +280,7 @@ const FileHead = (props: { diff: ShownDiff; isOpen: boolean; onToggle(): void })
           <span data-slot="session-review-directory">{file().includes("/") ? getDirectory(file()) : ""}</span>
           <span data-slot="session-review-filename">{visibleText(getFilename(file()))}</span>
         </span>
-        <span data-slot="session-review-change" data-type={change()}>
+        <span class="one-line" data-slot="session-review-change" data-type={change()}>
           {props.diff.movedFrom === undefined
             ? change() && t(`ui.sessionReview.change.${change()!}`)
             : t("ui.sessionReview.movedFrom", { path: props.diff.movedFrom })}

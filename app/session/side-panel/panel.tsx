@@ -32,7 +32,7 @@ export const SessionSidePanel = (props: PanelProps) => {
   const actions = createPanelActions(page)
   const kinds = createMemo(() => reviewDiffKinds(review.diffs()))
   return (
-    <aside id="review-panel" class="corvane-session-panel" aria-label={t("session.panel.reviewAndFiles")}>
+    <aside id="review-panel" class="corvane-session-panel sheet" aria-label={t("session.panel.reviewAndFiles")}>
       <Show when={page.panel.sessionReviewOpen()}>
         <div data-slot="side-panel-tabs" ref={review.lists.setPanel}>
           <TabStrip page={page} review={review} actions={actions} />

@@ -83,7 +83,7 @@ export const TerminalPanel = (props: { stacked: StackedUnder; size: Sizing }) =>
       <Show when={props.stacked}>
         <TerminalHeightHandle height={height} size={props.size} />
       </Show>
-      <div class="corvane-session-panel">
+      <div class="corvane-session-panel sheet">
         <Show when={terminals().ready()} fallback={<Loading labels={getTerminalHandoff(workspaceKey()) ?? []} />}>
           <TabStrip />
           <Show when={terminals().refusal()}>

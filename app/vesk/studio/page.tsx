@@ -17,7 +17,7 @@ export const CorvaneStudio = () => {
     return page.type === "job" ? { job: page.id } : { draft: studio.drafts().find(({ id }) => id === page.id) }
   })
   return (
-    <div class="corvane-studio-shell">
+    <div class="corvane-studio-shell sheet">
       <Show when={studio.site() !== undefined}>
         <Switch>
           <Match when={!studio.site()}>
