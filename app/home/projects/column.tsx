@@ -128,7 +128,7 @@ const HomeServer = (props: ServerProps & { management: ServerManagement }) => {
           onClick={() => servers().focus(props.server)}
         >
           <ServerHealthIndicator health={servers().health(props.server)} />
-          <span data-slot="name" translate="no">
+          <span class="one-line" data-slot="name" translate="no">
             <bdi>{serverName(props.server)}</bdi>
           </span>
           <Show when={"label" in props.server && props.server.label}>{(label) => <Tag>{label()}</Tag>}</Show>
@@ -165,7 +165,9 @@ const HomeProjectEmpty = (props: ServerProps) => {
         onClick={() => act().choose(props.server)}
       >
         <Icon name="folder-add-left" />
-        <span data-slot="name">{t("home.project.add")}</span>
+        <span class="one-line" data-slot="name">
+          {t("home.project.add")}
+        </span>
       </HomeProjectNavButton>
       <Show when={act().recentlyClosed().length}>
         <h3>{t("home.recentlyClosed")}</h3>
@@ -179,7 +181,7 @@ const HomeProjectEmpty = (props: ServerProps) => {
               onClick={() => act().add(props.server, [project.worktree])}
             >
               <AvatarOfProject project={project} outline />
-              <span data-slot="name" translate="no">
+              <span class="one-line" data-slot="name" translate="no">
                 <bdi>{act().name(project)}</bdi>
               </span>
             </HomeProjectNavButton>
