@@ -21,8 +21,10 @@ export const isMadeAnew = (name: string, isFolder: boolean): boolean =>
 /** By their names in the work tree. A folder with many of them stands for all. `isWhole` is false when it took too long. */
 export const unseenChanges = Effect.fnUntraced(function* (store: SnapshotStore, runs: ReadonlyArray<Run>) {
   const end = performance.now() + unseenLimit
-  const looking = ["status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--ignored=matching"]
-  const listed = yield* store.run(looking, { place: store.project }).pipe(
+  // "status" would also read the tracked files that may have changed, of any size, and have Git LFS do it
+  const look = (...options: string[]) =>
+    store.run(["ls-files", "--others", "--exclude-standard", "-z", ...options], { place: store.project })
+  const listed = yield* Effect.all([look(), look("--ignored", "--directory")], { concurrency: 2 }).pipe(
     Effect.timeoutOrElse({ duration: unseenLimit, orElse: () => Effect.succeed(undefined) }),
     Effect.orElseSucceed(() => undefined),
   )
@@ -43,10 +45,10 @@ export const unseenChanges = Effect.fnUntraced(function* (store: SnapshotStore, 
   }
   const files = yield* Effect.promise(async () => {
     const found: string[] = []
-    for (const entry of items(listed)) {
-      const smallest = entry.startsWith("!!") ? 0 : largestSnapshotFile + 1
-      if (/^(?:!!|\?\?) /.test(entry)) found.push(...(await changedIn(join(store.worktree, entry.slice(3)), smallest)))
-    }
+    const [untracked, ignored] = listed
+    for (const file of items(untracked))
+      found.push(...(await changedIn(join(store.worktree, file), largestSnapshotFile + 1)))
+    for (const file of items(ignored)) found.push(...(await changedIn(join(store.worktree, file), 0)))
     return found
   })
   return { files, isWhole }
