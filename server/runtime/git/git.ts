@@ -1,12 +1,11 @@
 import { isUtf8 } from "node:buffer"
-import { accessSync, lstatSync } from "node:fs"
+import { accessSync, closeSync, constants, lstatSync, openSync } from "node:fs"
 import {
-  access,
   appendFile,
-  constants,
   copyFile,
   lstat,
   mkdir,
+  open,
   readdir,
   readFile,
   rm,
@@ -219,11 +218,13 @@ const withoutDeleted = async (
   const whole = entries.filter((entry) => !isPartial(entry))
   return [...whole, ...(await withoutDeleted((await Promise.all(inside)).flat(), worktree, names))]
 }
-/** False for a folder, as a submodule is. */
+/** False for a folder, as a submodule is. Windows tells only who opens a file that another program has it for itself. */
 const isReadableFile = (path: string) => {
   try {
     accessSync(path, constants.R_OK)
-    return !lstatSync(path).isDirectory()
+    const info = lstatSync(path)
+    if (info.isFile()) closeSync(openSync(path, "r"))
+    return !info.isDirectory()
   } catch {
     return false
   }
@@ -639,8 +640,8 @@ const layer = Layer.effect(
           const info = await lstat(path).catch(() => undefined)
           if (!info?.isFile()) return false
           if (info.size > limit && untracked.has(file) && !namesAt(names, file).length) return true
-          return access(path, constants.R_OK).then(
-            () => false,
+          return open(path).then(
+            (file) => file.close().then(() => false),
             () => true,
           )
         })

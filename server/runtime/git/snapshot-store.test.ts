@@ -17,6 +17,16 @@ vi.mock("../settings.ts", async (original) => ({
   looseObjects: 0,
 }))
 
+/** As Windows answers for a file that another program has open for itself alone, such as a document. */
+vi.mock("node:fs/promises", async (original) => {
+  const actual = await original<typeof import("node:fs/promises")>()
+  const open: typeof actual.open = async (path, ...rest) => {
+    if (String(path).endsWith("~$held.docx")) throw Object.assign(new Error("EBUSY"), { code: "EBUSY" })
+    return actual.open(path, ...rest)
+  }
+  return { ...actual, open }
+})
+
 posixTest("a pipe in the place of an ignore file holds nobody for ever, and no git is left behind", async () => {
   const { directory, remove } = makeRepository()
   onTestFinished(remove)
@@ -45,15 +55,16 @@ test("many snapshots are packed with nothing half written left, and still tell w
     const project = (yield* git.discover(directory))!
     const { gitDirectory, track, locked, pack, changesSince } = openStore(git, { project, directory, data })
     const before = yield* locked(track)
-    writeFiles(directory, { new: "new" })
+    writeFiles(directory, { new: "new", "~$held.docx": "new" })
     writeFiles(gitDirectory, { "objects/17/tmp_obj_killed": "half" })
     const after = yield* locked(track)
+    expect(after.skipped).toEqual(["~$held.docx"]) // git would fail with all others
     expect(loose()).toBeGreaterThan(0)
     yield* pack
     return yield* changesSince(before, after)
   })
   const changes = await Effect.runPromise(Effect.provide(task, compile(gitNode)))
-  expect([changes.map(({ file }) => file), loose()]).toEqual([["new"], 0])
+  expect([changes.map(({ file }) => file), loose()]).toEqual([["new", "~$held.docx"], 0])
 })
 
 test("a committed file of an ignored folder is missed when it goes and found when it comes back, whoever else looks", async () => {
