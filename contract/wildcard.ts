@@ -4,8 +4,16 @@
  * Both separators of paths are alike, and so are both ways to write a letter with a mark: macOS takes names apart.
  */
 export const matchesWildcard = (text: string, pattern: string): boolean =>
-  matches(characters(text), characters(pattern)) ||
-  (pattern.endsWith(" *") && matches(characters(text), characters(pattern.slice(0, -2))))
+  !beginsOtherwise(text, pattern) &&
+  (matches(characters(text), characters(pattern)) ||
+    (pattern.endsWith(" *") && matches(characters(text), characters(pattern.slice(0, -2)))))
+
+/** Tells most texts apart without a look at the rest: a long command is asked about in many parts. */
+const beginsOtherwise = (text: string, pattern: string): boolean => {
+  let at = 0
+  while (at < text.length && text[at] === pattern[at] && text[at] !== "*") at++
+  return [text, pattern].every((words) => /[^*?/\\\u0080-\uffff]/.test(words[at] ?? ""))
+}
 
 /** For one text alone: its own stars must not stand for others. */
 export const exactPattern = (text: string): string => text.replaceAll("*", "?")
