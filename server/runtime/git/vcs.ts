@@ -112,7 +112,8 @@ export const vcsNode = makeGlobalNode({
           const status = isOld.has(file) ? "modified" : "added"
           return { file, patch: "", additions: 0, deletions: 0, status }
         })
-        const others = files.filter(({ file }) => !large.includes(file))
+        const isLarge = new Set(large)
+        const others = files.filter(({ file }) => !isLarge.has(file))
         return [...others, ...named].toSorted((a, b) => (a.file < b.file ? -1 : 1))
       })
 
