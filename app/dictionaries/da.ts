@@ -1141,7 +1141,7 @@ export const dict = {
   "session.todo.progress": "{{done}} af {{total}} udført",
   "session.todo.collapse": "Fold planen sammen",
   "session.todo.expand": "Fold planen ud",
-  "session.child.promptDisabled": "Dette er en underagents session. Du kan ikke skrive her.",
+  "session.child.promptDisabled": "Der kan ikke sendes prompts til underagentsessioner.",
   "session.child.backToParent": "Tilbage til hovedsessionen",
   "session.followupDock.summary.one": "{{count}} besked i kø",
   "session.followupDock.summary.other": "{{count}} beskeder i kø",

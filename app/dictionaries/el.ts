@@ -601,7 +601,7 @@ export const dict = {
   "command.permissions.autoaccept.disable": "Απενεργοποίηση πλήρους πρόσβασης",
   "command.permissions.autoaccept.enable": "Ενεργοποίηση πλήρους πρόσβασης",
   "command.session.archive": "Αρχειοθέτηση συνεδρίας",
-  "command.session.compact": "Σύμπτυξη της συνομιλίας",
+  "command.session.compact": "Συμπαγής συνεδρία",
   "command.session.compact.description": "Συνοψήστε τη συνεδρία για να μειώσετε το μέγεθος του περιβάλλοντος",
   "command.session.export": "Εξαγωγή συνεδρίας",
   "command.session.export.description":

@@ -11,7 +11,7 @@ export const dict = {
   "desktop.menu.reloadWebview": "Laadige Webview uuesti",
   "desktop.menu.restart": "Taaskäivitage",
   "desktop.menu.exportLogs": "Ekspordi logid...",
-  "desktop.menu.newSession": "Uus seanss",
+  "desktop.menu.newSession": "Uus sessioon",
   "desktop.menu.openProject": "Ava projekt...",
   "desktop.menu.newWindow": "Uus aken",
   "desktop.menu.closeWindow": "Sule aken",

@@ -935,7 +935,7 @@ export const dict = {
   "session.todo.progress": "{{done}} از {{total}} انجام شد",
   "session.todo.collapse": "جمع کردن برنامه کار",
   "session.todo.expand": "باز کردن برنامه کار",
-  "session.child.promptDisabled": "این جلسهٔ یک زیرعامل است. اینجا نمی‌توانید بنویسید.",
+  "session.child.promptDisabled": "جلسات Subagent را نمی توان درخواست کرد.",
   "session.child.backToParent": "بازگشت به جلسه اصلی",
   "session.followupDock.summary.one": "{{count}} پیام در صف",
   "session.followupDock.summary.other": "{{count}} پیام در صف",

@@ -611,7 +611,7 @@ export const dict = {
   "command.permissions.autoaccept.disable": "Անջատել լրիվ հասանելիությունը",
   "command.permissions.autoaccept.enable": "Միացնել լրիվ հասանելիությունը",
   "command.session.archive": "Արխիվացնել նիստը",
-  "command.session.compact": "Սեղմել զրույցը",
+  "command.session.compact": "Կոմպակտ նիստ",
   "command.session.compact.description": "Ամփոփել նիստը՝ համատեքստը փոքրացնելու համար",
   "command.session.export": "Արտահանել նիստը",
   "command.session.export.description": "Պահպանել ամբողջ նիստը որպես JSON՝ այն ամենի հետ, ինչ կարդացել է գործակալը",
