@@ -57,7 +57,7 @@ const Group = (props: { label: string; items: QuickItem[]; run: MenuActions["run
             <Menu.Item
               class="corvane-quick-item"
               textValue={item().title}
-              shortcut={item().shortcut && <kbd dir="ltr">{item().shortcut}</kbd>}
+              shortcut={item().shortcut && <kbd>{item().shortcut}</kbd>}
               onSelect={() => item().select && props.run(item().select!)}
             >
               <Entry item={item()} />

@@ -52,7 +52,7 @@ export const PromptInputPopover = (props: PopoverProps) => (
                 {item.description}
               </span>
               <Show when={item.keybind?.length}>
-                <kbd>{item.keybind!.join("+")}</kbd>
+                <kbd dir="ltr">{item.keybind!.join("+")}</kbd>
               </Show>
             </button>
           )}

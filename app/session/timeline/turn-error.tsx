@@ -32,7 +32,7 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
     remedy()?.help === "connect" && props.providerID.startsWith(customProviderPrefix)
       ? void editProvider(props.providerID)
       : connectProvider(props.providerID)
-  const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
+  const firstSentence = () => /^.*?(?:[.!?](?=\s)|。|$)/m.exec(text())![0]
   return (
     <div data-component="turn-error" role={props.isNews ? "alert" : undefined}>
       <ToolSign icon="warning" />

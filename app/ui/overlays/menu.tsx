@@ -101,7 +101,13 @@ const item = <Props,>(primitive: (props: Props) => JSX.Element, Mark?: Component
     return (
       <Marked {...rest}>
         <span data-slot="menu-v2-item-content">{own.children}</span>
-        <Show when={own.shortcut}>{(shortcut) => <span data-slot="menu-v2-item-shortcut">{shortcut()}</span>}</Show>
+        <Show when={own.shortcut}>
+          {(shortcut) => (
+            <span data-slot="menu-v2-item-shortcut">
+              <bdi>{shortcut()}</bdi>
+            </span>
+          )}
+        </Show>
         <Show when={own.badge}>{(badge) => <span data-slot="menu-v2-item-badge">{badge()}</span>}</Show>
         {Mark && <Mark />}
       </Marked>
