@@ -35,7 +35,7 @@ export const CorvaneStudioHistory = (props: { compact: boolean }) => {
     <Show when={!props.compact && studio.site()}>
       <section class="corvane-studio-history" aria-label={t("corvane.studio.history")}>
         <header>
-          <h2>{t("corvane.studio.history")}</h2>
+          <h2 class="one-line">{t("corvane.studio.history")}</h2>
           <Button variant="ghost-muted" size="small" disabled={isLoading()} onClick={studio.refresh}>
             {t("corvane.browser.refresh")}
           </Button>
