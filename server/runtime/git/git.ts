@@ -27,7 +27,7 @@ import { signatureOf } from "./git-objects.ts"
 import { environment, noHooks, program } from "./git-program.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
-import { lentFiles, resizedFiles } from "./lfs.ts"
+import { lentFiles, resizedFiles, statesIn } from "./lfs.ts"
 import type { Lent } from "./lfs.ts"
 import { withoutStrangeSettings } from "./own-settings.ts"
 
@@ -620,9 +620,14 @@ const layer = Layer.effect(
       const untracked = new Set(others.filter((file) => !file.endsWith("/")))
       // git compares each path with the whole index first, to find out that a tracked file is never ignored
       const tracked = new Set(names)
-      const own = [...untracked].filter((file) => tracked.has(file))
-      const lent: Lent =
+      const own = [...changed, ...untracked].filter((file) => tracked.has(file))
+      const held: Lent =
         project && own.length ? yield* lentFiles(project, own, lfsAccess(project, operation)) : new Map()
+      // a pointer may have lain there, and Git LFS has just loaded the file: that is no change
+      const known = changed.some((file) => held.has(file))
+        ? yield* statesIn(lfsAccess(repository, operation).ask)
+        : new Map<string, string>()
+      const lent: Lent = new Map([...held].filter(([file, state]) => untracked.has(file) || known.get(file) === state))
       const candidates = [...new Set([...changed, ...untracked])].filter((file) => !lent.has(file))
       const unknown = candidates.filter((file) => !tracked.has(file))
       const asking = ["check-ignore", ...(names.length ? ["--no-index"] : []), "--stdin", "-z"]
@@ -647,7 +652,7 @@ const layer = Layer.effect(
         })
       const wanted = candidates.filter((file) => !ignored.has(file))
       const skipped = yield* Effect.filter(wanted, isSkipped, { concurrency: 8 })
-      const dropped = new Set([...deleted, ...ignored, ...skipped])
+      const dropped = new Set([...deleted, ...ignored, ...skipped, ...lent.keys()])
       yield* forgetEntries(
         repository,
         [...dropped].filter((file) => !untracked.has(file)),

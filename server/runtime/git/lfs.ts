@@ -32,17 +32,24 @@ interface Access<E> {
 /** Of each project what its index names, as long as that is the same file. */
 const known = new Map<string, { readonly signature: string; readonly entries: Lent }>()
 
+/** What an index names. */
+export const statesIn = <E>(ask: Access<E>["ask"]) =>
+  Effect.map(ask(["ls-files", "--stage", "-v", "-z"]), (lines) => {
+    const states = new Map<string, string>()
+    for (const line of lines) {
+      // every other mark means that git was told not to look whether the file has changed
+      const [, mode, id, name] = /^H (\d+) (\w+) 0\t(.*)$/s.exec(line) ?? []
+      if (mode && id && name) states.set(name, `${mode} ${id}`)
+    }
+    return states
+  })
+
 const entriesOf = Effect.fnUntraced(function* <E>(project: Repository, { ask, read }: Access<E>) {
   const signature = signatureOf(join(project.gitDirectory, "index"))
   const before = known.get(project.gitDirectory)
   if (before?.signature === signature) return before.entries
   if (!existsSync(join(project.commonDirectory, "lfs"))) return new Map<string, FileState>()
-  const states = new Map<string, string>()
-  for (const line of yield* ask(["ls-files", "--stage", "-v", "-z"])) {
-    // every other mark means that git was told not to look whether the file has changed
-    const [, mode, id, name] = /^H (\d+) (\w+) 0\t(.*)$/s.exec(line) ?? []
-    if (mode && id && name) states.set(name, `${mode} ${id}`)
-  }
+  const states = yield* statesIn(ask)
   const names = Array.from(states.keys(), (name) => `${name}\0`).join("")
   const fields = yield* ask(["check-attr", "--stdin", "-z", "filter"], names)
   const filtered = fields.filter((_, at) => at % 3 === 0 && fields[at + 2] === "lfs")
