@@ -89,10 +89,10 @@ const apiErrorMessage = ({ message: given, responseBody: body, statusCode }: API
   if (!body || (statusCode !== undefined && message !== reason)) return message.trim()
   const parsed = record(parseJson(body))
   const said = [parsed.message, record(parsed.error).message, parsed.error].find(
-    (text) => text && typeof text === "string",
+    (text): text is string => typeof text === "string" && text !== "",
   )
   if (isPage && !said) return pageTexts[statusCode as keyof typeof pageTexts] ?? message.trim()
-  const words = String(said ?? body).trim()
+  const words = (said ?? body).trim()
   return words.toLowerCase() === message.toLowerCase() ? message : `${message}: ${words}`
 }
 
