@@ -135,7 +135,7 @@ For example:
 
 ## Permissions
 
-Each is \`"allow"\`, \`"ask"\` or \`"deny"\`, as a whole or by pattern. The last rule that fits counts, so put \`"*"\` first. An agent's own rules come after these: what they deny stays denied, and what they allow is allowed. A rule for a command that denies or asks also counts where that command is only a part: one for \`mvn deploy *\` in \`mvn -B clean deploy\`, one for \`rm *\` in \`ssh host rm x\`.
+Each is \`"allow"\`, \`"ask"\` or \`"deny"\`, as a whole or by pattern. The last rule that fits counts, so put \`"*"\` first. An agent's own rules come after these: what they deny stays denied, and what they allow is allowed. A rule that denies or asks also counts where its command is only a part: \`rm *\` in \`ssh host rm x\`, \`mvn deploy *\` in \`mvn -B clean deploy\`.
 
 \`\`\`json
 { "permission": { "webfetch": "ask", "bash": { "*": "ask", "git status *": "allow", "rm *": "deny" } } }
