@@ -776,6 +776,23 @@ test("an undo tells where Git stood only of a turn that has moved it", async () 
   expect(await headOf(third)).toBeUndefined()
 })
 
+test("what the user hadn't committed comes back also when a command throws it away and goes to a branch without the file", async () => {
+  const { directory } = repository()
+  git(directory, "switch", "--quiet", "--create", "other")
+  writeFiles(directory, { "castle.txt": "old\n", "tower.txt": "old\n" })
+  git(directory, "add", "--all")
+  git(directory, "commit", "--quiet", "--message=Castle")
+  writeFiles(directory, { "castle.txt": "the user's\n" })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const line = "git reset --quiet --hard; git switch --quiet main"
+  const { parentID: messageID } = await prompt("Clean up", bash(line), say("Done"))
+  await client.session.revert({ sessionID, messageID })
+  expect(read(directory, "castle.txt")).toBe("the user's\n")
+  expect(existsSync(join(directory, "tower.txt"))).toBe(false)
+  await client.session.unrevert({ sessionID })
+  expect(existsSync(join(directory, "castle.txt"))).toBe(false)
+})
+
 test("a folder that became a link comes back with its files, and what lies behind another link stays", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
