@@ -169,7 +169,7 @@ journey("the user signs in to a server and to the studio, once", async ({ start,
   await choose("Удалить")
   await page.getByRole("dialog", { name: "Удалить сервер «typo»?" }).getByRole("button", { name: "Удалить" }).click()
   await expect(row(page, "typo")).toBeHidden()
-  expect(JSON.parse(readFileSync(configFile(home), "utf8")).mcp).toEqual(mcp)
+  await expect.poll(() => JSON.parse(readFileSync(configFile(home), "utf8")).mcp).toEqual(mcp)
 
   await first.quit()
   const again = await start({ env: pelk.env, config: { mcp } })
