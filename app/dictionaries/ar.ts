@@ -2031,8 +2031,6 @@ export const dict = {
   "session.preview.elsewhere": "تعمل هذه الصفحة على {{name}}",
   "session.preview.inspectEmpty": "الصفحة فارغة",
   "session.preview.inspectErrors": "فحص الأخطاء",
-  "session.preview.inspectNothingNew": "لا جديد منذ آخر فحص",
-  "session.preview.inspectReload": "أعد تحميل الصفحة لترى ما تبقى.",
   "session.preview.onThisComputer": "{{status}} (على هذا الحاسوب)",
   "session.preview.openedHere.description": "تحتاج الصفحة التي تعمل على {{name}} إلى نفق.",
   "session.preview.openedHere.title": "يُفتح العنوان على هذا الحاسوب",

@@ -2083,8 +2083,6 @@ export const dict = {
   "session.preview.elsewhere": "Esta página é executada em {{name}}",
   "session.preview.inspectEmpty": "A página está vazia",
   "session.preview.inspectErrors": "Verificar os erros",
-  "session.preview.inspectNothingNew": "Nada de novo desde a última verificação",
-  "session.preview.inspectReload": "Recarregue a página para ver o que resta.",
   "session.preview.onThisComputer": "{{status}} (neste computador)",
   "session.preview.openedHere.description": "Uma página executada em {{name}} precisa de um túnel.",
   "session.preview.openedHere.title": "O endereço é aberto neste computador",

@@ -2153,8 +2153,6 @@ export const dict = {
   "session.preview.elsewhere": "Diese Seite läuft auf {{name}}",
   "session.preview.inspectEmpty": "Die Seite ist leer",
   "session.preview.inspectErrors": "Fehler prüfen",
-  "session.preview.inspectNothingNew": "Nichts Neues seit der letzten Prüfung",
-  "session.preview.inspectReload": "Laden Sie die Seite neu, um zu sehen, was noch übrig ist.",
   "session.preview.onThisComputer": "{{status}} (auf diesem Computer)",
   "session.preview.openedHere.description": "Eine Seite, die auf {{name}} läuft, braucht einen Tunnel.",
   "session.preview.openedHere.title": "Die Adresse wird auf diesem Computer geöffnet",

@@ -2075,8 +2075,6 @@ export const dict = {
   "session.preview.elsewhere": "Esta página se ejecuta en {{name}}",
   "session.preview.inspectEmpty": "La página está vacía",
   "session.preview.inspectErrors": "Comprobar los errores",
-  "session.preview.inspectNothingNew": "Nada nuevo desde la última comprobación",
-  "session.preview.inspectReload": "Vuelve a cargar la página para ver qué queda.",
   "session.preview.onThisComputer": "{{status}} (en este equipo)",
   "session.preview.openedHere.description": "Una página que se ejecuta en {{name}} necesita un túnel.",
   "session.preview.openedHere.title": "La dirección se abre en este equipo",

@@ -2085,8 +2085,6 @@ export const dict = {
   "session.preview.elsewhere": "Cette page s'exécute sur {{name}}",
   "session.preview.inspectEmpty": "La page est vide",
   "session.preview.inspectErrors": "Vérifier les erreurs",
-  "session.preview.inspectNothingNew": "Rien de nouveau depuis la dernière vérification",
-  "session.preview.inspectReload": "Rechargez la page pour voir ce qui reste.",
   "session.preview.onThisComputer": "{{status}} (sur cet ordinateur)",
   "session.preview.openedHere.description": "Une page qui s'exécute sur {{name}} a besoin d'un tunnel.",
   "session.preview.openedHere.title": "L'adresse s'ouvre sur cet ordinateur",

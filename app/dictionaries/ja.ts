@@ -2027,8 +2027,6 @@ export const dict = {
   "session.preview.elsewhere": "このページは「{{name}}」で動作しています",
   "session.preview.inspectEmpty": "ページは空です",
   "session.preview.inspectErrors": "エラーを確認",
-  "session.preview.inspectNothingNew": "前回の確認から新しいものはありません",
-  "session.preview.inspectReload": "ページを再読み込みすると、残っている問題がわかります。",
   "session.preview.onThisComputer": "{{status}}（このコンピューター）",
   "session.preview.openedHere.description": "「{{name}}」で動作しているページにはトンネルが必要です。",
   "session.preview.openedHere.title": "このアドレスはこのコンピューターで開かれます",

@@ -2107,8 +2107,6 @@ export const dict = {
   "session.preview.elsewhere": "이 페이지는 ‘{{name}}’에서 실행됩니다",
   "session.preview.inspectEmpty": "페이지가 비어 있습니다",
   "session.preview.inspectErrors": "오류 확인",
-  "session.preview.inspectNothingNew": "지난번 확인 이후 새로운 것이 없습니다",
-  "session.preview.inspectReload": "페이지를 새로 고쳐 남은 문제를 확인하세요.",
   "session.preview.onThisComputer": "{{status}}(이 컴퓨터)",
   "session.preview.openedHere.description": "‘{{name}}’에서 실행되는 페이지에는 터널이 필요합니다.",
   "session.preview.openedHere.title": "주소는 이 컴퓨터에서 열립니다",

@@ -2065,8 +2065,6 @@ export const dict = {
   "session.preview.elsewhere": "Ta strona działa na serwerze {{name}}",
   "session.preview.inspectEmpty": "Strona jest pusta",
   "session.preview.inspectErrors": "Sprawdź błędy",
-  "session.preview.inspectNothingNew": "Nic nowego od ostatniego sprawdzenia",
-  "session.preview.inspectReload": "Odśwież stronę, aby zobaczyć, co zostało.",
   "session.preview.onThisComputer": "{{status}} (na tym komputerze)",
   "session.preview.openedHere.description": "Strona działająca na serwerze {{name}} wymaga tunelu.",
   "session.preview.openedHere.title": "Adres otwiera się na tym komputerze",

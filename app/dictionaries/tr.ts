@@ -2052,8 +2052,6 @@ export const dict = {
   "session.preview.elsewhere": "Bu sayfa {{name}} üzerinde çalışıyor",
   "session.preview.inspectEmpty": "Sayfa boş",
   "session.preview.inspectErrors": "Hataları kontrol et",
-  "session.preview.inspectNothingNew": "Son kontrolden beri yeni bir şey yok",
-  "session.preview.inspectReload": "Geriye ne kaldığını görmek için sayfayı yenileyin.",
   "session.preview.onThisComputer": "{{status}} (bu bilgisayarda)",
   "session.preview.openedHere.description": "{{name}} üzerinde çalışan bir sayfa için tünel gerekir.",
   "session.preview.openedHere.title": "Adres bu bilgisayarda açılıyor",

@@ -2019,8 +2019,6 @@ export const dict = {
   "session.preview.elsewhere": "Ця сторінка працює на сервері «{{name}}»",
   "session.preview.inspectEmpty": "Сторінка порожня",
   "session.preview.inspectErrors": "Перевірити помилки",
-  "session.preview.inspectNothingNew": "Від останньої перевірки нічого нового",
-  "session.preview.inspectReload": "Оновіть сторінку, щоб побачити, що залишилося.",
   "session.preview.onThisComputer": "{{status}} (на цьому комп'ютері)",
   "session.preview.openedHere.description": "Сторінці із сервера «{{name}}» потрібен тунель.",
   "session.preview.openedHere.title": "Адреса відкривається на цьому комп'ютері",

@@ -1995,8 +1995,6 @@ export const dict = {
   "session.preview.elsewhere": "此页面在“{{name}}”上运行",
   "session.preview.inspectEmpty": "页面是空的",
   "session.preview.inspectErrors": "检查错误",
-  "session.preview.inspectNothingNew": "自上次检查以来没有新内容",
-  "session.preview.inspectReload": "重新加载页面，看看还剩下哪些问题。",
   "session.preview.onThisComputer": "{{status}}（在这台电脑上）",
   "session.preview.openedHere.description": "在“{{name}}”上运行的页面需要通过隧道访问。",
   "session.preview.openedHere.title": "该地址会在这台电脑上打开",

@@ -1997,8 +1997,6 @@ export const dict = {
   "session.preview.elsewhere": "此頁面在「{{name}}」上執行",
   "session.preview.inspectEmpty": "頁面是空的",
   "session.preview.inspectErrors": "檢查錯誤",
-  "session.preview.inspectNothingNew": "自上次檢查以來沒有新內容",
-  "session.preview.inspectReload": "重新載入頁面，看看還剩下哪些問題。",
   "session.preview.onThisComputer": "{{status}}（在這部電腦上）",
   "session.preview.openedHere.description": "在「{{name}}」上執行的頁面需要透過通道存取。",
   "session.preview.openedHere.title": "該位址會在這部電腦上開啟",

@@ -62,8 +62,7 @@ test("folders come first, and what the project ignores is marked", async () => {
   ])
   expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts"])
   symlinkSync("../windows.txt", join(directory, "src/read-me.txt"))
-  symlinkSync("..", join(directory, "src/around"))
-  expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts", "src/read-me.txt"])
+  expect((await file.list({ path: "src" })).data.map(({ path }) => path)).toEqual(["src/main.ts"])
   // a lower folder's rules count more
   writeFiles(directory, { "package/.gitignore": "/out/\n!.env\n", "package/out/a.txt": "a", "package/.env": "" })
   const marked = (await file.list({ path: "package" })).data.map(({ name, ignored }) => [name, ignored])

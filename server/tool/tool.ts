@@ -152,7 +152,7 @@ export const wrap = ({ id, init }: Tool, truncate: Truncate["Service"]): Effect.
         Effect.gen(function* () {
           const result = yield* definition.execute(yield* decode(args), context)
           if ("truncated" in result.metadata) return result
-          const { content, ...cut } = yield* truncate.output(result.output)
+          const { content, ...cut } = yield* truncate.output(result.output, {}, context.rules)
           return { ...result, output: content, metadata: { ...result.metadata, ...cut } }
         }).pipe(
           Effect.withSpan("Tool.execute", {

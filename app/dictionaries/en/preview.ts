@@ -37,8 +37,6 @@ export const dict = {
   "session.preview.inspectDraft":
     "I checked {{page}} at {{width}} × {{height}}. Horizontal overflow: {{overflow}} px. Broken images: {{images}}. Console errors: {{errors}}. HTTP status: {{http}}. Find the causes and fix what is wrong.",
   "session.preview.inspectEmpty": "The page is empty",
-  "session.preview.inspectNothingNew": "Nothing new since the last check",
-  "session.preview.inspectReload": "Reload the page to see what is left.",
   "session.preview.inspectFailed": "The page couldn't be checked",
   "session.preview.invalidFile": "The project has no such HTML file, or it can't be shown.",
   "session.preview.invalidUrl": "This isn't the address of a web page.",

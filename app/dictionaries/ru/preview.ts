@@ -37,8 +37,6 @@ export const dict = {
   "session.preview.inspectDraft":
     "Проверка страницы {{page}} при размере {{width}} × {{height}}. Выход за край по ширине: {{overflow}} px. Незагруженных картинок: {{images}}. Ошибок в консоли: {{errors}}. Статус HTTP: {{http}}. Найди причины и исправь то, что не так.",
   "session.preview.inspectEmpty": "Страница пустая",
-  "session.preview.inspectNothingNew": "С прошлой проверки ничего нового",
-  "session.preview.inspectReload": "Обнови страницу, чтобы увидеть, что осталось.",
   "session.preview.inspectFailed": "Не удалось проверить страницу",
   "session.preview.invalidFile": "В проекте нет такого HTML-файла, или его нельзя показать.",
   "session.preview.invalidUrl": "Это не похоже на адрес страницы.",

@@ -299,7 +299,7 @@ const layer = Layer.effect(
     const defaultModel = Effect.fn("Provider.defaultModel")(function* () {
       const { config, providers } = yield* state
       const configured = config.model ? parseModel(config.model) : undefined
-      if (configured) return configured
+      if (configured && (devProviders() || configured.providerID === pelk)) return configured
       const recent = yield* recentModels
       const last = recent.find(({ providerID, modelID }) => providers[providerID]?.models[modelID])
       if (last) return { providerID: last.providerID, modelID: last.modelID }

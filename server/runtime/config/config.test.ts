@@ -136,6 +136,7 @@ layer(compile(configNode))("configuration", (it) => {
       ])
       const misspelt = {
         permision: {},
+        colours: {},
         permission: { Bash: "deny", shell: "deny", bash: "ask", "x*": "ask", mail_send: "ask" },
         model: "local/typo",
         formatter: { mine: { command: ["no-such-program", "$FILE"], extensions: [".x"] } },

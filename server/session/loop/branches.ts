@@ -125,11 +125,7 @@ const layer = Layer.effect(
       // it may have got its name only since it handed out the task
       const source = yield* Effect.orElseSucceed(sessions.get(delivery.sourceID), () => undefined)
       const name = source && nameOf(source)?.slice(0, settings.branches.title)
-      const { task } = delivery
-      const from = /\p{Script=Cyrillic}/u.test(task)
-        ? `Поручение из ${name ? `ветки «${name}»` : "другой ветки"}`
-        : `Task from ${name ? `the branch "${name}"` : "another branch"}`
-      const text = `${from}\n\n${task}`
+      const text = `Поручение из ${name ? `ветки «${name}»` : "другой ветки"}\n\n${delivery.task}`
       const asked = yield* sessions.lastAsked(target)
       yield* ops.prompt({
         sessionID: session.id,

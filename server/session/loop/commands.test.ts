@@ -226,7 +226,9 @@ test("two subtasks in a row both run, are summed up, and can be taken back", asy
     ["Do one", "completed"],
     ["Do two", "completed"],
   ])
-  expect(requests.at(-1).messages.at(-1).content).toBe("Tell the user the result of the task above.")
+  expect(requests.at(-1).messages.at(-1).content).toBe(
+    "Summarize the task tool output above and continue with your task.",
+  )
   const { data } = await command("sub", "three", [say("Three"), nothing])
   expect(data.info).not.toHaveProperty("error")
   await client.session.revert({ sessionID, messageID: (await messages())[0]!.info.id })

@@ -53,6 +53,8 @@ const layer = Layer.effect(
           const places = made.map((path) => `The picture is the file ${path}`)
           const { content: output, ...cut } = yield* truncate.output(
             [links, text, ...places].filter(Boolean).join("\n\n"),
+            {},
+            context.rules,
           )
           // one that could not be read is no attachment
           const isEach = made.length === attachments.length

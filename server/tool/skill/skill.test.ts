@@ -82,7 +82,7 @@ test("skills of the project and the home are listed, become commands and are loa
     { output: expect.stringContaining("The skill can't be used, please fix") },
   ])
   const offered = JSON.stringify(requests[0].tools)
-  expect([offered.includes("- notes: "), offered.includes("deep-research")]).toEqual([true, false])
+  expect([offered.includes("<name>notes</name>"), offered.includes("deep-research")]).toEqual([true, false])
 })
 
 test("a remote index is downloaded, renewed, and served from the cache while it hangs", async () => {

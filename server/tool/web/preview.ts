@@ -26,8 +26,7 @@ It is offered by a button in the chat, if the window runs on this computer. What
 const title = "Предпросмотр проекта"
 const offered = (target: object) => ({
   title,
-  output:
-    "The preview is offered by a button in the chat, if the window runs on this computer. Nobody has looked at the page yet.",
+  output: "Предпросмотр доступен по кнопке в чате.",
   metadata: { preview: { ...target, verified: true } },
 })
 const refused = (output: string) => ({ title, output, metadata: {} })
@@ -81,13 +80,13 @@ export const PreviewOpenTool = define(
       if (url) {
         const answer = yield* Effect.promise(() => checkPreviewUrl(url, abort))
         if (answer === true) return offered({ url })
-        if (answer) return refused(`The local server redirects to ${answer.redirect}. Give that address.`)
-        return refused("No HTML page came from that address. See whether the server is running, and on which port.")
+        if (answer) return refused(`Локальный сервер перенаправляет на ${answer.redirect}. Укажите этот адрес.`)
+        return refused("Локальный сервер не вернул доступную HTML-страницу. Проверьте адрес и запуск сервера.")
       }
-      if (!file) return refused("Give a local HTTP(S) address, or the path of an HTML file in the project.")
+      if (!file) return refused("Укажите локальный адрес HTTP(S) или относительный путь к HTML-файлу проекта.")
       return (yield* Effect.promise(() => checkPreviewFile(directory, file)))
         ? offered({ file })
-        : refused("The HTML file isn't there, is empty, or lies outside the project.")
+        : refused("HTML-файл отсутствует, пуст или находится за пределами проекта.")
     }),
   }),
 )
