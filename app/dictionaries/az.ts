@@ -533,6 +533,8 @@ export const dict = {
   "settings.general.section.advanced": "Əlavə",
   "settings.general.row.showFileTree.title": "Fayl ağacı",
   "settings.general.row.showFileTree.description": "Layihənin fayllarını sessiyanın yanında göstərir.",
+  "settings.general.row.showCustomAgents.title": "Agent seçimi",
+  "settings.general.row.showCustomAgents.description": "Öz agentləriniz olmadıqda da təklif edir.",
   "settings.general.row.newInterfaceNotice.title": "Köhnə interfeys artıq yoxdur",
   "settings.general.row.newInterfaceNotice.description":
     "Bütün layihələriniz, sessiyalarınız və tənzimləmələriniz yerindədir.",
@@ -721,6 +723,7 @@ export const dict = {
   "corvane.models.depth.none": "Düşünməsiz",
   "corvane.models.depth.title": "Düşünmə səviyyəsi",
   "corvane.nav.settings": "Tənzimləmələr",
+  "corvane.permissions.inherit": "Layihədəki kimi",
   "corvane.permissions.quickManual": "Qaydalara görə",
   "corvane.session.attach": "Fayl əlavə et",
   "corvane.session.placeholder": "Tapşırığı təsvir edin və ya sual verin",

@@ -546,6 +546,8 @@ export const dict = {
   "settings.general.section.advanced": "Avançat",
   "settings.general.row.showFileTree.title": "Arbre de fitxers",
   "settings.general.row.showFileTree.description": "Mostra els fitxers del projecte al costat de la sessió.",
+  "settings.general.row.showCustomAgents.title": "Tria de l'agent",
+  "settings.general.row.showCustomAgents.description": "Ofereix-la també quan no tingueu agents propis.",
   "settings.general.row.newInterfaceNotice.title": "La interfície antiga ja no hi és",
   "settings.general.row.newInterfaceNotice.description":
     "Tots els vostres projectes, sessions i opcions continuen aquí.",
@@ -737,6 +739,7 @@ export const dict = {
   "corvane.models.depth.none": "Sense raonament",
   "corvane.models.depth.title": "Profunditat del raonament",
   "corvane.nav.settings": "Configuració",
+  "corvane.permissions.inherit": "Com al projecte",
   "corvane.permissions.quickManual": "Segons les regles",
   "corvane.session.attach": "Adjunta fitxers",
   "corvane.session.placeholder": "Descriviu una tasca o feu una pregunta",

@@ -645,6 +645,8 @@ export const dict = {
   "settings.general.section.advanced": "Avanceret",
   "settings.general.row.showFileTree.title": "Filtræ",
   "settings.general.row.showFileTree.description": "Vis projektets filer ved siden af en session.",
+  "settings.general.row.showCustomAgents.title": "Valg af agent",
+  "settings.general.row.showCustomAgents.description": "Vis det også, når du ikke har dine egne agenter.",
   "settings.general.row.newInterfaceNotice.title": "Den gamle brugerflade er væk",
   "settings.general.row.newInterfaceNotice.description":
     "Dine projekter, sessioner og indstillinger er her alle sammen.",
@@ -872,6 +874,7 @@ export const dict = {
   "corvane.models.depth.none": "Ingen tænkning",
   "corvane.models.depth.title": "Tænkeindsats",
   "corvane.nav.settings": "Indstillinger",
+  "corvane.permissions.inherit": "Som i projektet",
   "corvane.permissions.quickManual": "Efter reglerne",
   "corvane.session.attach": "Vedhæft filer",
   "corvane.session.placeholder": "Beskriv en opgave, eller stil et spørgsmål",

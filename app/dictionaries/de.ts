@@ -901,6 +901,8 @@ export const dict = {
   "settings.general.section.advanced": "Erweitert",
   "settings.general.row.showFileTree.title": "Dateibaum",
   "settings.general.row.showFileTree.description": "Die Dateien des Projekts neben einer Sitzung anzeigen.",
+  "settings.general.row.showCustomAgents.title": "Agentenauswahl",
+  "settings.general.row.showCustomAgents.description": "Auch anbieten, wenn Sie keine eigenen Agenten haben.",
   "corvane.signIn.timeout":
     "Der Browser hat sich nicht zurückgemeldet. Versuchen Sie es erneut oder melden Sie sich mit einem Code an.",
   "corvane.signIn.expired": "Der Code ist nicht mehr gültig. Versuchen Sie es erneut.",
@@ -1307,6 +1309,7 @@ export const dict = {
   "corvane.models.mcpPromptImage": "Erstelle mit {{id}} vom MCP-Server {{server}} ein Bild:",
   "corvane.models.mcpPromptVideo": "Erstelle mit {{id}} vom MCP-Server {{server}} ein Video:",
   "corvane.nav.settings": "Einstellungen",
+  "corvane.permissions.inherit": "Wie im Projekt",
   "corvane.permissions.quickManual": "Nach den Regeln",
   "corvane.quick.all": "Alle Befehle",
   "corvane.quick.browser": "Browser",

@@ -591,6 +591,8 @@ export const dict = {
   "settings.general.section.advanced": "Avanzate",
   "settings.general.row.showFileTree.title": "Albero dei file",
   "settings.general.row.showFileTree.description": "Mostra i file del progetto accanto a una sessione.",
+  "settings.general.row.showCustomAgents.title": "Scelta dell'agente",
+  "settings.general.row.showCustomAgents.description": "Proponila anche quando non hai agenti tuoi.",
   "settings.general.row.newInterfaceNotice.title": "La vecchia interfaccia non c'è più",
   "settings.general.row.newInterfaceNotice.description":
     "I tuoi progetti, le sessioni e le impostazioni sono tutti qui.",
@@ -818,6 +820,7 @@ export const dict = {
   "corvane.models.depth.none": "Nessun ragionamento",
   "corvane.models.depth.title": "Profondità del ragionamento",
   "corvane.nav.settings": "Impostazioni",
+  "corvane.permissions.inherit": "Come nel progetto",
   "corvane.permissions.quickManual": "Secondo le regole",
   "corvane.session.attach": "Allega file",
   "corvane.session.placeholder": "Descrivi un'attività o fai una domanda",

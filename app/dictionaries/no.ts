@@ -621,6 +621,8 @@ export const dict = {
   "settings.general.section.advanced": "Avansert",
   "settings.general.row.showFileTree.title": "Filtreet",
   "settings.general.row.showFileTree.description": "Vis prosjektets filer ved siden av en sesjon.",
+  "settings.general.row.showCustomAgents.title": "Agentvalg",
+  "settings.general.row.showCustomAgents.description": "Tilby valget også når du ikke har egne agenter.",
   "settings.general.row.newInterfaceNotice.title": "Det gamle grensesnittet er borte",
   "settings.general.row.newInterfaceNotice.description":
     "Alle prosjektene, sesjonene og innstillingene dine er her fortsatt.",
@@ -848,6 +850,7 @@ export const dict = {
   "corvane.models.depth.none": "Ingen tenkning",
   "corvane.models.depth.title": "Tenkedybde",
   "corvane.nav.settings": "Innstillinger",
+  "corvane.permissions.inherit": "Som i prosjektet",
   "corvane.permissions.quickManual": "Etter reglene",
   "corvane.session.attach": "Legg ved filer",
   "corvane.session.placeholder": "Beskriv en oppgave eller still et spørsmål",

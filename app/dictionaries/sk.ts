@@ -546,6 +546,8 @@ export const dict = {
   "settings.general.section.advanced": "Rozšírené",
   "settings.general.row.showFileTree.title": "Strom súborov",
   "settings.general.row.showFileTree.description": "Zobrazovať súbory projektu vedľa relácie.",
+  "settings.general.row.showCustomAgents.title": "Výber agenta",
+  "settings.general.row.showCustomAgents.description": "Ponúkať ho, aj keď nemáte vlastných agentov.",
   "settings.general.row.newInterfaceNotice.title": "Staré rozhranie sa skončilo",
   "settings.general.row.newInterfaceNotice.description":
     "Všetky vaše projekty, relácie a nastavenia zostali na mieste.",
@@ -736,6 +738,7 @@ export const dict = {
   "corvane.models.depth.none": "Bez premýšľania",
   "corvane.models.depth.title": "Úroveň premýšľania",
   "corvane.nav.settings": "Nastavenia",
+  "corvane.permissions.inherit": "Ako v projekte",
   "corvane.permissions.quickManual": "Podľa pravidiel",
   "corvane.session.attach": "Priložiť súbory",
   "corvane.session.placeholder": "Opíšte úlohu alebo položte otázku",

@@ -540,6 +540,8 @@ export const dict = {
   "settings.general.section.advanced": "Goşmaça",
   "settings.general.row.showFileTree.title": "Faýl agajy",
   "settings.general.row.showFileTree.description": "Taslamanyň faýllary sessiýanyň gapdalynda görkezilýär.",
+  "settings.general.row.showCustomAgents.title": "Agent saýlawy",
+  "settings.general.row.showCustomAgents.description": "Öz agentleriňiz ýok wagty hem hödürlenýär.",
   "settings.general.row.newInterfaceNotice.title": "Köne interfeýs indi ýok",
   "settings.general.row.newInterfaceNotice.description":
     "Ähli taslamalaryňyz, sessiýalaryňyz we sazlamalaryňyz ýerinde.",
@@ -737,6 +739,7 @@ export const dict = {
   "corvane.models.depth.none": "Pikirlenişsiz",
   "corvane.models.depth.title": "Pikirleniş derejesi",
   "corvane.nav.settings": "Sazlamalar",
+  "corvane.permissions.inherit": "Taslamadaky ýaly",
   "corvane.permissions.quickManual": "Düzgünlere görä",
   "corvane.session.attach": "Faýl goşuň",
   "corvane.session.placeholder": "Ýumşy beýan ediň ýa-da sorag beriň",

@@ -542,6 +542,8 @@ export const dict = {
   "settings.general.section.advanced": "Qo'shimcha",
   "settings.general.row.showFileTree.title": "Fayl daraxti",
   "settings.general.row.showFileTree.description": "Loyiha fayllarini seans yonida ko'rsatish.",
+  "settings.general.row.showCustomAgents.title": "Agent tanlovi",
+  "settings.general.row.showCustomAgents.description": "O'z agentlaringiz bo'lmaganda ham taklif qilish.",
   "settings.general.row.newInterfaceNotice.title": "Eski interfeys endi yo'q",
   "settings.general.row.newInterfaceNotice.description":
     "Loyihalaringiz, seanslaringiz va sozlamalaringiz hammasi shu yerda.",
@@ -735,6 +737,7 @@ export const dict = {
   "corvane.models.depth.none": "Fikrlashsiz",
   "corvane.models.depth.title": "Fikrlash darajasi",
   "corvane.nav.settings": "Sozlamalar",
+  "corvane.permissions.inherit": "Loyihadagidek",
   "corvane.permissions.quickManual": "Qoidalarga koʻra",
   "corvane.session.attach": "Fayllarni biriktirish",
   "corvane.session.placeholder": "Vazifani tasvirlang yoki savol bering",

@@ -1,19 +1,7 @@
 import type { Accessor } from "solid-js"
-import { pathKey } from "../../contract/path-key.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { corvaneProjectName, projectForDirectory } from "../state/projects/projects.ts"
 import { useSDK, useServerProjects } from "../sync/contexts.ts"
-
-/** Whether the session's folder is another than its project's own: a part of it, for example, or a copy. */
-export const useWorksElsewhere = (): Accessor<boolean> => {
-  const projects = useServerProjects()
-  const sdk = useSDK()
-  return () => {
-    const { directory } = sdk()
-    const project = projectForDirectory(directory, projects())
-    return project !== undefined && pathKey(project.worktree) !== pathKey(directory)
-  }
-}
 
 /** Of the project that the session's folder belongs to; of the folder itself where there is none. */
 export const useProjectName = (): Accessor<string> => {

@@ -3,7 +3,7 @@ export const MAX_TITLEBAR_HISTORY = 100
 
 export const sidebarWidth = { min: 224, max: 440 }
 /** The window's width up to which the sidebar folds by itself. */
-export const narrowWindow = "(max-width: 820px)"
+export const narrowWindow = "(max-width: 640px)"
 /** A sidebar with more sessions than this draws its rows when they come near, so many at a time. */
 export const eagerSidebarRows = 120
 export const sidebarRowBatch = 16

@@ -57,8 +57,6 @@ const COMMON_COMMAND_IDS = [
   "session.next",
   "terminal.toggle",
   "review.toggle",
-  "project.open",
-  "settings.open",
 ]
 
 export const preferredCommandEntries = (entries: ReadonlyArray<CommandEntry>): CommandEntry[] => {

@@ -1,8 +1,9 @@
 import { untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import type { SessionSearchProps } from "../navigation/sessions/controller.tsx"
-import { matchesEntry, preferredCommandEntries } from "./entries.ts"
+import { matchesEntry } from "./entries.ts"
 import type { PaletteModel } from "./results.ts"
+import { ENTRY_LIMIT } from "./settings.ts"
 import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
 
@@ -14,7 +15,7 @@ export const DialogHomeCommandPalette = (props: SessionSearchProps) => {
   const sessions = createServerSessionEntries(server)
   const ownItems = (text: string) => {
     if (sessionsOnly) return []
-    return text ? commands().filter((entry) => matchesEntry(entry, text)) : preferredCommandEntries(commands())
+    return text ? commands().filter((entry) => matchesEntry(entry, text)) : commands().slice(0, ENTRY_LIMIT)
   }
   const loadItems: PaletteModel["loadItems"] = async (text, signal, _begin, limit) =>
     text || sessionsOnly ? sessions(text, signal, limit) : []

@@ -34,8 +34,8 @@ export const SESSION_REVIEW__SIDEBAR_WIDTH_MAX = 480
 /** In a narrower panel the files stand above the code. frame.css repeats it. */
 export const FILES_ABOVE_WIDTH = 600
 export const TOOLBAR_TOOLTIP_MS = 2000
-/** Below this width a preview has one column only: two would have half a line of code each. */
-export const COMPACT_DIFF_WIDTH = 800
+/** Below this width a preview has one column only. */
+export const COMPACT_DIFF_WIDTH = 420
 /** A preview with more lines on a side is drawn only where it shows. */
 export const lineThreshold = 500
 /** Characters of a chosen line that a screen reader is told. */

@@ -67,21 +67,19 @@ export const useUsageExceededDialogs = (): void => {
     const text = (own: string, name: "title" | "description" | "actionLabel") =>
       locale() === "en" ? own : t(`dialog.usageExceeded.${usageLimits[reason]}.${name}`)
     const onClose = (dontShowAgain?: boolean) => {
+      setSeen(keys.lastSeenAt, Date.now())
       if (dontShowAgain) setSeen(keys.dontShow, Date.now())
       else if (isFree) void connectProvider("kestrune-brisk")
     }
-    void dialog.show(
-      () => (
-        <DialogUsageExceeded
-          title={text(title, "title")}
-          description={text(message, "description")}
-          actionLabel={text(label, "actionLabel")}
-          link={link}
-          onClose={onClose}
-        />
-      ),
-      () => setSeen(keys.lastSeenAt, Date.now()),
-    )
+    void dialog.show(() => (
+      <DialogUsageExceeded
+        title={text(title, "title")}
+        description={text(message, "description")}
+        actionLabel={text(label, "actionLabel")}
+        link={link}
+        onClose={onClose}
+      />
+    ))
   }
   createEffect(() =>
     onCleanup(

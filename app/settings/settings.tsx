@@ -16,6 +16,7 @@ const defaults = {
     shellToolPartsExpanded: false,
     terminalReader: false,
     editToolPartsExpanded: false,
+    showCustomAgents: false,
     mobileTitlebarPosition: "top" as "top" | "bottom",
     tourCompleted: false,
     newInterfaceNoticeDismissed: false,

@@ -35,7 +35,7 @@ const open = (up: Set<string>, defaultServer: string, startup?: Promise<unknown>
   return {
     /** Without the name on the cover. */
     text: () => document.body.textContent.replace("Corvane AI", ""),
-    isCovered: () => document.querySelector("[data-component=splash]") !== null,
+    isCovered: () => document.querySelector("[data-component=check-overlay]") !== null,
   }
 }
 

@@ -8,7 +8,6 @@ import { useLanguage } from "../i18n/language.tsx"
 import { Button } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import { settings } from "./settings.ts"
-import { LoadingSplash } from "./wordmark.tsx"
 import "./alone.css"
 
 const sleep = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))
@@ -88,7 +87,9 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
         </Show>
       </Show>
       <Show when={isLoading()}>
-        <LoadingSplash />
+        <div data-component="check-overlay">
+          <CorvaneMark />
+        </div>
       </Show>
     </>
   )

@@ -225,7 +225,7 @@ journey(
     await returnDownloads(page, home)
     await press(page, "Сохранить в файл")
     await expect.poll(() => existsSync(saved) && readFileSync(saved, "utf8")).toBe(copied)
-    await expect(dialog(page)).toBeHidden()
+    await closeDialog(page)
 
     await sessionMenu(page, "Уехала", "Показывать в проекте", "Без проекта")
     await sessionMenu(page, "Приехала", "Показывать в проекте", "my-project")

@@ -124,10 +124,10 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   const comment = item.comment?.trim()
   if (!comment) return [textFile(directory, path, selection, quote)].filter(isNew)
   const metadata = createCommentMetadata({ path, selection, comment, preview, quote, origin, diffLines })
+  const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
   const remark = note(formatCommentNote({ path, selection, comment }), metadata)
   const { removed } = diffLines ?? {}
   const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
-  const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
   for (const { url } of own) used.add(url)
   return [remark, ...quoted, ...own, ...mentioned.filter(isNew)]
 }

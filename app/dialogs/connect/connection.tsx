@@ -82,16 +82,10 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
         </Match>
         <Match when={at("error")}>
           {(step) => (
-            <>
-              <p data-slot="status" data-state="error" role="alert">
-                <FirstIcon name="circle-ban-sign" />
-                {t("provider.connect.status.failed", { error: step().error })}
-              </p>
-              <Choices
-                options={flow.methods().map((method) => methodDetails(id, method, t))}
-                onSelect={(index) => flow.selectMethod(index)}
-              />
-            </>
+            <p data-slot="status" data-state="error" role="alert">
+              <FirstIcon name="circle-ban-sign" />
+              {t("provider.connect.status.failed", { error: step().error })}
+            </p>
           )}
         </Match>
         <Match when={at("key")}>

@@ -108,7 +108,7 @@ export const ProviderPicker = (props: PickerProps) => {
           leadingIcon={<Icon name="magnifying-glass" />}
           onInput={(event) => {
             setFilter(event.currentTarget.value)
-            setActive(filter().trim() ? rows()[0]?.id : undefined) // Enter takes what was searched
+            setActive(undefined)
           }}
         />
       </div>

@@ -1,7 +1,6 @@
 import { For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects/projects.ts"
-import { workspaceBarEnabled } from "../../state/settings.ts"
 import { Field } from "../../ui/controls/field.tsx"
 import { Textarea, TextInput } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
@@ -86,7 +85,7 @@ export const DialogEditProject = (props: EditProjectProps) => {
           </div>
         </Show>
         {/* it runs in new worktrees, whichever checkout they are made from */}
-        <Show when={workspaceBarEnabled && !props.project.isLinked}>
+        <Show when={!props.project.isLinked}>
           <Field data-slot="startup">
             <Field.Label>{t("dialog.project.edit.worktree.startup")}</Field.Label>
             <Field.Prefix>{t("dialog.project.edit.worktree.startup.description")}</Field.Prefix>

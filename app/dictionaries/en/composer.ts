@@ -44,6 +44,7 @@ export const dict = {
   "corvane.nav.settings": "Settings",
   "prompt.error.fileInUse": "{{file}} is open in another program. Close it there and try again.",
   "prompt.error.busy": "The agent is still answering. Wait for the answer, or stop it.",
+  "corvane.permissions.inherit": "As in the project",
   "corvane.permissions.quickManual": "By the rules",
   "corvane.command.unavailable.description": "Your text stays in the field.",
   "corvane.command.unavailable.title": "{{command}} isn’t available right now",

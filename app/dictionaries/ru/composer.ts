@@ -43,6 +43,7 @@ export const dict = {
   "corvane.nav.settings": "Настройки",
   "prompt.error.fileInUse": "{{file}} открыт в другой программе. Закрой его там и попробуй снова.",
   "prompt.error.busy": "Агент ещё отвечает. Дождись ответа или останови его.",
+  "corvane.permissions.inherit": "Как в проекте",
   "corvane.permissions.quickManual": "По правилам",
   "corvane.command.unavailable.description": "Текст остался в поле.",
   "corvane.command.unavailable.title": "Команда {{command}} сейчас недоступна",

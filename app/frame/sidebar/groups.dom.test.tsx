@@ -109,12 +109,12 @@ it("nests a fork unless it is pinned or its source is gone, and keeps old sessio
   expect(arrange(organization, sessions, [], "abc")).toEqual({})
 })
 
-it("puts sessions that a group's own order lacks first, and the first start's project into History", async () => {
+it("puts sessions that a group's own order lacks last, and the first start's project into History", async () => {
   const organization = await open()
   const first = "/home/Default Project"
   organization.reorder(history, ["c", "gone", "a"], "c", "a", true)
   expect(arrange(organization, { a: "/x", b: first, c: "/x", d: "/x" }, [first])).toEqual({
-    [history]: ["b", "d", "a", "c"],
+    [history]: ["a", "c", "b", "d"],
   })
   organization.assign("s", "b", first)
   expect(arrange(organization, { b: first }, [first])).toEqual({ [project(first)]: ["b"] })

@@ -31,7 +31,7 @@ export const useNewChat = () => {
       const server = home.server.focused()
       if (!server) return
       const context = home.server.context(server)
-      const project = home.project.newSession()?.worktree
+      const project = home.project.selected()?.worktree
       const load = async () => {
         const directory = project ?? (await homeDirectoryOf(context))
         return [...(await context.sdk.api.skill.list({ location: { directory } })).data]

@@ -119,7 +119,11 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
         label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
         run={() => props.markUnread(!props.unread)}
       />
-      <Menu.Separator />
+      <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
+      <Item label="corvane.dialog.share" run={share} />
+      <Show when={items.withFork}>
+        <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
+      </Show>
       <Item label={hasFolders() ? "corvane.dialog.folder.move" : "corvane.dialog.folder.first"} run={file} />
       <Show when={props.moveProject}>
         <Menu.Sub>
@@ -140,16 +144,10 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       </Show>
       <Item label="corvane.nav.moveUp" run={props.moveUp} />
       <Item label="corvane.nav.moveDown" run={props.moveDown} />
-      <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
-      <Menu.Separator />
-      <Item label="corvane.dialog.share" run={share} />
-      <Show when={items.withFork}>
-        <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
-      </Show>
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
-      <Menu.Separator />
       <Item label="corvane.dialog.archive" run={() => guarded(archive)} />
+      <Menu.Separator />
       <Menu.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
       </Menu.Item>

@@ -3,7 +3,6 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
 import { Button } from "../../ui/controls/button.tsx"
-import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { downloadSessionFile, sessionExportFilename, sessionTranscript, type SessionExport } from "./export.ts"
@@ -12,7 +11,6 @@ import { downloadSessionFile, sessionExportFilename, sessionTranscript, type Ses
 export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
-  const dialog = useDialog()
   /** Null when it couldn't be loaded. */
   const [loaded, setLoaded] = createSignal<SessionExport | null>()
   onMount(() => props.load().then(setLoaded, () => setLoaded(null)))
@@ -33,7 +31,6 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
   const save = () => {
     const filename = sessionExportFilename(loaded()!.info).replace(/\.json$/, ".md")
     downloadSessionFile(filename, new Blob([transcript()], { type: "text/markdown;charset=utf-8" }))
-    dialog.closeSelf()
     showToast({ variant: "success", title: t("toast.session.export.success.description", { filename }) })
   }
 

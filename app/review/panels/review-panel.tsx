@@ -111,7 +111,7 @@ export const ReviewPanel = (props: ReviewPanelProps) => {
       files={files()}
       onSelectFile={props.onSelectFile}
       diffStyle={props.diffStyle}
-      onDiffStyleChange={compactDiff() ? undefined : props.onDiffStyleChange}
+      onDiffStyleChange={props.onDiffStyleChange}
       expandMode={props.state.expandMode()}
       onExpandModeChange={props.state.setExpandMode}
       hasDiffs={records().size > 0}

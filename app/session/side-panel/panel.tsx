@@ -2,7 +2,7 @@
 import { createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
-import { useProjectName, useWorksElsewhere } from "../../files/project-name.ts"
+import { useProjectName } from "../../files/project-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SessionPreviewTab } from "../../preview/tab.tsx"
 import { InitGitButton } from "../../review/panels/empty-states.tsx"
@@ -54,7 +54,6 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
   const terminals = useTerminal()
   const sdk = useSDK()
   const projectName = useProjectName()
-  const worksElsewhere = useWorksElsewhere()
   const { t } = useLanguage()
   const showsFiles = () => activeTab() === SESSION_OPEN_FILE_TAB || activeFileTab() !== undefined
   /** What the file browser shows. Behind another tab it keeps its file, and what was typed there. */
@@ -105,9 +104,7 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
           <TabPanel id="session-side-panel-review-tabpanel" labelledBy={reviewTabID}>
             <Show when={!page.store.deferRender}>
               <Show when={!review.isEmpty()} fallback={<Start />}>
-                <Show when={worksElsewhere()}>
-                  <ProjectLine directory={sdk().directory} text={t("corvane.task.project", { name: projectName() })} />
-                </Show>
+                <ProjectLine directory={sdk().directory} text={t("corvane.task.project", { name: projectName() })} />
                 <review.Panel onEditFile={actions.editor()} />
               </Show>
             </Show>

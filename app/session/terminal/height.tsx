@@ -6,19 +6,15 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { useLayout } from "../../state/layout/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
-import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX, SESSION_HEIGHT_MIN } from "./settings.ts"
+import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX } from "./settings.ts"
 
 /** What the panel stands under, if it doesn't have the column to itself. */
 export type StackedUnder = "session" | "side-panel" | undefined
 
-export const createPanelHeight = (under: () => StackedUnder) => {
+export const createPanelHeight = () => {
   const layout = useLayout()
   const viewport = createWindowSize()
-  const max = () => {
-    const share = viewport.height * PANEL_SHARE_MAX
-    if (under() !== "session") return share
-    return Math.max(PANEL_HEIGHT_MIN, Math.min(share, viewport.height - SESSION_HEIGHT_MIN))
-  }
+  const max = () => viewport.height * PANEL_SHARE_MAX
   return { max, value: () => Math.min(layout.terminal.height(), max()) }
 }
 

@@ -23,7 +23,7 @@ export const TerminalPanel = (props: { stacked: StackedUnder; size: Sizing }) =>
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
   const { t } = useLanguage()
-  const height = createPanelHeight(() => props.stacked)
+  const height = createPanelHeight()
   const count = createMemo(() => terminals().all().length)
   const active = createMemo(() =>
     terminals()

@@ -1,8 +1,7 @@
 /** The highest number that is read back from a stored default title. */
 export const MAX_TITLE_NUMBER = 20
 
-/** As all other code. */
-export const FONT_SIZE = 12.5
+export const FONT_SIZE = 14
 /** The panel's border and padding, and the widget's room for its scroll bar, in pixels. */
 export const BESIDE_LINES = 40
 export const SCROLLBACK_LINES = 10_000
@@ -28,7 +27,5 @@ export const SIZE_MS = 100
 export const PANEL_HEIGHT_MIN = 100
 /** Of the window's height. */
 export const PANEL_SHARE_MAX = 0.6
-/** Under a session it leaves the title, some lines of the conversation and the composer. */
-export const SESSION_HEIGHT_MIN = 420
 /** A panel that is let go lower than this closes. */
 export const PANEL_COLLAPSE_HEIGHT = 50

@@ -101,6 +101,12 @@ export const SettingsGeneral = () => {
           onChange={(isOn) => (isOn ? fileTree.open() : fileTree.close())}
         />
         <Toggle
+          stem="settings.general.row.showCustomAgents"
+          action="settings-show-custom-agents"
+          checked={general.showCustomAgents()}
+          onChange={general.setShowCustomAgents}
+        />
+        <Toggle
           stem="settings.general.row.terminalReader"
           action="settings-terminal-reader"
           checked={general.terminalReader()}

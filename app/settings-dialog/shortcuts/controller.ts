@@ -12,7 +12,7 @@ const isKeyButton = (target: EventTarget | null) => target instanceof Element &&
 
 /** The list of commands, and the recording of a new key for one of them. Escape or a press elsewhere ends that. */
 export const createKeybindSettingsController = () => {
-  const { t, locale } = useLanguage()
+  const { t } = useLanguage()
   const command = useCommand()
   const settings = useSettings()
   const [active, setActive] = createSignal<string>()
@@ -21,7 +21,6 @@ export const createKeybindSettingsController = () => {
   const entries = createMemo(() =>
     listFor({
       paletteTitle: t("command.palette"),
-      locale: locale(),
       catalog: command.catalog,
       options: command.options,
       overrides: overrides(),

@@ -101,8 +101,7 @@ const createLayout = () => {
     },
     fileTree: {
       opened: () => state().fileTree.opened,
-      /** Whoever asks for the tree means the project's files. */
-      open: () => set("fileTree", { opened: true, tab: "all" }),
+      open: () => set("fileTree", "opened", true),
       close: () => set("fileTree", "opened", false),
       width: () => state().fileTree.width,
       resize: (width: number) => set("fileTree", "width", width),

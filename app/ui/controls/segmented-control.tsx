@@ -89,7 +89,7 @@ interface SegmentedControlItemProps
 export const SegmentedControlItem = (props: SegmentedControlItemProps) => {
   const [own, rest] = splitProps(props, ["value", "disabled", "onClick", "onKeyDown", "class", "classList", "children"])
   const control = useContext(Context)
-  if (!control) throw new Error("SegmentedControlItem must be used inside SegmentedControl")
+  if (!control) throw new Error("SegmentedControlItemV2 must be used inside SegmentedControlV2")
   const pressed = () => control.value() === own.value
   const disabled = () => own.disabled || control.disabled()
 

@@ -243,8 +243,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
           mouseActive = true
           list.setActive(key)
         }}
-        // a pointer that only crosses the list must not leave Enter without a choice
-        onMouseLeave={() => mouseActive && list.reset()}
+        onMouseLeave={() => mouseActive && list.setActive("")}
       >
         {props.children(item)}
         <Show when={isCurrent(key)}>

@@ -90,7 +90,6 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
     }
     const end = () => {
       stop()
-      if (collapsed || collapsedMax) onResize(size) // it comes back as it was, not as narrow as the drag has left it
       if (collapsed) onCollapse?.()
       else if (collapsedMax) onCollapseMax?.()
       else onCollapseChange?.(false)

@@ -145,9 +145,6 @@ const Result = (props: { job: StudioJob }) => {
         </div>
       </Show>
       <div class="corvane-studio-result-info">
-        <h2 class="corvane-studio-prompt" translate="no">
-          <bdi>{jobTitle(props.job, t)}</bdi>
-        </h2>
         <div class="corvane-studio-notes">
           <SourceLine source={studio.link(id)} />
           <Show when={studio.previous(id)}>
@@ -164,6 +161,9 @@ const Result = (props: { job: StudioJob }) => {
             <span class="one-line">{t(`corvane.studio.state.${props.job.state}`)}</span>
           </p>
         </div>
+        <h2 class="corvane-studio-prompt" translate="no">
+          <bdi>{jobTitle(props.job, t)}</bdi>
+        </h2>
         <Show when={assets().length > 1}>
           <Chips
             label={t("corvane.studio.work")}
