@@ -346,7 +346,7 @@ const NewSessionRoute = () => {
  * The server that a route names. One that isn't listed falls back to the active server, unless it is a WSL server on its
  * way up: the prompt would run on the wrong machine.
  */
-const RouteServer = (props: ParentProps<{ server: ServerKey }>) => {
+const TargetServerRoute = (props: ParentProps<{ server: ServerKey }>) => {
   const servers = useServer()
   const wsl = useWslServers()
   const { t } = useLanguage()
@@ -373,9 +373,9 @@ const TargetSessionRoute = () => {
   return (
     <Show when={key()} keyed fallback={<Navigate href="/" />}>
       {(key) => (
-        <RouteServer server={key}>
+        <TargetServerRoute server={key}>
           <TargetSessionRouteContent server={key} />
-        </RouteServer>
+        </TargetServerRoute>
       )}
     </Show>
   )
@@ -397,7 +397,7 @@ const DraftRoute = () => {
 const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
   <Show when={`${props.draft.server}\0${props.draft.directory}`} keyed>
     {(_place) => (
-      <RouteServer server={props.draft.server}>
+      <TargetServerRoute server={props.draft.server}>
         <ModelsProvider directory={() => props.draft.directory}>
           <SDKProvider directory={() => props.draft.directory}>
             <DirectoryDataProvider
@@ -415,7 +415,7 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
             </DirectoryDataProvider>
           </SDKProvider>
         </ModelsProvider>
-      </RouteServer>
+      </TargetServerRoute>
     )}
   </Show>
 )

@@ -27,7 +27,7 @@ export const pelkPages = (web: string) => ({
 })
 
 /** The code that a user types in on another device. */
-export const userCodePattern = /^[A-Za-z0-9]{2,12}(?:-[A-Za-z0-9]{2,12}){0,3}$/
+export const USER_CODE_RE = /^[A-Za-z0-9]{2,12}(?:-[A-Za-z0-9]{2,12}){0,3}$/
 /** Why the service gives no models. */
 export const pelkProblems = ["reauth", "no_models", "denied", "unavailable"] as const
 export type PelkProblem = (typeof pelkProblems)[number]
@@ -56,12 +56,12 @@ export interface PelkEnvironment {
 export const isReservedAddress = (address: string): boolean =>
   URL.parse(address)?.hostname.endsWith(".invalid") ?? false
 
-export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
+export const LOOPBACK_HOSTS: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
 
 /** The address that a variable names. Tokens go there, so it counts only on this computer. */
 export const localUrl = (value: string | undefined) => {
   const url = URL.parse(value ?? "")
-  return url && /^https?:$/.test(url.protocol) && loopbackHosts.includes(url.hostname) ? url : undefined
+  return url && /^https?:$/.test(url.protocol) && LOOPBACK_HOSTS.includes(url.hostname) ? url : undefined
 }
 
 export const pelkEnvironment = (variables: Readonly<Record<string, string | undefined>>): PelkEnvironment => {

@@ -1,11 +1,11 @@
 // What the in-app browser may be asked to show.
-import { loopbackHosts } from "./pelk.ts"
+import { LOOPBACK_HOSTS } from "./pelk.ts"
 
 /** The address in its normal form, if it is a web page of this computer and carries no credentials. */
 export const localPreviewUrl = (value: unknown): string | undefined => {
   const url = typeof value === "string" && value.length <= 2048 ? URL.parse(value) : null
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined
-  return loopbackHosts.includes(url.hostname) ? url.href : undefined
+  return LOOPBACK_HOSTS.includes(url.hostname) ? url.href : undefined
 }
 
 /** The relative path with "/" between its segments, if it names an HTML file that lies openly inside the project. */

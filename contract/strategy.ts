@@ -11,26 +11,26 @@ export const strategyFaults = {
 } as const
 
 /** In the order in which they are shown: main strategies, then checks. */
-export const strategyCategories = {
+export const strategyCatalog = {
   build: ["refactor", "modules", "page", "fix", "bug", "performance", "tests"],
   inspect: ["project", "trace", "impact", "review"],
   audit: ["security", "leaks", "scenarios", "release"],
 } as const
-export type StrategyCategory = keyof typeof strategyCategories
-export type StrategyID = (typeof strategyCategories)[StrategyCategory][number]
+export type StrategyCategory = keyof typeof strategyCatalog
+export type StrategyID = (typeof strategyCatalog)[StrategyCategory][number]
 
-export const strategyIDs: ReadonlyArray<StrategyID> = Object.values(strategyCategories).flat()
+export const strategyIds: ReadonlyArray<StrategyID> = Object.values(strategyCatalog).flat()
 export const strategyDepths = ["quick", "balanced", "deep"] as const
 export const strategyModes = ["plan", "execute"] as const
 
 /** Works on each stage. */
 export const strategyAgent = "general"
 
-const checks: ReadonlyArray<StrategyID> = ["tests", "impact", "review", ...strategyCategories.audit]
+const strategyChecks: ReadonlyArray<StrategyID> = ["tests", "impact", "review", ...strategyCatalog.audit]
 const longestPath = 1024
 
 /** Any number of checks go with at most one main strategy. */
-export const isStrategyCheck = (id: StrategyID): boolean => checks.includes(id)
+export const isStrategyCheck = (id: StrategyID): boolean => strategyChecks.includes(id)
 
 export interface StrategyRequest {
   /** The main strategy first. */
@@ -70,7 +70,7 @@ export const sentStrategy = (agent: string, parts: ReadonlyArray<Part>): Strateg
 const parseIDs = (value: unknown): StrategyID[] | undefined => {
   if (!Array.isArray(value) || value.length === 0 || new Set(value).size !== value.length) return undefined
   const ids = value as StrategyID[]
-  if (!ids.every((id) => strategyIDs.includes(id))) return undefined
+  if (!ids.every((id) => strategyIds.includes(id))) return undefined
   const main = ids.filter((id) => !isStrategyCheck(id))
   return main.length > 1 ? undefined : [...main, ...ids.filter(isStrategyCheck)]
 }

@@ -127,9 +127,9 @@ export const settings = {
   studioAsset: { image: 24 * 2 ** 20, video: 64 * 2 ** 20 },
 
   /** The longest text that a page may edit in a project. */
-  workspaceText: 2 * 2 ** 20,
+  WORKSPACE_TEXT_LIMIT: 2 * 2 ** 20,
   /** What the files of one choice may have together. */
-  pickedFiles: 100 * 2 ** 20,
+  PICKER_READ_LIMIT: 100 * 2 ** 20,
   /** The system's credential store must have taken a password by then; to read one, the user may have to unlock it. */
   credentialStore: 1_800,
   credentialUnlock: 60_000,

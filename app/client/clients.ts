@@ -456,5 +456,5 @@ const read = async (response: Response, { gives }: Operation): Promise<unknown> 
 }
 
 async function* readStream(request: () => Promise<Response>) {
-  yield* readEvents((await request()).body!, settings.MAX_EVENT_BYTES)
+  yield* readEvents((await request()).body!, settings.maxSseEventBytes)
 }

@@ -50,18 +50,18 @@ interface Check {
   /** When it finished. */
   at?: number
 }
-const checks = new Map<string, Check>()
+const healthCache = new Map<string, Check>()
 
 /** The check of a component: calls for the same server that come close together share one. */
 export const useCheckServerHealth = (): ((server: Endpoint) => Promise<ServerHealth>) => {
   const { fetch } = usePlatform()
   return (server) => {
     const key = [server.url, server.username ?? "", server.password ?? ""].join("\n")
-    const known = checks.get(key)
+    const known = healthCache.get(key)
     const isFresh = known?.at === undefined || Date.now() - known.at < settings.HEALTH_CACHE_MS
     if (known?.fetch === fetch && isFresh) return known.promise
     const check: Check = { fetch, promise: checkServerHealth(server, fetch) }
-    checks.set(key, check)
+    healthCache.set(key, check)
     void check.promise.then(() => (check.at = Date.now()))
     return check.promise
   }

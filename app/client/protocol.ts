@@ -9,7 +9,7 @@ import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
 import { createV1Api, isFound, referenceOf, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** A second-generation session as all of the page knows it. */
-export const sessionRecord = (info: Plain<SessionV2>): Session => {
+export const normalizeSessionInfo = (info: Plain<SessionV2>): Session => {
   const { id, projectID, location, subpath, parentID, cost, tokens, agent, model, time, revert } = info
   const start = `${parentID ? "Child" : "New"} session`
   return {
@@ -34,71 +34,71 @@ export const sessionRecord = (info: Plain<SessionV2>): Session => {
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): PageApi => {
   const { listen } = input
-  const apiV2 = createApiForServer(input)
-  const v1 = createV1Api(input, apiV2)
+  const currentApi = createApiForServer(input)
+  const v1 = createV1Api(input, currentApi)
   const shell: Api["session"]["shell"] = (value) => {
     const { sessionID, id } = value
-    const isStored = async () => id && apiV2.session.message({ sessionID, messageID: messageIDOf(id) })
+    const isStored = async () => id && currentApi.session.message({ sessionID, messageID: messageIDOf(id) })
     return untilStored({
       listen,
       tells: tellsOfMessage(id),
       isStored,
-      request: (options) => apiV2.session.shell(value, options),
+      request: (options) => currentApi.session.shell(value, options),
     })
   }
   /** Servers of the second generation keep agent and model with the session: its messages name none. */
   const choose = async ({ sessionID, agent, model, variant }: Omit<Parameters<typeof prompt>[0], "text">) => {
-    if (agent) await apiV2.session.switchAgent({ sessionID, agent })
-    if (model) await apiV2.session.switchModel({ sessionID, model: { variant, ...referenceOf(model) } })
+    if (agent) await currentApi.session.switchAgent({ sessionID, agent })
+    if (model) await currentApi.session.switchModel({ sessionID, model: { variant, ...referenceOf(model) } })
   }
   const prompt: Api["session"]["prompt"] = async (value, options) => {
     await choose(value)
-    return apiV2.session.prompt(value, options)
+    return currentApi.session.prompt(value, options)
   }
   const v2: PageApi = {
     ...v1,
-    ...apiV2,
+    ...currentApi,
     session: {
       ...v1.session,
-      ...apiV2.session,
+      ...currentApi.session,
       prompt,
       async compact(value, options) {
         await choose(value)
-        return apiV2.session.compact(value, options)
+        return currentApi.session.compact(value, options)
       },
       shell,
-      list: async (...call) => ({ data: (await apiV2.session.list(...call)).data.map(sessionRecord) }),
-      create: async (...call) => sessionRecord(await apiV2.session.create(...call)),
-      get: async (...call) => sessionRecord(await apiV2.session.get(...call)),
-      fork: async (...call) => sessionRecord(await apiV2.session.fork(...call)),
-      isStored: (input, options) => isFound(apiV2.session.message(input, options)),
+      list: async (...call) => ({ data: (await currentApi.session.list(...call)).data.map(normalizeSessionInfo) }),
+      create: async (...call) => normalizeSessionInfo(await currentApi.session.create(...call)),
+      get: async (...call) => normalizeSessionInfo(await currentApi.session.get(...call)),
+      fork: async (...call) => normalizeSessionInfo(await currentApi.session.fork(...call)),
+      isStored: (input, options) => isFound(currentApi.session.message(input, options)),
       async roots({ directory, limit }) {
-        const { data } = await apiV2.session.list({ directory, parentID: null, limit, order: "desc" })
-        return data.map(sessionRecord)
+        const { data } = await currentApi.session.list({ directory, parentID: null, limit, order: "desc" })
+        return data.map(normalizeSessionInfo)
       },
       async index({ cursor }, options) {
-        const limit = settings.SESSION_INDEX_PAGE
-        const { data, cursor: older } = await apiV2.session.list({ limit, order: "desc", cursor }, options)
-        return { data: data.map(sessionRecord), cursor: data.length < limit ? undefined : older.next }
+        const limit = settings.HOME_V2_SESSION_PAGE_LIMIT
+        const { data, cursor: older } = await currentApi.session.list({ limit, order: "desc", cursor }, options)
+        return { data: data.map(normalizeSessionInfo), cursor: data.length < limit ? undefined : older.next }
       },
       statuses: async () => undefined,
-      working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: true }),
+      working: async () => ({ ids: Object.keys(await currentApi.session.active()), isWhole: true }),
       archive: async () => false,
       async redo(input) {
-        await apiV2.session.revert.clear(input)
+        await currentApi.session.revert.clear(input)
         return [] // it doesn't tell which files stay
       },
     },
     provider: {
       ...v1.provider,
-      ...apiV2.provider,
+      ...currentApi.provider,
       signOut: ({ providerID }) => v1.provider.signOut({ providerID, reload: true }),
     },
-    mcp: { ...v1.mcp, ...apiV2.mcp },
-    file: { ...v1.file, ...apiV2.file },
-    vcs: { ...apiV2.vcs, get: async () => undefined },
-    project: { ...v1.project, ...apiV2.project, update: async () => undefined },
-    pty: { ...apiV2.pty, shells: async () => [] },
+    mcp: { ...v1.mcp, ...currentApi.mcp },
+    file: { ...v1.file, ...currentApi.file },
+    vcs: { ...currentApi.vcs, get: async () => undefined },
+    project: { ...v1.project, ...currentApi.project, update: async () => undefined },
+    pty: { ...currentApi.pty, shells: async () => [] },
     config: { ...v1.config, get: async () => undefined },
     path: { get: async () => undefined },
   }

@@ -23,10 +23,10 @@ export const settings = {
   /** A server that says nothing for so long is gone: it would send a heartbeat every 10 s. */
   STREAM_SILENCE_MS: 30_000,
   /** One event of a second-generation server's stream. */
-  MAX_EVENT_BYTES: 16 * 1024 * 1024,
+  maxSseEventBytes: 16 * 1024 * 1024,
 
   /** All sessions of a server are read in pages of so many. */
-  SESSION_INDEX_PAGE: 5000,
+  HOME_V2_SESSION_PAGE_LIMIT: 5000,
 
   /** How many closed projects a server's list remembers. */
   RECENTLY_CLOSED_HISTORY_LIMIT: 16,

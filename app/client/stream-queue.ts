@@ -75,11 +75,11 @@ export const coalesceServerEvents = (items: ReadonlyArray<QueuedEvent>): QueuedE
 }
 
 const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
-  const earlier = deltaOf(before)
-  const delta = deltaOf(event)
+  const earlier = currentDelta(before)
+  const delta = currentDelta(event)
   if (delta) {
-    if (!earlier || placeOf(earlier) !== placeOf(delta)) return undefined
-    const text = fragmentOf(earlier) + fragmentOf(delta)
+    if (!earlier || currentDeltaKey(earlier) !== currentDeltaKey(delta)) return undefined
+    const text = currentDeltaFragment(earlier) + currentDeltaFragment(delta)
     const data = { ...delta.data, [fragmentField(delta)]: text }
     return { ...event, properties: data, eventV2: { ...delta, data } }
   }
@@ -98,13 +98,13 @@ const deltas: EventType[] = [
 ]
 
 /** The second-generation event that adds text, if it is one. */
-const deltaOf = ({ eventV2 }: PageEvent): EventV2 | undefined =>
+const currentDelta = ({ eventV2 }: PageEvent): EventV2 | undefined =>
   eventV2 && deltas.includes(eventV2.type) ? eventV2 : undefined
 
 const fragmentField = ({ type }: EventV2) => (type === "session.compaction.delta" ? "text" : "delta")
-const fragmentOf = (delta: EventV2): string => delta.data[fragmentField(delta)]
+const currentDeltaFragment = (delta: EventV2): string => delta.data[fragmentField(delta)]
 /** Where the text goes. */
-const placeOf = ({ type, data }: EventV2): string => {
+const currentDeltaKey = ({ type, data }: EventV2): string => {
   if (type === "session.compaction.delta") return [type, data.sessionID].join(":")
   const place = type === "session.tool.input.delta" ? data.callID : data.ordinal
   return [type, data.sessionID, data.assistantMessageID, place].join(":")

@@ -31,7 +31,7 @@ const ATTEMPT_LIFE_MS = 10 * 60 * 1000
  */
 export const createV1Api = (
   { server, fetch, listen, builtinSidecar, directory: own }: CompatibleInput,
-  apiV2: Api,
+  currentApi: Api,
 ): PageApi => {
   const clientV1 = (directory?: string) => createSdkForServer({ server, directory, fetch, throwOnError: true })
   const directoryOf = (location?: Location) => location?.directory ?? own
@@ -89,7 +89,7 @@ export const createV1Api = (
   }
 
   return {
-    ...apiV2,
+    ...currentApi,
     config: {
       get: async ({ location } = {}) =>
         (await (location ? at(location).config.get() : here().global.config.get())).data,
@@ -105,7 +105,7 @@ export const createV1Api = (
         located(((await at(location).command.list()).data ?? []).map(command), location),
     },
     provider: {
-      ...apiV2.provider,
+      ...currentApi.provider,
       signOut: async ({ providerID, reload }) => {
         await here().auth.remove({ providerID })
         if (reload) await here().global.dispose()
@@ -119,7 +119,7 @@ export const createV1Api = (
     // models come with their providers
     model: { list: async ({ location } = {}) => located([], location), default: async () => located(null) },
     mcp: {
-      ...apiV2.mcp,
+      ...currentApi.mcp,
       list: async ({ location } = {}) => {
         const statuses = Object.entries((await at(location).mcp.status()).data ?? {})
         return located(
@@ -150,7 +150,7 @@ export const createV1Api = (
     lsp: { status: async ({ location } = {}) => (await at(location).lsp.status()).data },
     worktree: { create: async ({ directory }) => (await clientV1(directory).worktree.create({ directory })).data },
     session: {
-      ...apiV2.session,
+      ...currentApi.session,
       stored,
       isStored: (...call) => isFound(stored(...call)),
       async conversation({ sessionID, workspace, limit, before, ...location }) {
@@ -183,7 +183,12 @@ export const createV1Api = (
       },
       async index({ archived, cursor }, options) {
         const before = cursor === undefined ? Infinity : Number(cursor)
-        const query = { roots: true, archived, limit: settings.SESSION_INDEX_PAGE, ...(cursor && { cursor: before }) }
+        const query = {
+          roots: true,
+          archived,
+          limit: settings.HOME_V2_SESSION_PAGE_LIMIT,
+          ...(cursor && { cursor: before }),
+        }
         const { data, response } = await here().experimental.session.list(query, options)
         const next = response.headers.get("x-next-cursor")
         // as a directory's list tells them: the page keeps each session once, and an equal record changes nothing
@@ -191,7 +196,7 @@ export const createV1Api = (
         return { data: sessions, cursor: next && data.length && Number(next) < before ? next : undefined }
       },
       statuses: async ({ location } = {}) => (await at(location).session.status()).data ?? {},
-      working: async () => ({ ids: Object.keys(await apiV2.session.active()), isWhole: false }),
+      working: async () => ({ ids: Object.keys(await currentApi.session.active()), isWhole: false }),
       async archive({ sessionID, workspace, restore, ...location }) {
         const time = { archived: restore ? null : Date.now() }
         await at(location).session.update({ sessionID: id(sessionID), workspace, time })
@@ -264,7 +269,7 @@ export const createV1Api = (
         return admitted(value, { type: "compaction" })
       },
       revert: {
-        ...apiV2.session.revert,
+        ...currentApi.session.revert,
         stage: async ({ sessionID, messageID, keep }) => {
           await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID), keep })
           return { messageID }
@@ -272,7 +277,7 @@ export const createV1Api = (
       },
     },
     project: {
-      ...apiV2.project,
+      ...currentApi.project,
       update: async (change) => (await here().project.update(change)).data,
       move: async (input) => (await here().project.move(input)).data,
       initGit: async ({ location } = {}) => (await at(location).project.initGit()).data,
@@ -288,7 +293,7 @@ export const createV1Api = (
       },
     },
     vcs: {
-      ...apiV2.vcs,
+      ...currentApi.vcs,
       get: async ({ location } = {}) => (await at(location).vcs.get()).data,
       status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
       diff: async ({ mode, context, location }) => {
@@ -303,7 +308,7 @@ export const createV1Api = (
       },
     },
     file: {
-      ...apiV2.file,
+      ...currentApi.file,
       content: async ({ path, location }) => (await at(location).file.read({ path })).data,
       nodes: async ({ path, location }) => (await at(location).file.list({ path })).data ?? [],
       list: async ({ path = "", location } = {}) =>
@@ -320,7 +325,7 @@ export const createV1Api = (
       },
     },
     integration: {
-      ...apiV2.integration,
+      ...currentApi.integration,
       get: async ({ integrationID, location }) => {
         const { data } = await at(location).provider.auth()
         const methods = data[integrationID]
@@ -347,7 +352,7 @@ export const createV1Api = (
         },
       },
       oauth: {
-        ...apiV2.integration.oauth,
+        ...currentApi.integration.oauth,
         connect: async ({ integrationID, methodID, inputs, location }) => {
           const method = Number(methodID)
           const { data } = await at(location).provider.oauth.authorize({ providerID: integrationID, method, inputs })
@@ -365,7 +370,7 @@ export const createV1Api = (
       },
     },
     pty: {
-      ...apiV2.pty,
+      ...currentApi.pty,
       shells: async () => (await here().pty.shells()).data ?? [],
       list: async ({ location } = {}) => located((await at(location).pty.list()).data ?? [], location),
       create: async ({ location, command, args, cwd, title, env, size } = {}) => {
@@ -385,7 +390,7 @@ export const createV1Api = (
       },
     },
     permission: {
-      ...apiV2.permission,
+      ...currentApi.permission,
       request: {
         list: async ({ location } = {}) => located((await at(location).permission.list()).data ?? [], location),
       },
@@ -396,7 +401,7 @@ export const createV1Api = (
       },
     },
     question: {
-      ...apiV2.question,
+      ...currentApi.question,
       request: {
         list: async ({ location } = {}) => located((await at(location).question.list()).data ?? [], location),
       },

@@ -8,9 +8,9 @@ import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt/state.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
-import { Button, IconButton } from "../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
-import { Icon, FirstIcon } from "../ui/icons/icon.tsx"
+import { FirstIcon, Icon } from "../ui/icons/icon.tsx"
 import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
 import { useStudioMcp } from "../vesk/models/studio-mcp.ts"
 import { CorvaneChatCredits } from "../vesk/usage/credits-chip.tsx"
@@ -18,8 +18,8 @@ import { CorvaneChatTokens } from "../vesk/usage/tokens-chip.tsx"
 import { useComposerActions, type ComposerActions } from "./actions.tsx"
 import { kind } from "./attachments/message-file.ts"
 import { isBuiltInAgent } from "./controls.ts"
-import { Hint, PromptInputModelControl } from "./editor/controls.tsx"
-import { PromptInput } from "./editor/editor.tsx"
+import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
+import { PromptInputV2 } from "./editor/editor.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"
 import { useMissingModel } from "./missing-model.ts"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
@@ -42,7 +42,7 @@ interface PieceProps {
   actions: ComposerActions
 }
 
-export const PromptInputComposer = (props: ComposerProps) => {
+export const PromptInputV2Composer = (props: ComposerProps) => {
   const controller = untrack(() => props.controller)
   const actions = useComposerActions(controller)
   const platform = usePlatform()
@@ -108,21 +108,21 @@ export const PromptInputComposer = (props: ComposerProps) => {
       </Show>
       <Show when={isNormal() && unread()}>
         <div data-slot="composer-skills" role="status">
-          <Button size="small" onClick={() => actions.chooseModel()}>
+          <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
             <FirstIcon name="warning" size="small" />
             <span>{t(unreadText())}</span>
-          </Button>
+          </ButtonV2>
         </div>
       </Show>
       <Show when={sync().data.path.missing}>
         <div data-slot="composer-skills" role="alert">
-          <Button size="small" onClick={findFolder}>
+          <ButtonV2 size="small" onClick={findFolder}>
             <FirstIcon name="warning" size="small" />
             <span>{t("corvane.folder.missing")}</span>
-          </Button>
+          </ButtonV2>
         </div>
       </Show>
-      <PromptInput
+      <PromptInputV2
         controller={controller}
         class={props.class}
         borderUnderlay={props.borderUnderlay}
@@ -142,7 +142,7 @@ export const PromptInputComposer = (props: ComposerProps) => {
         variantControlVisible={!controller.model.loading}
         variantControlTitle={model()?.capabilities.reasoning ? t("corvane.models.depth.title") : undefined}
         modelControl={
-          <PromptInputModelControl
+          <PromptInputV2ModelControl
             loading={controller.model.loading}
             title={t("command.model.choose")}
             keybind={command.keybindParts("model.choose")}
@@ -156,7 +156,7 @@ export const PromptInputComposer = (props: ComposerProps) => {
         voiceControl={
           <Show when={platform.openVoiceInput && isNormal()}>
             <Hint title={t("corvane.voice.hint")}>
-              <IconButton
+              <IconButtonV2
                 variant="ghost"
                 icon={<Icon name="microphone" />}
                 aria-label={t("corvane.voice.title")}
@@ -169,10 +169,10 @@ export const PromptInputComposer = (props: ComposerProps) => {
       />
       <div data-slot="composer-tools">
         <Show when={isNormal() && platform.platform !== "desktop"}>
-          <Button variant="ghost-muted" size="small" onClick={actions.openSkills}>
+          <ButtonV2 variant="ghost-muted" size="small" onClick={actions.openSkills}>
             <FirstIcon name="brain" size="small" />
             <span>{t("corvane.skills.title")}</span>
-          </Button>
+          </ButtonV2>
         </Show>
         <Show when={!props.welcome && controller.sessionID}>
           {(id) => <CorvaneChatProject sessionID={id()} onDone={() => controller.restoreFocus()} />}
@@ -206,7 +206,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   }
   return (
     <div data-slot="composer-strategy" role="group" aria-label={t("corvane.strategy.title")}>
-      <Button
+      <ButtonV2
         variant="ghost"
         size="small"
         onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, name() + modeName() + place())}
@@ -219,7 +219,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
           <span>{place()}</span>
         </span>
         <Icon name="chevron-down" size="small" />
-      </Button>
+      </ButtonV2>
       <Show
         when={props.controller.strategyRest()}
         fallback={
@@ -229,14 +229,14 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
         }
       >
         {(rest) => (
-          <Button size="small" onClick={() => goOn(rest())}>
+          <ButtonV2 size="small" onClick={() => goOn(rest())}>
             <span>{t("corvane.strategy.goOn", { title: t(`corvane.strategy.${rest().ids[0]!}`) })}</span>
-          </Button>
+          </ButtonV2>
         )}
       </Show>
-      <Button variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
+      <ButtonV2 variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
         {t("corvane.strategy.disableShort")}
-      </Button>
+      </ButtonV2>
     </div>
   )
 }
@@ -255,11 +255,11 @@ const SkillChips = (props: PieceProps) => {
           const label = () => t("corvane.skills.remove", { title: titleOf(skill) })
           return (
             <Hint title={label()}>
-              <Button size="small" aria-label={label()} onClick={() => remove(skill)}>
+              <ButtonV2 size="small" aria-label={label()} onClick={() => remove(skill)}>
                 <FirstIcon name="brain" size="small" />
                 <span translate="no">{titleOf(skill)}</span>
                 <Icon name="xmark-small" size="small" />
-              </Button>
+              </ButtonV2>
             </Hint>
           )
         }}
@@ -292,7 +292,7 @@ const StudioChips = (props: PieceProps) => {
   return (
     <>
       <Hint title={t(`corvane.studioChip.${hint()}`)}>
-        <Button
+        <ButtonV2
           variant="ghost-muted"
           size="small"
           class="corvane-composer-studio-chip"
@@ -303,12 +303,12 @@ const StudioChips = (props: PieceProps) => {
         >
           <FirstIcon name="mcp" size="small" />
           <span>{label()}</span>
-        </Button>
+        </ButtonV2>
       </Hint>
       <Show when={isConnected() && studio().selected()}>
         {(model) => (
           <>
-            <Button
+            <ButtonV2
               variant="ghost"
               size="small"
               translate="no"
@@ -317,9 +317,9 @@ const StudioChips = (props: PieceProps) => {
             >
               <CorvaneStudioModelIcon {...model()} />
               <span>{model().name}</span>
-            </Button>
+            </ButtonV2>
             <Hint title={t("corvane.studioChip.clearModel")}>
-              <IconButton
+              <IconButtonV2
                 variant="ghost"
                 size="small"
                 icon={<Icon name="xmark-small" size="small" />}

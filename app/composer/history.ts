@@ -7,9 +7,9 @@ import {
   isImagePart,
   isSelectionEqual,
   promptContent,
+  type Excerpt,
   type Prompt,
   type PromptPart,
-  type Excerpt,
 } from "../state/prompt/state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"

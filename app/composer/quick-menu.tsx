@@ -1,9 +1,9 @@
 // The menu behind the composer's plus. The composer says what stands in it.
 import { Index, Show, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { IconButton } from "../ui/controls/button.tsx"
-import { Icon, FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
-import { Menu } from "../ui/overlays/menu.tsx"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { FirstIcon, Icon, type FirstIconName } from "../ui/icons/icon.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { Hint } from "./editor/controls.tsx"
 import { createMenuActions, type MenuActions } from "./menu-search.ts"
 import "./quick-menu.css"
@@ -23,10 +23,10 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
   const { t } = useLanguage()
   const menu = createMenuActions()
   return (
-    <Menu placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <Hint title={t("corvane.quick.title")}>
-        <Menu.Trigger
-          as={IconButton}
+        <MenuV2.Trigger
+          as={IconButtonV2}
           variant="ghost"
           icon={<Icon name="plus" />}
           data-action="prompt-tools"
@@ -34,48 +34,48 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
           aria-label={t("corvane.quick.title")}
         />
       </Hint>
-      <Menu.Portal>
-        <Menu.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <Group label={t("corvane.quick.add")} items={props.additions} run={menu.run} />
-          <Menu.Separator />
+          <MenuV2.Separator />
           <Group label={t("corvane.quick.commands")} items={props.commands} run={menu.run} />
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }
 
 // By position: the lists are made anew whenever something changes, and an open submenu must outlast that.
 const Group = (props: { label: string; items: QuickItem[]; run: MenuActions["run"] }) => (
-  <Menu.Group>
-    <Menu.GroupLabel>{props.label}</Menu.GroupLabel>
+  <MenuV2.Group>
+    <MenuV2.GroupLabel>{props.label}</MenuV2.GroupLabel>
     <Index each={props.items}>
       {(item) => (
         <Show
           when={item().submenu}
           fallback={
-            <Menu.Item
+            <MenuV2.Item
               class="corvane-quick-item"
               textValue={item().title}
               shortcut={item().shortcut && <kbd>{item().shortcut}</kbd>}
               onSelect={() => item().select && props.run(item().select!)}
             >
               <Entry item={item()} />
-            </Menu.Item>
+            </MenuV2.Item>
           }
         >
-          <Menu.Sub>
-            <Menu.SubTrigger class="corvane-quick-item" textValue={item().title}>
+          <MenuV2.Sub>
+            <MenuV2.SubTrigger class="corvane-quick-item" textValue={item().title}>
               <Entry item={item()} />
-            </Menu.SubTrigger>
-            <Menu.Portal>
-              <Menu.SubContent class="corvane-execution-menu">{untrack(item).submenu?.(props.run)}</Menu.SubContent>
-            </Menu.Portal>
-          </Menu.Sub>
+            </MenuV2.SubTrigger>
+            <MenuV2.Portal>
+              <MenuV2.SubContent class="corvane-execution-menu">{untrack(item).submenu?.(props.run)}</MenuV2.SubContent>
+            </MenuV2.Portal>
+          </MenuV2.Sub>
         </Show>
       )}
     </Index>
-  </Menu.Group>
+  </MenuV2.Group>
 )
 
 const Entry = (props: { item: QuickItem }) => (

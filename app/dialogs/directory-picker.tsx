@@ -24,10 +24,10 @@ export const useDirectoryPicker = () => {
       isAnswered = true
       request.onSelect(picked)
     }
-    void import("./folder/dialog.tsx").then(({ DialogSelectDirectory }) =>
+    void import("./folder/dialog.tsx").then(({ DialogSelectDirectoryV2 }) =>
       dialog.show(() => {
         onCleanup(() => answer(null))
-        return <DialogSelectDirectory {...request} onSelect={answer} />
+        return <DialogSelectDirectoryV2 {...request} onSelect={answer} />
       }),
     )
   }

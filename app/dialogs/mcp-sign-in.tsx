@@ -4,8 +4,8 @@ import { usePlatform } from "../platform/platform.ts"
 import { ExternalLink } from "../shell/external-link.tsx"
 import { mcpSignInElsewhere, type McpSignInElsewhere } from "../sync/directory/mcp-sign-in.ts"
 import { formatServerError } from "../sync/error-text.ts"
-import { Field } from "../ui/controls/field.tsx"
-import { TextInput } from "../ui/controls/text-field.tsx"
+import { FieldV2 } from "../ui/controls/field.tsx"
+import { TextInputV2 } from "../ui/controls/text-field.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 
@@ -51,9 +51,9 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
       <p>
         <ExternalLink href={signIn.url}>{t("session.preview.openExternal")}</ExternalLink>
       </p>
-      <Field invalid={Boolean(error())}>
-        <Field.Label>{t("mcp.auth.address.label")}</Field.Label>
-        <TextInput
+      <FieldV2 invalid={Boolean(error())}>
+        <FieldV2.Label>{t("mcp.auth.address.label")}</FieldV2.Label>
+        <TextInputV2
           autofocus
           dir="ltr"
           type="url"
@@ -64,9 +64,9 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
           onInput={(event) => setAddress(event.currentTarget.value)}
         />
         <Show when={error()}>
-          <Field.Suffix role="alert">{error()}</Field.Suffix>
+          <FieldV2.Suffix role="alert">{error()}</FieldV2.Suffix>
         </Show>
-      </Field>
+      </FieldV2>
     </ConfirmDialog>
   )
 }

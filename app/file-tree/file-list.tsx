@@ -3,11 +3,11 @@ import { getFilename } from "../../contract/file-name.ts"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { visibleText } from "../ui/visible-text.ts"
 import { ChangeMark, RowIcon } from "./row-parts.tsx"
-import { normalizeFileTreePath, type ChangeKinds } from "./tree-model.ts"
+import { normalizeFileTreeV2Path, type ChangeKinds } from "./tree-model.ts"
 import { VirtualRows } from "./virtual-rows.tsx"
 
 /** What a search has found, in its order. The highlighted row is the selected one; without it, the active file's. */
-export const SessionFileList = (props: {
+export const SessionFileListV2 = (props: {
   files: readonly string[]
   kinds?: ChangeKinds | undefined
   active?: string | undefined
@@ -18,11 +18,11 @@ export const SessionFileList = (props: {
   role?: "listbox"
   optionID?: (path: string) => string
 }) => {
-  const selected = createMemo(() => normalizeFileTreePath(props.highlighted ?? props.active ?? ""))
+  const selected = createMemo(() => normalizeFileTreeV2Path(props.highlighted ?? props.active ?? ""))
   return (
     <VirtualRows keys={props.files} reveal={props.highlighted} id={props.id} role={props.role}>
       {(path, tabIndex) => {
-        const normal = normalizeFileTreePath(path)
+        const normal = normalizeFileTreeV2Path(path)
         const name = getFilename(normal)
         const isSelected = () => selected() === normal
         return (

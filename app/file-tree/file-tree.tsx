@@ -8,10 +8,10 @@ import { startRowDrag } from "./drag.ts"
 import { createFolding } from "./folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
 import {
-  buildFileTreeModel,
-  flattenFileTree,
+  buildFileTreeV2Model,
+  flattenFileTreeV2,
   guideLineStart,
-  normalizeFileTreePath,
+  normalizeFileTreeV2Path,
   rowPaddingStart,
   type ChangeKinds,
   type TreeNode,
@@ -30,17 +30,19 @@ export interface FileTreeProps {
 }
 
 /** The project's tree as one long list. Over `allowed` it lists nothing. */
-export const FileTree = (props: FileTreeProps) => {
+export const FileTreeV2 = (props: FileTreeProps) => {
   const { tree } = useFile()
   const { direction } = useLocale()
-  const model = createMemo(() => props.allowed && buildFileTreeModel(props.allowed))
+  const model = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
   const listed = (folder: string): TreeNode[] =>
-    tree.children(folder).map((node) => ({ ...node, path: normalizeFileTreePath(node.path), originalPath: node.path }))
+    tree
+      .children(folder)
+      .map((node) => ({ ...node, path: normalizeFileTreeV2Path(node.path), originalPath: node.path }))
   const childrenOf = (folder: string) => (model() ? (model()!.get(folder) ?? []) : listed(folder))
   const { isExpanded, toggle } = createFolding(() => model() !== undefined)
-  const rows = createMemo(() => new Map(flattenFileTree(childrenOf, isExpanded).map((row) => [row.node.path, row])))
+  const rows = createMemo(() => new Map(flattenFileTreeV2(childrenOf, isExpanded).map((row) => [row.node.path, row])))
   const keys = createMemo(() => [...rows().keys()])
-  const active = createMemo(() => (props.active ? normalizeFileTreePath(props.active) : undefined))
+  const active = createMemo(() => (props.active ? normalizeFileTreeV2Path(props.active) : undefined))
   createEffect(() => model() || tree.state("")?.loaded || void tree.list(""))
 
   const handedBack = ({ originalPath, ...node }: TreeNode) => ({ ...node, path: originalPath, absolute: originalPath })

@@ -21,18 +21,18 @@ export interface TreeRow {
   readonly level: number
 }
 
-export const normalizeFileTreePath = (path: string): string => path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
+export const normalizeFileTreeV2Path = (path: string): string => path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
 
 const { compare } = new Intl.Collator(undefined, { numeric: true })
 const foldersFirst = (a: FileNode, b: FileNode): number =>
   Number(a.type === "file") - Number(b.type === "file") || compare(a.name, b.name)
 
 /** The sorted children of each folder; those of the top level under "". */
-export const buildFileTreeModel = (paths: readonly string[]) => {
+export const buildFileTreeV2Model = (paths: readonly string[]) => {
   const known = new Set<string>()
   const children = new Map<string, TreeNode[]>()
   for (const given of paths) {
-    const names = normalizeFileTreePath(given).split("/").filter(Boolean)
+    const names = normalizeFileTreeV2Path(given).split("/").filter(Boolean)
     let parent = ""
     for (const [at, name] of names.entries()) {
       const path = parent ? `${parent}/${name}` : name
@@ -50,7 +50,7 @@ export const buildFileTreeModel = (paths: readonly string[]) => {
 }
 
 /** The rows that show, each folder before its content. */
-export const flattenFileTree = (
+export const flattenFileTreeV2 = (
   childrenOf: (folder: string) => readonly TreeNode[],
   isExpanded: (folder: string) => boolean,
 ): TreeRow[] => {

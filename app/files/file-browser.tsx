@@ -1,18 +1,18 @@
 import { useQueryClient } from "@tanstack/solid-query"
 import { createEffect, createMemo, createSignal, createUniqueId, Match, onCleanup, Show, Switch } from "solid-js"
 import { createQueryView } from "../client/query-client.ts"
-import { applyFileListKeyDown, SessionFileList } from "../file-tree/file-list.tsx"
-import { FileTree } from "../file-tree/file-tree.tsx"
+import { applyFileListKeyDown, SessionFileListV2 } from "../file-tree/file-list.tsx"
+import { FileTreeV2 } from "../file-tree/file-tree.tsx"
 import type { ChangeKinds } from "../file-tree/tree-model.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { EmptyState } from "../review/panels/empty-states.tsx"
-import type { ReviewPanelState } from "../review/panels/panel-state.ts"
-import { SessionFilePanel } from "../review/panels/session-review.tsx"
-import { SessionReviewSidebar, SidebarNotice, sidebarOf } from "../review/panels/sidebar.tsx"
+import type { ReviewPanelV2State } from "../review/panels/panel-state.ts"
+import { SessionFilePanelV2 } from "../review/panels/session-review.tsx"
+import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "../review/panels/sidebar.tsx"
 import { useSessionKey } from "../session-layout/session-layout.ts"
 import { useFile } from "../state/files/file.ts"
 import { Icon } from "../ui/icons/icon.tsx"
-import { SessionFileView } from "./file-view.tsx"
+import { SessionFileViewV2 } from "./file-view.tsx"
 import { useProjectName } from "./project-name.ts"
 import { SEARCH_RESULTS } from "./settings.ts"
 
@@ -23,7 +23,7 @@ export const SessionFileBrowserTab = (props: {
   placeholder: boolean
   active?: string | undefined
   kinds?: ChangeKinds | undefined
-  state: ReviewPanelState
+  state: ReviewPanelV2State
   /** For a tab that the next file takes over. */
   onSelect(path: string): void
   onSelectPermanent(path: string): void
@@ -64,7 +64,7 @@ export const SessionFileBrowserTab = (props: {
   }
 
   const sidebar = (
-    <SessionReviewSidebar
+    <SessionReviewV2Sidebar
       {...sidebarOf(props.state)}
       open={props.placeholder || props.state.sidebarOpened()}
       title={<bdi translate="no">{title()}</bdi>}
@@ -79,7 +79,7 @@ export const SessionFileBrowserTab = (props: {
     >
       <Switch fallback={<SidebarNotice kind={search.found() ? "empty" : "loading"} />}>
         <Match when={!query()}>
-          <FileTree
+          <FileTreeV2
             active={props.active}
             kinds={props.kinds}
             onFileClick={({ path }) => props.onSelect(path)}
@@ -87,7 +87,7 @@ export const SessionFileBrowserTab = (props: {
           />
         </Match>
         <Match when={results().length}>
-          <SessionFileList
+          <SessionFileListV2
             id={listID}
             role="listbox"
             optionID={optionID}
@@ -102,11 +102,11 @@ export const SessionFileBrowserTab = (props: {
           />
         </Match>
       </Switch>
-    </SessionReviewSidebar>
+    </SessionReviewV2Sidebar>
   )
 
   return (
-    <SessionFilePanel sidebar={sidebar} toolbar={false} fileOpen={!props.placeholder}>
+    <SessionFilePanelV2 sidebar={sidebar} toolbar={false} fileOpen={!props.placeholder}>
       <Show
         when={!props.placeholder && props.tab}
         keyed
@@ -118,9 +118,9 @@ export const SessionFileBrowserTab = (props: {
           />
         }
       >
-        {(tab) => <SessionFileView tab={tab} />}
+        {(tab) => <SessionFileViewV2 tab={tab} />}
       </Show>
-    </SessionFilePanel>
+    </SessionFilePanelV2>
   )
 }
 

@@ -4,14 +4,14 @@ import { startRowDrag } from "../file-tree/drag.ts"
 import type { FileTreeProps } from "../file-tree/file-tree.tsx"
 import { createFolding } from "../file-tree/folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "../file-tree/row-parts.tsx"
-import { buildFileTreeModel, changeMarks, normalizeFileTreePath } from "../file-tree/tree-model.ts"
+import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "../file-tree/tree-model.ts"
 import { useFile } from "../state/files/file.ts"
 import { MAX_DEPTH, ROWS_PER_PORTION } from "./settings.ts"
 
 /** The tree below `path` as nested sections. Over `allowed` it lists nothing. */
-export const FirstFileTree = (props: FileTreeProps & { path: string; class?: string; nodeClass?: string }) => {
+export const FileTree = (props: FileTreeProps & { path: string; class?: string; nodeClass?: string }) => {
   const { tree } = useFile()
-  const filter = createMemo(() => props.allowed && buildFileTreeModel(props.allowed))
+  const filter = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
   const folding = createFolding(() => filter() !== undefined)
   createEffect(() => filter() || tree.state(props.path)?.loaded || void tree.list(props.path))
 
@@ -21,7 +21,7 @@ export const FirstFileTree = (props: FileTreeProps & { path: string; class?: str
 
   const Row = (own: { node: FileNode; level: number }) => {
     const isFolder = () => own.node.type === "directory"
-    const kind = () => props.kinds?.get(normalizeFileTreePath(own.node.path))
+    const kind = () => props.kinds?.get(normalizeFileTreeV2Path(own.node.path))
     return (
       <button
         type="button"

@@ -4,7 +4,7 @@ import { getFilename } from "../../contract/file-name.ts"
 import { joinPickerPath, nativePickerPath } from "../dialogs/folder/paths.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useContextComments } from "../review/comments/context-comments.ts"
-import { createLineCommentController } from "../review/comments/controller.tsx"
+import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
 import { createCommentFinder } from "../review/comments/focus.ts"
 import { createLineCommentSlots } from "../review/comments/state.ts"
 import { FileNotice } from "../review/viewer/file-notice.tsx"
@@ -20,12 +20,12 @@ import { useComments } from "../state/prompt/comments.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
-import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
+import { excerptOfText, selectionSide, type SelectedLineRange } from "../ui/line-range.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createScrollSync } from "./scroll-sync.ts"
 
 /** One file, which its host loads, with the remarks on its lines. Another tab gets another view. */
-export const SessionFileView = (props: { tab: string }) => {
+export const SessionFileViewV2 = (props: { tab: string }) => {
   const file = useFile()
   const comments = useComments()
   const inPrompt = useContextComments("file")
@@ -52,10 +52,10 @@ export const SessionFileView = (props: { tab: string }) => {
   const shownComments = createMemo(() =>
     comments
       .list(path)
-      .filter(({ selection }) => selection.side !== "deletions" || endSideOf(selection) !== "deletions"),
+      .filter(({ selection }) => selection.side !== "deletions" || selectionSide(selection) !== "deletions"),
   )
   const { ready, unfinished } = untrack(comments.capture)
-  const { note, viewerProps } = createLineCommentController({
+  const { note, viewerProps } = createLineCommentControllerV2({
     comments: shownComments,
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
@@ -64,7 +64,7 @@ export const SessionFileView = (props: { tab: string }) => {
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,
     excerptOf: (range) => excerptOfText(text(), range),
-    onSubmit: (comment) => inPrompt.add({ ...comment, file: path }),
+    onSubmit: (comment) => inPrompt.addCommentToContext({ ...comment, file: path }),
     onUpdate: (comment) => inPrompt.update({ ...comment, file: path }),
     onDelete(comment) {
       keep(null)

@@ -4,7 +4,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { isEditableTarget } from "../settings/keybind.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
-import { Menu } from "../ui/overlays/menu.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
 
 /**
  * In place of the browser's own menu, which speaks another language and would hand words to outside services. Text
@@ -30,28 +30,28 @@ export const PageMenu = () => {
   })
 
   return (
-    <Menu
+    <MenuV2
       open={offer() !== undefined}
       onOpenChange={(isOpen) => isOpen || setOffer()}
       placement="bottom-start"
       gutter={3}
       getAnchorRect={() => ({ ...place(), width: 0, height: 0 })}
     >
-      <Menu.Portal>
-        <Menu.Content<"div"> onCloseAutoFocus={(event: Event) => event.preventDefault()}>
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> onCloseAutoFocus={(event: Event) => event.preventDefault()}>
           <Show when={offer()?.selects}>
-            <Menu.Item onSelect={() => document.execCommand("copy")}>{t("ui.message.copy")}</Menu.Item>
+            <MenuV2.Item onSelect={() => document.execCommand("copy")}>{t("ui.message.copy")}</MenuV2.Item>
           </Show>
           <Show when={offer()?.link}>
             {(link) => (
               <>
-                <Menu.Item onSelect={() => platform.openExternal?.(link())}>{t("ui.link.open")}</Menu.Item>
-                <Menu.Item onSelect={() => void writeClipboard(link())}>{t("ui.textField.copyLink")}</Menu.Item>
+                <MenuV2.Item onSelect={() => platform.openExternal?.(link())}>{t("ui.link.open")}</MenuV2.Item>
+                <MenuV2.Item onSelect={() => void writeClipboard(link())}>{t("ui.textField.copyLink")}</MenuV2.Item>
               </>
             )}
           </Show>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }

@@ -3,7 +3,7 @@ import { build } from "../../contract/build.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { Button } from "../ui/controls/button.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import { CorvaneProductIcon } from "../ui/icons/product-icon.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { ProductBar } from "./product-bar.tsx"
@@ -37,7 +37,7 @@ export const NewHome = () => {
             <p>{t("corvane.workspaces.description")}</p>
             <Show when={home.server.focused()}>
               {(server) => (
-                <Button
+                <ButtonV2
                   size="large"
                   class="corvane-open-folder"
                   disabled={home.server.unreachable(server())}
@@ -45,7 +45,7 @@ export const NewHome = () => {
                 >
                   <CorvaneProductIcon name="folder" />
                   {t("corvane.workspaces.open")}
-                </Button>
+                </ButtonV2>
               )}
             </Show>
           </header>
@@ -74,13 +74,13 @@ const HomeUtilityNav = () => {
   const feedback: string = build.addresses.shareFeedback
   return (
     <nav data-component="home-utility-nav">
-      <Button variant="ghost-muted" icon="outline-sliders" onClick={() => projects.openSettings()}>
+      <ButtonV2 variant="ghost-muted" icon="outline-sliders" onClick={() => projects.openSettings()}>
         {t("sidebar.settings")}
-      </Button>
+      </ButtonV2>
       <Show when={feedback}>
-        <Button variant="ghost-muted" icon="help" onClick={() => platform.openExternal?.(feedback)}>
+        <ButtonV2 variant="ghost-muted" icon="help" onClick={() => platform.openExternal?.(feedback)}>
           {t("sidebar.help")}
-        </Button>
+        </ButtonV2>
       </Show>
     </nav>
   )

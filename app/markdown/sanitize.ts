@@ -48,7 +48,7 @@ export const sanitizeMarkdown = (html: string): string => {
   }
   for (const input of body.querySelectorAll("input")) restrictField(input)
   for (const image of body.querySelectorAll("img")) restrictImage(image)
-  for (const anchor of body.querySelectorAll("a")) hardenLink(anchor)
+  for (const anchor of body.querySelectorAll("a")) hardenBlankTargetLinks(anchor)
   return body.innerHTML
 }
 
@@ -102,7 +102,7 @@ const restrictImage = (image: HTMLImageElement) => {
 }
 
 /** No link steers the page itself. */
-const hardenLink = (anchor: Element) => {
+const hardenBlankTargetLinks = (anchor: Element) => {
   anchor.setAttribute("class", "external-link")
   anchor.setAttribute("target", "_blank")
   anchor.setAttribute("rel", "noopener noreferrer")

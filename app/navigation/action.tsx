@@ -1,7 +1,7 @@
 import type { ParentProps } from "solid-js"
-import { IconButton } from "../ui/controls/button.tsx"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 
 interface SidebarActionProps extends ParentProps {
   icon: ProductIconName
@@ -71,8 +71,8 @@ export const SidebarTool = (props: {
   disabled?: boolean
   onClick: () => void
 }) => (
-  <Tooltip value={props.label}>
-    <IconButton
+  <TooltipV2 value={props.label}>
+    <IconButtonV2
       variant="ghost-muted"
       size={props.size ?? "small"}
       data-tour={props.tour}
@@ -82,5 +82,5 @@ export const SidebarTool = (props: {
       disabled={props.disabled}
       onClick={() => props.onClick()}
     />
-  </Tooltip>
+  </TooltipV2>
 )

@@ -51,7 +51,7 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
     setForking(true)
     const prompt = tabs.promptOnScreen()
     try {
-      const copying = sessions.session.actions(source, connection).fork()
+      const copying = sessions.session.actions(source, connection).forkFull()
       const typed = await typedUntil(copying)
       const copy = await copying
       if (copy) recordFork(connection, source, copy.id)

@@ -8,7 +8,7 @@ import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
 
 /** Commands and one server's sessions, or its sessions alone. */
-export const DialogHomeCommandPalette = (props: SessionSearchProps) => {
+export const DialogHomeCommandPaletteV2 = (props: SessionSearchProps) => {
   const { t } = useLanguage()
   const { server, sessionsOnly } = untrack(() => ({ ...props }))
   const commands = useCommandEntries()

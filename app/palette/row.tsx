@@ -5,7 +5,7 @@ import { FileIcon } from "../session-layout/file-icon.tsx"
 import { SessionTabAvatar } from "../session-layout/session-avatar.tsx"
 import { formatKeybindParts } from "../settings/keybind.ts"
 import { useTabs } from "../state/tabs/tabs.ts"
-import { Keybind } from "../ui/status/keybind.tsx"
+import { KeybindV2 } from "../ui/status/keybind.tsx"
 import { getRelativeTime, type CommandPaletteEntry, type SessionEntry } from "./entries.ts"
 
 export const PaletteRow = (props: {
@@ -48,7 +48,7 @@ export const PaletteRow = (props: {
             <>
               <Words />
               <Show when={item().option.keybind}>
-                {(keybind) => <Keybind variant="neutral" keys={formatKeybindParts(keybind(), t)} />}
+                {(keybind) => <KeybindV2 variant="neutral" keys={formatKeybindParts(keybind(), t)} />}
               </Show>
             </>
           )}

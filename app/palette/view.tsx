@@ -8,7 +8,7 @@ import { Keyed } from "../ui/keyed.tsx"
 import { ListEnd } from "../ui/layout/list-end.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { DialogTitle, Dialog } from "../ui/overlays/dialog.tsx"
+import { DialogTitle, DialogV2 } from "../ui/overlays/dialog.tsx"
 import { createPaletteDeletion, DeletionFooter } from "./deletion.tsx"
 import type { CommandPaletteEntry, FileEntry, SessionEntry } from "./entries.ts"
 import { createPaletteResults, type PaletteModel } from "./results.ts"
@@ -75,7 +75,7 @@ export const CommandPaletteView = (props: PaletteProps) => {
   )
 
   return (
-    <Dialog size="large" class="command-palette-v2">
+    <DialogV2 size="large" class="command-palette-v2">
       <div class="sr-only">
         <DialogTitle>{props.placeholder}</DialogTitle>
       </div>
@@ -126,6 +126,6 @@ export const CommandPaletteView = (props: PaletteProps) => {
         </div>
       </ScrollView>
       <Show when={deletion}>{(deletion) => <DeletionFooter deletion={deletion()} />}</Show>
-    </Dialog>
+    </DialogV2>
   )
 }

@@ -13,7 +13,9 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
   /** What was last asked for: quick steps add up before the shell has answered. */
   let requested = 1
   let pinchEnabled: boolean | undefined
-  let gesture: { active: boolean; start: number; total: number; end: ReturnType<typeof setTimeout> } | undefined
+  let gesture:
+    | { active: boolean; startZoom: number; totalDelta: number; timeout: ReturnType<typeof setTimeout> }
+    | undefined
 
   /** Requests without an answer. What the shell tells meanwhile is of an earlier one, and no place to go on from. */
   let waiting = 0
@@ -36,7 +38,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
   const zoomOut = () => request(clamp(requested - settings.ZOOM_STEP))
 
   const endGesture = () => {
-    clearTimeout(gesture?.end)
+    clearTimeout(gesture?.timeout)
     gesture = undefined
   }
   const setPinch = (enabled: boolean) => {
@@ -49,14 +51,16 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     event.preventDefault() // the browser would zoom by itself
     if (!pinchEnabled) return
     const unit = [1, LINE_HEIGHT, window.innerHeight][event.deltaMode] ?? 1
-    clearTimeout(gesture?.end)
+    clearTimeout(gesture?.timeout)
     const end = setTimeout(endGesture, settings.WHEEL_PINCH_END_DELAY)
-    gesture = { active: false, start: requested, total: 0, ...gesture, end }
-    gesture.total += event.deltaY * unit
+    gesture = { active: false, startZoom: requested, totalDelta: 0, ...gesture, timeout: end }
+    gesture.totalDelta += event.deltaY * unit
     if (gesture.active)
-      request(clamp(gesture.start - (gesture.total / settings.WHEEL_PINCH_THRESHOLD) * settings.WHEEL_PINCH_STEP))
-    else if (Math.abs(gesture.total) >= settings.WHEEL_PINCH_THRESHOLD)
-      gesture = { active: true, start: requested, total: 0, end }
+      request(
+        clamp(gesture.startZoom - (gesture.totalDelta / settings.WHEEL_PINCH_THRESHOLD) * settings.WHEEL_PINCH_STEP),
+      )
+    else if (Math.abs(gesture.totalDelta) >= settings.WHEEL_PINCH_THRESHOLD)
+      gesture = { active: true, startZoom: requested, totalDelta: 0, timeout: end }
   }
   const onKey = (event: KeyboardEvent) => {
     if (!(mac ? event.metaKey : event.ctrlKey)) return

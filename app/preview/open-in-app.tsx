@@ -8,12 +8,12 @@ import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useServerSDK } from "../sync/contexts.ts"
 import { writeClipboard } from "../ui/clipboard.ts"
-import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "../ui/controls/split-button.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../ui/controls/split-button.tsx"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
-import { Menu } from "../ui/overlays/menu.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
-import { Loader } from "../ui/status/progress.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { LoaderV2 } from "../ui/status/progress.tsx"
 import { applicationsOf, detectOpenAppOS, FILE_MANAGER_ID, openAppFileManager } from "./applications.ts"
 
 export const useOpenInApp = (input: { directory: Accessor<string> }) => {
@@ -66,7 +66,7 @@ export const useOpenInApp = (input: { directory: Accessor<string> }) => {
 
 const AppIcon = (props: { id: FirstIconName }) => <FirstIcon name={props.id} size="small" />
 
-export const OpenInApp = (props: { directory: string }) => {
+export const OpenInAppV2 = (props: { directory: string }) => {
   const { t } = useLanguage()
   const { canOpen, opening, options, current, selectApp, openDir, copyPath } = useOpenInApp({
     directory: () => props.directory,
@@ -78,40 +78,40 @@ export const OpenInApp = (props: { directory: string }) => {
   }
   return (
     <Show when={props.directory && canOpen()}>
-      <SplitButton onPointerDown={(event) => event.stopPropagation()}>
-        <Tooltip placement="bottom" value={label()}>
-          <SplitButtonAction aria-label={label()} disabled={opening()} onClick={() => void openDir(current().id)}>
-            <Show when={!opening()} fallback={<Loader />}>
+      <SplitButtonV2 onPointerDown={(event) => event.stopPropagation()}>
+        <TooltipV2 placement="bottom" value={label()}>
+          <SplitButtonV2Action aria-label={label()} disabled={opening()} onClick={() => void openDir(current().id)}>
+            <Show when={!opening()} fallback={<LoaderV2 />}>
               <AppIcon id={current().icon} />
             </Show>
-          </SplitButtonAction>
-        </Tooltip>
-        <Menu placement="bottom-end" gutter={4}>
-          <Menu.Trigger as={SplitButtonMenuTrigger} aria-label={t("session.header.open.menu")} disabled={opening()}>
+          </SplitButtonV2Action>
+        </TooltipV2>
+        <MenuV2 placement="bottom-end" gutter={4}>
+          <MenuV2.Trigger as={SplitButtonV2MenuTrigger} aria-label={t("session.header.open.menu")} disabled={opening()}>
             <FirstIcon name="chevron-down" size="small" />
-          </Menu.Trigger>
-          <Menu.Portal>
-            <Menu.Content>
-              <Menu.RadioGroup value={current().id}>
-                <Menu.GroupLabel>{t("session.header.openIn")}</Menu.GroupLabel>
+          </MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <MenuV2.RadioGroup value={current().id}>
+                <MenuV2.GroupLabel>{t("session.header.openIn")}</MenuV2.GroupLabel>
                 <For each={options()}>
                   {({ id, icon, label }) => (
-                    <Menu.RadioItem value={id} disabled={opening()} closeOnSelect onSelect={() => choose(id)}>
+                    <MenuV2.RadioItem value={id} disabled={opening()} closeOnSelect onSelect={() => choose(id)}>
                       <AppIcon id={icon} />
                       <span translate={id === FILE_MANAGER_ID ? undefined : "no"}>{label}</span>
-                    </Menu.RadioItem>
+                    </MenuV2.RadioItem>
                   )}
                 </For>
-              </Menu.RadioGroup>
-              <Menu.Separator />
-              <Menu.Item onSelect={() => void copyPath()}>
+              </MenuV2.RadioGroup>
+              <MenuV2.Separator />
+              <MenuV2.Item onSelect={() => void copyPath()}>
                 <FirstIcon name="copy" size="small" />
                 {t("session.header.open.copyPath")}
-              </Menu.Item>
-            </Menu.Content>
-          </Menu.Portal>
-        </Menu>
-      </SplitButton>
+              </MenuV2.Item>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </SplitButtonV2>
     </Show>
   )
 }

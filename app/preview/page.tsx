@@ -15,10 +15,10 @@ import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import { createPathHelpers } from "../state/files/paths.ts"
 import { setShownPreview, type PreviewSource } from "../state/layout/browser-pages.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
-import { Button, FirstIconButton } from "../ui/controls/button.tsx"
+import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
 import { createInspection } from "./inspect.ts"
 import { createOverlayWatch } from "./overlays.ts"
@@ -192,9 +192,9 @@ export const PreviewPage = (props: PreviewPageProps) => {
               onKeyDown={(event) => event.key === "Enter" && !event.isComposing && navigate(event)}
             />
           </label>
-          <Button type="submit" variant="ghost" disabled={!preview || !typed().trim()}>
+          <ButtonV2 type="submit" variant="ghost" disabled={!preview || !typed().trim()}>
             {t("common.open")}
-          </Button>
+          </ButtonV2>
         </form>
         <BarButton
           icon="square-arrow-top-right"
@@ -210,7 +210,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
             {statusLine()}
           </span>
           <Show when={props.active && opensFiles() && !state().isOutdated}>
-            <Button
+            <ButtonV2
               variant="ghost"
               size="small"
               disabled={!inspected() || inspection.running()}
@@ -224,7 +224,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
                     ? "session.preview.inspectErrors"
                     : "session.preview.inspect",
               )}
-            </Button>
+            </ButtonV2>
           </Show>
         </div>
       </Show>
@@ -264,15 +264,15 @@ const BarButton = (props: {
   enabled: boolean
   onClick(): void
 }) => (
-  <Tooltip placement="top" value={props.hint ?? props.label}>
-    <FirstIconButton
+  <TooltipV2 placement="top" value={props.hint ?? props.label}>
+    <IconButton
       icon={props.icon}
       variant="ghost"
       aria-label={props.label}
       disabled={!props.enabled}
       onClick={() => props.onClick()}
     />
-  </Tooltip>
+  </TooltipV2>
 )
 
 const hintFor = ({ error, url }: PreviewState) => {
@@ -303,7 +303,7 @@ const Failure = (props: { state: PreviewState; onRetry(): void }) => {
         <code translate="no">{elsewhere()?.command ?? props.state.error}</code>
       </Show>
       <Show when={hint() === "invalidFile" || (!isOwn() && props.state.url)}>
-        <Button onClick={() => props.onRetry()}>{t("session.preview.retry")}</Button>
+        <ButtonV2 onClick={() => props.onRetry()}>{t("session.preview.retry")}</ButtonV2>
       </Show>
     </EmptyState>
   )

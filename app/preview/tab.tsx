@@ -3,7 +3,7 @@ import { createEffect, For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { sessionBrowser, type BrowserPage } from "../state/layout/browser-pages.ts"
-import { FirstIconButton } from "../ui/controls/button.tsx"
+import { IconButton } from "../ui/controls/button.tsx"
 import { focusBlankAddress } from "./address.ts"
 import { PreviewPage } from "./page.tsx"
 import "./preview.css"
@@ -33,7 +33,7 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
               >
                 <bdi translate="no">{labelOf(page)}</bdi>
               </button>
-              <FirstIconButton
+              <IconButton
                 icon="close-small"
                 variant="ghost"
                 size="small"
@@ -43,7 +43,7 @@ export const SessionPreviewTab = (props: { owner: string; active: boolean; resiz
             </div>
           )}
         </For>
-        <FirstIconButton
+        <IconButton
           icon="plus-small"
           variant="ghost"
           size="small"

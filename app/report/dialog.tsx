@@ -3,11 +3,11 @@ import { createPictureIntake } from "../dialogs/picture-intake.tsx"
 import type { ReportPhoto } from "../dialogs/pictures.ts"
 import { MAX_PHOTOS } from "../dialogs/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { Button, IconButton } from "../ui/controls/button.tsx"
-import { Textarea, TextInput } from "../ui/controls/text-field.tsx"
+import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { TextareaV2, TextInputV2 } from "../ui/controls/text-field.tsx"
 import { FirstIcon } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { FirstDialog } from "../ui/overlays/first-dialog.tsx"
+import { Dialog } from "../ui/overlays/first-dialog.tsx"
 import { createReportForm } from "./form.ts"
 import "./dialog.css"
 
@@ -16,12 +16,12 @@ export const DialogReportProblem = () => {
   const dialog = useDialog()
   const { form, setForm, attachFiles, handlePaste, submit } = createReportForm()
   return (
-    <FirstDialog fit class="corvane-report-dialog" title={t("corvane.report.title")}>
+    <Dialog fit class="corvane-report-dialog" title={t("corvane.report.title")}>
       <form class="corvane-report-form" onSubmit={(event) => void submit(event)} onPaste={handlePaste}>
         <div data-slot="contacts">
           <label>
             {t("corvane.report.email")}
-            <TextInput
+            <TextInputV2
               id="corvane-report-email"
               type="email"
               placeholder="name@example.com"
@@ -31,7 +31,7 @@ export const DialogReportProblem = () => {
           </label>
           <label>
             {t("corvane.report.telegram")}
-            <TextInput
+            <TextInputV2
               id="corvane-report-tg"
               dir="ltr"
               placeholder="@username"
@@ -42,7 +42,7 @@ export const DialogReportProblem = () => {
         </div>
         <label>
           {t("corvane.report.message")}
-          <Textarea
+          <TextareaV2
             id="corvane-report-message"
             autofocus
             rows={4}
@@ -63,15 +63,15 @@ export const DialogReportProblem = () => {
           </p>
         </Show>
         <footer>
-          <Button type="button" variant="ghost" disabled={form.sending} onClick={() => dialog.closeSelf()}>
+          <ButtonV2 type="button" variant="ghost" disabled={form.sending} onClick={() => dialog.closeSelf()}>
             {t("common.cancel")}
-          </Button>
-          <Button type="submit" variant="contrast" disabled={form.sending}>
+          </ButtonV2>
+          <ButtonV2 type="submit" variant="contrast" disabled={form.sending}>
             {t(form.sending ? "corvane.report.sending" : "corvane.report.send")}
-          </Button>
+          </ButtonV2>
         </footer>
       </form>
-    </FirstDialog>
+    </Dialog>
   )
 }
 
@@ -105,7 +105,7 @@ const Screenshots = (props: {
             {(photo) => (
               <div>
                 <img src={photo.dataUrl} alt={photo.name} draggable={false} />
-                <IconButton
+                <IconButtonV2
                   type="button"
                   size="small"
                   icon={<FirstIcon name="close-small" size="small" />}

@@ -7,7 +7,7 @@ export const HIGHLIGHT_WORKERS = { unified: 2, split: 2, prose: 1 } as const
 /** A worker that takes longer to start is replaced. On a busy machine the next one would be as slow. */
 export const WORKER_START_MS = 60_000
 /** Longer lines of code are cut, and get neither colours nor marks on their changed words. */
-export const LONGEST_CODE_LINE = 1000
+export const maxLineLengthForHighlighting = 1000
 /** The same for texts, where a line is a paragraph. */
 export const LONGEST_PARAGRAPH = 20_000
 /** The words of a longer one that was written anew would take a second to compare. */
@@ -28,9 +28,9 @@ export const LINES_ABOVE_MIDDLE = 5
 /** Paths that the editor of a comment offers. */
 export const MENTION_ROWS = 10
 
-export const SESSION_REVIEW__SIDEBAR_WIDTH_DEFAULT = 240
-export const SESSION_REVIEW__SIDEBAR_WIDTH_MIN = 130
-export const SESSION_REVIEW__SIDEBAR_WIDTH_MAX = 480
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT = 240
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
 /** In a narrower panel the files stand above the code. frame.css repeats it. */
 export const FILES_ABOVE_WIDTH = 600
 export const TOOLBAR_TOOLTIP_MS = 2000

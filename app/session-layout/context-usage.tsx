@@ -6,9 +6,9 @@ import { useLayout, type Layout } from "../state/layout/layout.ts"
 import type { SessionTabSet, SessionView } from "../state/layout/session-view.ts"
 import { useProviders } from "../state/models/providers.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
-import { IconButton } from "../ui/controls/button.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
-import { FirstProgressCircle, ProgressCircle } from "../ui/status/progress.tsx"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { ProgressCircle, ProgressCircleV2 } from "../ui/status/progress.tsx"
 import { countedMessages, getSessionContext } from "./context-figures.ts"
 import { useSessionLayout } from "./session-layout.ts"
 import "./context-usage.css"
@@ -59,7 +59,7 @@ export const useSessionContextFigures = () => {
   return { session, messages, context, cost }
 }
 
-export const ContextTooltipRow = (props: { name: string; value: string }) => (
+export const TokenTooltipRow = (props: { name: string; value: string }) => (
   <div data-component="context-tooltip-row">
     <span>{props.name}</span>
     <span>{props.value}</span>
@@ -77,35 +77,32 @@ export const SessionContextUsage = (props: {
   const { t, intl } = useLanguage()
   const { context, cost } = useSessionContextFigures()
   const usage = () => context()?.usage ?? 0
-  const Ring = () => <FirstProgressCircle size={16} strokeWidth={2} percentage={usage()} />
+  const Ring = () => <ProgressCircle size={16} strokeWidth={2} percentage={usage()} />
   return (
     <Show when={params.id}>
-      <Tooltip
+      <TooltipV2
         placement={props.placement ?? "top"}
         shift={-8}
         value={
           <div data-component="context-tooltip">
-            <Show when={cost()}>{(cost) => <ContextTooltipRow name={t("context.usage.cost")} value={cost()} />}</Show>
+            <Show when={cost()}>{(cost) => <TokenTooltipRow name={t("context.usage.cost")} value={cost()} />}</Show>
             <Show when={context()?.usage !== null}>
-              <ContextTooltipRow name={t("context.usage.usage")} value={`${usage()}%`} />
+              <TokenTooltipRow name={t("context.usage.usage")} value={`${usage()}%`} />
             </Show>
-            <ContextTooltipRow
-              name={t("context.usage.tokens")}
-              value={(context()?.total ?? 0).toLocaleString(intl())}
-            />
+            <TokenTooltipRow name={t("context.usage.tokens")} value={(context()?.total ?? 0).toLocaleString(intl())} />
           </div>
         }
       >
         <Show when={props.variant !== "indicator"} fallback={<Ring />}>
-          <IconButton
+          <IconButtonV2
             variant="ghost"
             size={props.buttonAppearance === "v2" ? "large" : "small"}
-            icon={props.buttonAppearance === "v2" ? <ProgressCircle percentage={usage()} /> : <Ring />}
+            icon={props.buttonAppearance === "v2" ? <ProgressCircleV2 percentage={usage()} /> : <Ring />}
             aria-label={t("context.usage.view")}
             onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
           />
         </Show>
-      </Tooltip>
+      </TooltipV2>
     </Show>
   )
 }

@@ -3,11 +3,11 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { useServerSDK } from "../sync/contexts.ts"
-import { Button, type ButtonVariant } from "../ui/controls/button.tsx"
+import { ButtonV2, type ButtonV2Variant } from "../ui/controls/button.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 /** Shows a file of the server, given by its whole path, in its folder. Only where the server's files are this computer's. */
-export const RevealFile = (props: { path: string; variant?: ButtonVariant }) => {
+export const RevealFile = (props: { path: string; variant?: ButtonV2Variant }) => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const serverSDK = useServerSDK()
@@ -17,9 +17,9 @@ export const RevealFile = (props: { path: string; variant?: ButtonVariant }) => 
   }
   return (
     <Show when={ServerConnection.builtin(serverSDK().server) && platform.revealPath}>
-      <Button variant={props.variant ?? "neutral"} size="small" onClick={() => void reveal()}>
+      <ButtonV2 variant={props.variant ?? "neutral"} size="small" onClick={() => void reveal()}>
         {t("corvane.files.reveal")}
-      </Button>
+      </ButtonV2>
     </Show>
   )
 }

@@ -1,6 +1,6 @@
 // The commands of the session page. The terminal and the side panel register their own.
 import { createComponent, type JSX } from "solid-js"
-import { inCategory } from "../composer/commands.ts"
+import { withCategory } from "../composer/commands.ts"
 import { useFullAccess } from "../composer/execution-controls.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
@@ -125,7 +125,7 @@ export const useSessionCommands = (input: {
     return { disabled: !sessionID || !isPossible, onSelect: (source) => void (sessionID && action(sessionID, source)) }
   }
   const group = (name: "session" | "file" | "view" | "mcp" | "permissions", options: CommandOption[]) =>
-    inCategory(t(`command.category.${name}`), options)
+    withCategory(t(`command.category.${name}`), options)
 
   command.register("session", () => {
     const hasMessages = page.timeline.visibleUserMessages().length > 0

@@ -24,7 +24,7 @@ import { useServerSync } from "../sync/contexts.ts"
 import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
 import { useGlobal } from "../sync/global.ts"
 import { settings } from "../sync/settings.ts"
-import { Button } from "../ui/controls/button.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import "./error-fallback.css"
 
 interface Place {
@@ -152,9 +152,9 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
         {name()}
         <code dir="ltr">{props.sessionID}</code>
       </small>
-      <Button icon="xmark-small" onClick={close}>
+      <ButtonV2 icon="xmark-small" onClick={close}>
         {t("session.error.notFound.closeTab")}
-      </Button>
+      </ButtonV2>
     </section>
   )
 }

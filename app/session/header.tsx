@@ -5,10 +5,10 @@ import { useTitlebarRightMount } from "../frame/titlebar-mount.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCommand } from "../settings/command.tsx"
 import { SESSION_PREVIEW_TAB } from "../state/layout/session-tabs.ts"
-import { Button, IconButton } from "../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { FirstIcon } from "../ui/icons/icon.tsx"
-import { Tooltip } from "../ui/overlays/tooltip.tsx"
-import { Keybind } from "../ui/status/keybind.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../ui/status/keybind.tsx"
 import type { SessionPageState } from "./page-state.ts"
 import { togglePanelTab } from "./side-panel/commands.ts"
 import "./header.css"
@@ -19,14 +19,14 @@ export const SessionHeader = (props: { page: SessionPageState }) => {
     <Show when={props.page.panel.isDesktop() && mount()} keyed>
       {(mount) => (
         <Portal mount={mount}>
-          <SessionHeaderActions page={props.page} />
+          <SessionHeaderV2Actions page={props.page} />
         </Portal>
       )}
     </Show>
   )
 }
 
-const SessionHeaderActions = (props: { page: SessionPageState }) => {
+const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
   const command = useCommand()
   const { t } = useLanguage()
   const isShown = (tab: string) => props.page.view().reviewPanel.opened() && props.page.tabState.activeTab() === tab
@@ -39,8 +39,8 @@ const SessionHeaderActions = (props: { page: SessionPageState }) => {
       data-tour={props.page.view().reviewPanel.opened() ? undefined : "right-panel"}
     >
       <Show when={props.page.canPreview()}>
-        <Tooltip placement="bottom" value={t("session.preview.toggle")}>
-          <IconButton
+        <TooltipV2 placement="bottom" value={t("session.preview.toggle")}>
+          <IconButtonV2
             icon={<FirstIcon name="globe" />}
             variant={isShown(SESSION_PREVIEW_TAB) ? "neutral" : "ghost-muted"}
             aria-label={t("session.tab.preview")}
@@ -49,20 +49,20 @@ const SessionHeaderActions = (props: { page: SessionPageState }) => {
             data-action="session-preview-toggle"
             onClick={() => toggle(SESSION_PREVIEW_TAB)}
           />
-        </Tooltip>
+        </TooltipV2>
       </Show>
-      <Tooltip
+      <TooltipV2
         placement="bottom"
         value={
           <>
             {t("corvane.review.changes")}
             <Show when={reviewKeys().length}>
-              <Keybind keys={reviewKeys()} />
+              <KeybindV2 keys={reviewKeys()} />
             </Show>
           </>
         }
       >
-        <Button
+        <ButtonV2
           icon="sidebar-right"
           variant={isShown("review") ? "neutral" : "ghost-muted"}
           aria-expanded={isShown("review")}
@@ -71,8 +71,8 @@ const SessionHeaderActions = (props: { page: SessionPageState }) => {
           onClick={() => toggle("review")}
         >
           {t("corvane.review.changes")}
-        </Button>
-      </Tooltip>
+        </ButtonV2>
+      </TooltipV2>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { FirstTabs } from "../ui/layout/tabs.tsx"
+import { Tabs } from "../ui/layout/tabs.tsx"
 import type { MobileTab } from "./page-state.ts"
 import "./mobile-tabs.css"
 
@@ -18,21 +18,21 @@ export const SessionMobileTabs = (props: {
   const { t } = useLanguage()
   return (
     <div data-component="session-mobile-tabs" data-bottom={props.bottom ? "" : undefined}>
-      <FirstTabs variant="pill" value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
-        <FirstTabs.List>
-          <FirstTabs.Trigger value="session">
+      <Tabs variant="pill" value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
+        <Tabs.List>
+          <Tabs.Trigger value="session">
             {t("session.tab.session")}
             <Show when={props.value === "changes" && props.waits}>
               {(waits) => <span data-slot="waits">{t(`corvane.activity.${waits()}`)}</span>}
             </Show>
-          </FirstTabs.Trigger>
-          <FirstTabs.Trigger value="changes">
+          </Tabs.Trigger>
+          <Tabs.Trigger value="changes">
             {props.hasReview
               ? t("session.review.filesChanged", { count: props.reviewCount })
               : t("session.review.change.other")}
-          </FirstTabs.Trigger>
-        </FirstTabs.List>
-      </FirstTabs>
+          </Tabs.Trigger>
+        </Tabs.List>
+      </Tabs>
     </div>
   )
 }

@@ -176,7 +176,7 @@ const ColumnHandle = (props: { page: SessionPageState }) => {
     batch(() => {
       // the pane comes back as wide as it was, not as narrow as the drag has left it
       if (widthAtPress !== undefined) layout.session.resize(widthAtPress)
-      if (panel.sessionReviewOpen()) view().reviewPanel.close()
+      if (panel.desktopV2ReviewOpen()) view().reviewPanel.close()
       else view().terminal.close()
     })
   return (

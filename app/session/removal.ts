@@ -34,7 +34,7 @@ export const useSessionRemoval = () => {
     // chosen before the request: the server's event may take the session off the list first
     const next = session.parentID ?? neighbourOf(sync().data.session, sessionID)
     let left: { readonly from: string; readonly to: string } | undefined
-    const leave = async () => {
+    const navigateAfterRemoval = async () => {
       if (params.id !== sessionID) return
       const from = here()
       await goOn()
@@ -47,7 +47,9 @@ export const useSessionRemoval = () => {
       const legacy = next ? legacySessionHref(directory, next) : `/${base64Encode(directory)}/session`
       await startTransition(() => navigate(server ? sessionHref(server, next!) : legacy))
     }
-    return navigation.sessions.session.actions(session, serverSDK().server)[how]({ leave, comeBack })
+    return navigation.sessions.session
+      .actions(session, serverSDK().server)
+      [how]({ leave: navigateAfterRemoval, comeBack })
   }
   return { archive: remove("archive"), deleteSession: remove("delete") }
 }

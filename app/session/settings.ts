@@ -8,13 +8,13 @@ export const UNMEASURED_COLUMN_MAX = 1000
 export const COLLAPSE_BEYOND = 48
 
 /** So near to its end the timeline counts as being there. */
-export const BOTTOM_THRESHOLD = 10
+export const bottomThreshold = 10
 /** The jump button shows so far above the end, or one screen if that is more. */
 export const JUMP_THRESHOLD = 400
 /** So near to the top older messages are loaded. */
 export const HISTORY_THRESHOLD = 200
 /** A scroll event so soon after the user's wheel, finger or key is the user's. */
-export const SCROLL_GESTURE_MS = 250
+export const scrollGestureWindowMs = 250
 /** So long after the last scroll event the reader has found his place. */
 export const SCROLL_REST_MS = 100
 /** So long after a click a second one may make a double click of it. */

@@ -13,9 +13,9 @@ import { usePrompt } from "../state/prompt/prompt.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
-import { Button } from "../ui/controls/button.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../ui/overlays/dialog.tsx"
+import { DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../ui/overlays/dialog.tsx"
 import { BRISK_UPSELL_WINDOW, QUIET_KEYS_MS } from "./settings.ts"
 import { usageLimits } from "./timeline/retry.tsx"
 
@@ -112,18 +112,18 @@ export const DialogUsageExceeded = (props: UsageExceededProps) => {
     close()
   }
   return (
-    <Dialog fit>
+    <DialogV2 fit>
       <DialogHeader>
         <DialogTitleGroup title={props.title} description={props.description} />
       </DialogHeader>
       <DialogFooter>
-        <Button variant="ghost" onClick={() => close(true)}>
+        <ButtonV2 variant="ghost" onClick={() => close(true)}>
           {t("dialog.usageExceeded.dontShowAgain")}
-        </Button>
-        <Button variant="contrast" onClick={act}>
+        </ButtonV2>
+        <ButtonV2 variant="contrast" onClick={act}>
           {props.actionLabel}
-        </Button>
+        </ButtonV2>
       </DialogFooter>
-    </Dialog>
+    </DialogV2>
   )
 }

@@ -5,22 +5,22 @@ import { usePlatform } from "../platform/platform.ts"
 import type { SettingsTab } from "../shell/command.ts"
 import { useServerSync, useServerTitle } from "../sync/contexts.ts"
 import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
-import { Tabs } from "../ui/layout/tabs.tsx"
-import { DialogClose, DialogTitle, Dialog } from "../ui/overlays/dialog.tsx"
+import { TabsV2 } from "../ui/layout/tabs.tsx"
+import { DialogClose, DialogTitle, DialogV2 } from "../ui/overlays/dialog.tsx"
 import { SettingsNote, SettingsPage } from "./page.tsx"
-import { SettingsAppearance } from "./pages/appearance.tsx"
-import { SettingsArchive } from "./pages/archive.tsx"
-import { SettingsDesktopControl } from "./pages/desktop-control.tsx"
-import { SettingsGeneral } from "./pages/general.tsx"
+import { SettingsAppearanceV2 } from "./pages/appearance.tsx"
+import { SettingsArchiveV2 } from "./pages/archive.tsx"
+import { SettingsDesktopControlV2 } from "./pages/desktop-control.tsx"
+import { SettingsGeneralV2 } from "./pages/general.tsx"
 import { CorvaneIntegrations } from "./pages/integrations.tsx"
-import { SettingsModels } from "./pages/models.tsx"
+import { SettingsModelsV2 } from "./pages/models.tsx"
 import { CorvanePermissions } from "./pages/permissions.tsx"
 import { legalDocuments, SettingsPrivacy } from "./pages/privacy.tsx"
-import { SettingsProviders } from "./pages/providers.tsx"
+import { SettingsProvidersV2 } from "./pages/providers.tsx"
 import { CorvaneReleaseNotes } from "./pages/release-notes.tsx"
-import { SettingsServers } from "./pages/servers.tsx"
-import { SettingsKeybinds } from "./pages/shortcuts.tsx"
-import { SettingsUpdates } from "./pages/updates.tsx"
+import { SettingsServersV2 } from "./pages/servers.tsx"
+import { SettingsKeybindsV2 } from "./pages/shortcuts.tsx"
+import { SettingsUpdatesV2 } from "./pages/updates.tsx"
 import { useSettingsPlace } from "./place.ts"
 import "./dialog.css"
 
@@ -49,12 +49,12 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const isOffered = ({ offered }: Tab) => offered !== false
   const own = (
     [
-      { value: "general", label: "settings.tab.general", icon: "sliders", page: () => <SettingsGeneral /> },
+      { value: "general", label: "settings.tab.general", icon: "sliders", page: () => <SettingsGeneralV2 /> },
       {
         value: "appearance",
         label: "corvane.settings.appearance",
         icon: "sun",
-        page: () => <SettingsAppearance />,
+        page: () => <SettingsAppearanceV2 />,
       },
       {
         value: "permissions",
@@ -62,15 +62,15 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         icon: "shield",
         page: () => <CorvanePermissions server={server()} directory={directory()} sessionID={sessionID()} />,
       },
-      { value: "archive", label: "corvane.dialog.archive.title", icon: "archive", page: () => <SettingsArchive /> },
-      { value: "shortcuts", label: "settings.tab.shortcuts", icon: "keyboard", page: () => <SettingsKeybinds /> },
+      { value: "archive", label: "corvane.dialog.archive.title", icon: "archive", page: () => <SettingsArchiveV2 /> },
+      { value: "shortcuts", label: "settings.tab.shortcuts", icon: "keyboard", page: () => <SettingsKeybindsV2 /> },
       {
         value: "desktop-control",
         label: "corvane.settings.desktopControl.section",
         icon: "window-cursor",
         action: "settings-tab-desktop-control",
         offered: platform === "desktop" && (os === "windows" || os === "macos"),
-        page: () => <SettingsDesktopControl />,
+        page: () => <SettingsDesktopControlV2 />,
       },
       {
         value: "updates",
@@ -78,7 +78,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         icon: "download",
         action: "settings-tab-updates",
         offered: platform === "desktop",
-        page: () => <SettingsUpdates onReleaseHistory={() => setSelected("release")} />,
+        page: () => <SettingsUpdatesV2 onReleaseHistory={() => setSelected("release")} />,
       },
       {
         value: "privacy",
@@ -90,12 +90,12 @@ export const DialogSettings = (props: DialogSettingsProps) => {
     ] satisfies Tab[] as Tab[]
   ).filter(isOffered)
   const ofServer: Tab[] = [
-    { value: "servers", label: "status.popover.tab.servers", icon: "server", page: () => <SettingsServers /> },
+    { value: "servers", label: "status.popover.tab.servers", icon: "server", page: () => <SettingsServersV2 /> },
     {
       value: "providers",
       label: "settings.providers.title",
       icon: "providers",
-      page: () => <SettingsProviders directory={directory} onBack={props.onBack} />,
+      page: () => <SettingsProvidersV2 directory={directory} onBack={props.onBack} />,
     },
     {
       value: "integrations",
@@ -103,7 +103,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
       icon: "mcp",
       page: () => <CorvaneIntegrations server={server()} directory={directory()} />,
     },
-    { value: "models", label: "settings.models.title", icon: "models", page: () => <SettingsModels /> },
+    { value: "models", label: "settings.models.title", icon: "models", page: () => <SettingsModelsV2 /> },
   ]
   const release: Tab = {
     value: "release",
@@ -115,37 +115,37 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const [selected, setSelected] = createSignal<string>(first?.value ?? "general")
 
   return (
-    <Dialog size="x-large" variant="settings" class="settings-v2-dialog">
+    <DialogV2 size="x-large" variant="settings" class="settings-v2-dialog">
       <div class="sr-only">
         <DialogTitle>{t("corvane.nav.settings")}</DialogTitle>
       </div>
-      <Tabs orientation="vertical" variant="settings" class="settings-v2" value={selected()} onChange={setSelected}>
-        <Tabs.List>
+      <TabsV2 orientation="vertical" variant="settings" class="settings-v2" value={selected()} onChange={setSelected}>
+        <TabsV2.List>
           <TabGroup title={t("settings.section.desktop")} tabs={own} />
           <TabGroup title={ofServerNamed(t("settings.section.server"))} tabs={ofServer} />
           <div data-slot="settings-footer">
             {t("app.name.desktop")}
             <Show when={version}>
-              <Tabs.Trigger value="release" title={t("corvane.release.history")}>
+              <TabsV2.Trigger value="release" title={t("corvane.release.history")}>
                 <bdi>v{version}</bdi>
-              </Tabs.Trigger>
+              </TabsV2.Trigger>
             </Show>
           </div>
-        </Tabs.List>
+        </TabsV2.List>
         <For each={tabs}>
           {(tab) => (
             // so that PageDown scrolls it after a click in it
-            <Tabs.Content value={tab.value} class="settings-v2-panel fading-foot" tabIndex={0}>
+            <TabsV2.Content value={tab.value} class="settings-v2-panel fading-foot" tabIndex={0}>
               {/* for another server the page begins afresh */}
               <Show when={sync()} keyed>
                 {(_server) => <Guarded tab={tab} />}
               </Show>
-            </Tabs.Content>
+            </TabsV2.Content>
           )}
         </For>
-      </Tabs>
+      </TabsV2>
       <DialogClose />
-    </Dialog>
+    </DialogV2>
   )
 }
 
@@ -153,13 +153,13 @@ const TabGroup = (props: { title: string; tabs: ReadonlyArray<Tab> }) => {
   const { t } = useLanguage()
   return (
     <>
-      <Tabs.SectionTitle>{props.title}</Tabs.SectionTitle>
+      <TabsV2.SectionTitle>{props.title}</TabsV2.SectionTitle>
       <For each={props.tabs}>
         {(tab) => (
-          <Tabs.Trigger value={tab.value} data-action={tab.action}>
+          <TabsV2.Trigger value={tab.value} data-action={tab.action}>
             {tab.icon && <FirstIcon name={tab.icon} />}
             <span data-slot="settings-tab-label">{t(tab.label)}</span>
-          </Tabs.Trigger>
+          </TabsV2.Trigger>
         )}
       </For>
     </>

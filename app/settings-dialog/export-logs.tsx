@@ -2,7 +2,7 @@ import { Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
-import { Button } from "../ui/controls/button.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 /** The file manager shows the archive, where there is one. */
@@ -24,9 +24,9 @@ export const ExportLogsButton = () => {
   const run = useExportLogs()
   return (
     <Show when={exportDebugLogs}>
-      <Button size="small" onClick={run}>
+      <ButtonV2 size="small" onClick={run}>
         {t("error.page.action.exportLogs")}
-      </Button>
+      </ButtonV2>
     </Show>
   )
 }

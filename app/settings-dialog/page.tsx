@@ -4,9 +4,9 @@ import { Show, type JSX, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { writesLetter } from "../settings/keybind.ts"
 import { Switch } from "../ui/controls/switch.tsx"
-import { TextInput } from "../ui/controls/text-field.tsx"
+import { TextInputV2 } from "../ui/controls/text-field.tsx"
 import { Icon } from "../ui/icons/icon.tsx"
-import { SettingsRow } from "../ui/layout/settings-list.tsx"
+import { SettingsRowV2 } from "../ui/layout/settings-list.tsx"
 import "./page.css"
 
 interface SettingsSearch {
@@ -46,7 +46,7 @@ const SearchField = (props: SettingsSearch) => {
   })
   return (
     <div class="settings-v2-tab-search">
-      <TextInput
+      <TextInputV2
         ref={field}
         role="searchbox"
         value={props.value}
@@ -95,7 +95,7 @@ interface SwitchRowProps {
 }
 
 export const SettingsSwitchRow = (props: SwitchRowProps) => (
-  <SettingsRow title={props.title} description={props.description}>
+  <SettingsRowV2 title={props.title} description={props.description}>
     <Switch
       data-action={props.action}
       hideLabel
@@ -105,5 +105,5 @@ export const SettingsSwitchRow = (props: SwitchRowProps) => (
     >
       {props.title}
     </Switch>
-  </SettingsRow>
+  </SettingsRowV2>
 )

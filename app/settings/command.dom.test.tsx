@@ -5,7 +5,7 @@ import { LanguageProvider } from "../i18n/language.tsx"
 import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { ThemeProvider } from "../theme/theme.tsx"
 import { DialogProvider, useDialog, type Dialogs } from "../ui/overlays/dialog-stack.tsx"
-import { CommandProvider, commandPaletteOptions, useCommand, type CommandOption, type Commands } from "./command.tsx"
+import { commandPaletteOptions, CommandProvider, useCommand, type CommandOption, type Commands } from "./command.tsx"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
 
 let commands: Commands

@@ -13,8 +13,8 @@ import {
   isControlLetter,
   isEditableTarget,
   parseKeybind,
-  signaturesFromEvent,
   signatureOf,
+  signaturesFromEvent,
 } from "./keybind.ts"
 import { useSettings } from "./settings.tsx"
 

@@ -8,7 +8,7 @@ import { createSimpleContext } from "../ui/context.tsx"
 import { monoFontFamily, sansFontFamily } from "./fonts.ts"
 
 /** All settings. Their readers and writers follow from this. */
-const defaults = {
+const defaultSettings = {
   general: {
     releaseNotes: true,
     showReasoningSummaries: true,
@@ -38,7 +38,7 @@ const defaults = {
     errors: "nope-03",
   },
 }
-type Defaults = typeof defaults
+type Defaults = typeof defaultSettings
 type Group = keyof Defaults
 
 interface SettingsRecord extends Defaults {
@@ -59,7 +59,7 @@ const createSettings = () => {
   const platform = usePlatform()
   const [record, setRecord, stored, ready] = persisted(
     { key: "settings.v3", live: true },
-    createStore<SettingsRecord>({ ...structuredClone(defaults), keybinds: {} }),
+    createStore<SettingsRecord>({ ...structuredClone(defaultSettings), keybinds: {} }),
   )
 
   /** As the shell tells it. It is stored once the record has been read, and only the first time. */
@@ -90,12 +90,12 @@ const createSettings = () => {
 
   /** A stored record may lack a setting, or a whole group. */
   const read = <In extends Group, Name extends keyof Defaults[In]>(group: In, name: Name) =>
-    (record[group] as Partial<Defaults[In]> | undefined)?.[name] ?? defaults[group][name]
+    (record[group] as Partial<Defaults[In]> | undefined)?.[name] ?? defaultSettings[group][name]
   const write = <In extends Group, Name extends keyof Defaults[In]>(group: In, name: Name, value: Defaults[In][Name]) =>
     (setRecord as (...change: unknown[]) => void)(group, name, value)
   const accessorsOf = <In extends Group>(group: In) =>
     Object.fromEntries(
-      (Object.keys(defaults[group]) as Array<keyof Defaults[In] & string>).flatMap((name) => [
+      (Object.keys(defaultSettings[group]) as Array<keyof Defaults[In] & string>).flatMap((name) => [
         // oxlint-disable-next-line solid/reactivity -- whoever calls it tracks it
         [name, () => read(group, name)],
         [`set${name[0]!.toUpperCase()}${name.slice(1)}`, (value: never) => write(group, name, value)],

@@ -5,7 +5,7 @@ import { useCheckServerHealth } from "../client/health.ts"
 import { useServer } from "../client/server.ts"
 import { settings as client } from "../client/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { Button } from "../ui/controls/button.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import { settings } from "./settings.ts"
 import "./alone.css"
@@ -135,9 +135,9 @@ const ConnectionError = (props: ConnectionErrorProps) => {
           <h2>{t("app.server.otherServers")}</h2>
           <For each={others()}>
             {(server) => (
-              <Button size="large" onClick={() => props.onServerSelected(ServerConnection.key(server))}>
+              <ButtonV2 size="large" onClick={() => props.onServerSelected(ServerConnection.key(server))}>
                 <span class="one-line">{serverName(server)}</span>
-              </Button>
+              </ButtonV2>
             )}
           </For>
         </Show>

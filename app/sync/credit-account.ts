@@ -14,17 +14,17 @@ export interface CreditAccount {
   updated?: number | undefined
 }
 
-const [accounts, setAccounts] = createStore<Record<string, CreditAccount | undefined>>({})
+const [creditAccounts, setCreditAccounts] = createStore<Record<string, CreditAccount | undefined>>({})
 
 /** By server scope. */
-export const creditAccount = (scope: string): Readonly<CreditAccount> | undefined => accounts[scope]
+export const creditAccount = (scope: string): Readonly<CreditAccount> | undefined => creditAccounts[scope]
 
 export const updateCreditAccount = (scope: string, change: Partial<CreditAccount>): void =>
-  setAccounts(scope, (account) => ({ pending: false, revision: 0, ...account, ...change }))
+  setCreditAccounts(scope, (account) => ({ pending: false, revision: 0, ...account, ...change }))
 
 /** Drops the figures. Gives what ends the change, unless a later one has begun. */
 export const changeCorvaneCreditAccount = (scope: string): (() => void) => {
-  const current = () => untrack(() => accounts[scope]?.revision ?? 0)
+  const current = () => untrack(() => creditAccounts[scope]?.revision ?? 0)
   const revision = current() + 1
   updateCreditAccount(scope, {
     pending: true,

@@ -7,7 +7,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { createQueryClient } from "../client/query-client.ts"
 import { createServerSession } from "./conversation/session-cache.ts"
 import { createListener } from "./heard.ts"
-import { createHomeSessions, loadHomeSessions } from "./home-sessions.ts"
+import { createHomeSessions, loadHomeSessionIndex } from "./home-sessions.ts"
 
 const session = (id: string, more: object = {}) => ({ id, directory: "/a", time: { created: 1 }, ...more }) as Session
 
@@ -76,5 +76,5 @@ test("a long list is read page by page, without children", async () => {
     next: { data: [session("c"), session("a", { title: "Newer" })] },
   }
   const index = async ({ cursor = "first" }) => pages[cursor as "next"] as never
-  expect(await loadHomeSessions(index)).toMatchObject([{ id: "a", title: "Newer" }, { id: "c" }])
+  expect(await loadHomeSessionIndex(index)).toMatchObject([{ id: "a", title: "Newer" }, { id: "c" }])
 })

@@ -32,7 +32,7 @@ export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessio
       /** Gives when the list came. */
       async queryFn({ signal }: { signal: AbortSignal }): Promise<number> {
         await listener.during(async (heard) => {
-          const listed = await loadHomeSessions(sdk.api.session.index, signal)
+          const listed = await loadHomeSessionIndex(sdk.api.session.index, signal)
           session.rememberRoots(listed, (id) => heard.has(`session ${id}`))
         })
         return Date.now()
@@ -60,7 +60,7 @@ export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessio
 }
 
 /** The server's sessions without a parent, either those in the archive or the others. */
-export const loadHomeSessions = async (
+export const loadHomeSessionIndex = async (
   index: PageApi["session"]["index"],
   signal?: AbortSignal,
   archived = false,

@@ -6,7 +6,7 @@ import type { Message, UserMessage } from "../../contract/message.ts"
 import type { Modality, ProviderModel } from "../../contract/model.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
-import type { ProviderInfo, ListResult } from "../../contract/provider.ts"
+import type { ListResult, ProviderInfo } from "../../contract/provider.ts"
 import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2 } from "../client/records.ts"
 
 export const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }

@@ -108,9 +108,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const listener = createListener()
   const homeSessions = createHomeSessions({ sdk, cache, session, listener })
   const insist = createInsist()
-  const loadDirectory = (directory: string) => {
+  const bootstrapInstance = (directory: string) => {
     if (!directory) return
-    const child = children.ensure(directory)
+    const child = children.ensureChild(directory)
     bootstrapDirectory({
       directory,
       child,
@@ -126,14 +126,14 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       isKept: () => children.get(directory) === child,
     })
   }
-  const queue = createRefreshQueue({ paused: server.isUpdating, refresh: loadDirectory })
+  const queue = createRefreshQueue({ paused: server.isUpdating, refresh: bootstrapInstance })
   const children = createChildStoreManager({
     sessionOf: session.get,
     scope: sdk.scope,
     cache,
     queryOptions,
     providers: () => data.provider,
-    onBootstrap: loadDirectory,
+    onBootstrap: bootstrapInstance,
     onMcp: (directory, setStore) =>
       void loadCommands(directory, sdk).then(
         (command) => setStore({ command, command_ready: true }),
@@ -194,7 +194,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     cache,
     queryOptions,
     language,
-    known: (directory) => children.ensure(directory).store.mcp,
+    known: (directory) => children.ensureChild(directory).store.mcp,
   })
 
   // ---- what happens on the server ----

@@ -11,16 +11,16 @@ export const settings = {
   MCP_ATTEMPTS: 3,
 
   /** Sessions changed within this time stay listed, up to the limit, beyond those that the list shows anyway. */
-  SESSION_RECENT_WINDOW_MS: 4 * 60 * 60 * 1000,
+  SESSION_RECENT_WINDOW: 4 * 60 * 60 * 1000,
   SESSION_RECENT_LIMIT: 50,
   /** How many conversations and how many session records stay in memory, beyond those in use. */
   SESSION_CACHE_LIMIT: 40,
-  SESSION_INFO_LIMIT: 2048,
+  sessionInfoLimit: 2048,
   /** A conversation loaded within this time needs no other load. */
-  SESSION_FRESH_MS: 15_000,
+  sessionFreshness: 15_000,
   /** Messages that are loaded first, and then at once further back. */
-  INITIAL_MESSAGE_PAGE_SIZE: 20,
-  HISTORY_MESSAGE_PAGE_SIZE: 200,
+  initialMessagePageSize: 20,
+  historyMessagePageSize: 200,
 
   /** Directories whose data the page keeps without a view of them, and for how long after the last use. */
   MAX_DIR_STORES: 30,

@@ -126,7 +126,7 @@ const themeValue = (name: string): string => {
 }
 
 /** The colour of a slot, as CSS: as code has it now, in the window's scheme. */
-export const previewColor = (slot: CodeColorSlot, presetName: string, custom: CodeColors = {}): string => {
+export const resolvePreviewSyntaxColor = (slot: CodeColorSlot, presetName: string, custom: CodeColors = {}): string => {
   const colour = custom[slot]
   if (isHexColor(colour)) return colour
   const preset = presetOf(presetName)

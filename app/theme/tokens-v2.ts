@@ -1,16 +1,16 @@
-import { blend, contrastRatio, generateNeutralScale, hexToOklch, oklchToHex, clamp, getHex, shift } from "./colour.ts"
+import { blend, clamp, contrastRatio, generateNeutralScale, getHex, hexToOklch, oklchToHex, shift } from "./colour.ts"
 import type { ThemeVariant } from "./desktop-theme.ts"
 import { getColors, textOf, type Tokens } from "./tokens.ts"
 
 // The variables of the second generation: ramps of plain colours ("v2-blue-600"), and above them names that say what a
 // colour is for ("v2-border-border-focus") and mostly refer to the ramps.
 
-const steps = [100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 1100, 1200] as const
+const V2_STEPS = [100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 1100, 1200] as const
 const ref = (name: string) => `var(--${name})`
 const greyRef = (step: number) => ref(`v2-grey-${step}`)
 
 /** What no seed has a say in. */
-const defaults: Tokens = {
+const V2_PRIMITIVES_DEFAULT: Tokens = {
   "v2-grey-50": "#ffffff",
   ...Object.fromEntries(
     [0, 2, 4, 6, 10, 12, 16, 20, 60].map((percent) => [
@@ -22,8 +22,8 @@ const defaults: Tokens = {
   "v2-font-family-sans": "var(--font-family-text)",
 }
 
-const ramp = (name: string, scale: readonly string[]): Tokens =>
-  Object.fromEntries(steps.map((step, index) => [`v2-${name}-${step}`, scale[index]!]))
+const assignHueRamp = (name: string, scale: readonly string[]): Tokens =>
+  Object.fromEntries(V2_STEPS.map((step, index) => [`v2-${name}-${step}`, scale[index]!]))
 
 /** From light to dark in both schemes; step 600 is the seed, as far as it lies in the middle. */
 export const generateV2HueScale = (seed: string, dark: boolean): string[] => {
@@ -45,7 +45,7 @@ export const generateV2HueScale = (seed: string, dark: boolean): string[] => {
   return shades.map(([lightness, chroma]) => oklchToHex({ l: lightness, c: c * chroma * (dark ? 1 : 1.05), h }))
 }
 
-const primitives = (variant: ThemeVariant, dark: boolean): Tokens => {
+const generateV2Primitives = (variant: ThemeVariant, dark: boolean): Tokens => {
   const colors = getColors(variant)
   const grey = generateNeutralScale(colors.neutral, dark, colors.compact ? colors.ink : colors.neutral)
   const hues = {
@@ -59,14 +59,14 @@ const primitives = (variant: ThemeVariant, dark: boolean): Tokens => {
     cyan: shift(colors.info, { h: -12, l: 0.128, c: 1.12 }),
   }
   return Object.assign(
-    { ...defaults },
-    ramp("grey", dark ? grey.toReversed() : grey),
-    ...Object.entries(hues).map(([name, seed]) => ramp(name, generateV2HueScale(seed, dark))),
+    { ...V2_PRIMITIVES_DEFAULT },
+    assignHueRamp("grey", dark ? grey.toReversed() : grey),
+    ...Object.entries(hues).map(([name, seed]) => assignHueRamp(name, generateV2HueScale(seed, dark))),
   )
 }
 
 /** What each name stands for, before a theme says otherwise. */
-const semantics = (dark: boolean): Tokens => {
+const mapV2Semantics = (dark: boolean): Tokens => {
   const either = (light: string, night: string) => (dark ? night : light)
   const hue = (name: string, light: number, night: number) => ref(`v2-${name}-${dark ? night : light}`)
   const thin = (colour: string, percent: number) => `color-mix(in srgb, ${colour} ${percent}%, transparent)`
@@ -161,12 +161,10 @@ const semantics = (dark: boolean): Tokens => {
 
 /** The step next to the wanted one that can be seen on the background; of two equally near, the lower one. */
 const pickGrey = (tokens: Tokens, background: string, minimum: number, target: number): number =>
-  steps
-    .filter((step) => {
-      const grey = getHex(tokens[`v2-grey-${step}`])
-      return grey && contrastRatio(grey, background) >= minimum
-    })
-    .sort((a, b) => Math.abs(a - target) - Math.abs(b - target) || a - b)[0] ?? target
+  V2_STEPS.filter((step) => {
+    const grey = getHex(tokens[`v2-grey-${step}`])
+    return grey && contrastRatio(grey, background) >= minimum
+  }).sort((a, b) => Math.abs(a - target) - Math.abs(b - target) || a - b)[0] ?? target
 
 const resolveGreyRef = (value: string | undefined, tokens: Tokens): string => {
   const step = /^var\(--v2-grey-(\d+)\)$/.exec(value ?? "")?.[1]
@@ -177,7 +175,7 @@ const resolveGreyRef = (value: string | undefined, tokens: Tokens): string => {
 }
 
 /** Texts and icons: made from the ink, and as strong as their background needs it. */
-const foreground = (ink: string, dark: boolean, tokens: Tokens, overrides: Tokens): Tokens => {
+const mapV2Foreground = (ink: string, dark: boolean, tokens: Tokens, overrides: Tokens): Tokens => {
   const text = textOf(ink, dark)
   const on = (background: string) => resolveGreyRef(tokens[`v2-background-bg-${background}`], tokens)
   const icon = (background: string, minimum: number, target: number) =>
@@ -209,7 +207,7 @@ export const resolveHex = (tokens: Tokens, name: string): string | undefined => 
 }
 
 /** Texts that are too faint for their backgrounds, moved towards white or black until they can be read. */
-const readable = (tokens: Tokens): Tokens => {
+const readableV2Foreground = (tokens: Tokens): Tokens => {
   const backgrounds = ["v2-background-bg-base", "v2-background-bg-layer-01"].flatMap(
     (name) => resolveHex(tokens, name) ?? [],
   )
@@ -229,8 +227,8 @@ const readable = (tokens: Tokens): Tokens => {
 /** Every variable of the second generation for one variant of a theme. */
 export const resolveThemeVariantV2 = (variant: ThemeVariant, dark: boolean): Tokens => {
   const colors = getColors(variant)
-  const base = { ...primitives(variant, dark), ...semantics(dark) }
-  const texts = foreground(colors.ink ?? colors.neutral, dark, base, variant.overrides ?? {})
+  const base = { ...generateV2Primitives(variant, dark), ...mapV2Semantics(dark) }
+  const texts = mapV2Foreground(colors.ink ?? colors.neutral, dark, base, variant.overrides ?? {})
   const tokens = { ...base, ...texts, ...variant.v2Overrides }
-  return { ...tokens, ...readable(tokens) }
+  return { ...tokens, ...readableV2Foreground(tokens) }
 }

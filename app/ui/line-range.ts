@@ -21,10 +21,12 @@ export const cloneSelectedLineRange = ({ start, end, side, endSide }: SelectedLi
   ...(endSide && { endSide }),
 })
 
-export const endSideOf = (range: SelectedLineRange): Side => range.endSide ?? range.side ?? "additions"
+export const selectionSide = (range: SelectedLineRange): Side => range.endSide ?? range.side ?? "additions"
 
 export const sameLineRange = (a: SelectedLineRange | null, b: SelectedLineRange | null): boolean =>
-  a && b ? a.start === b.start && a.end === b.end && a.side === b.side && endSideOf(a) === endSideOf(b) : a === b
+  a && b
+    ? a.start === b.start && a.end === b.end && a.side === b.side && selectionSide(a) === selectionSide(b)
+    : a === b
 
 export const isSingleLineSelection = (range: SelectedLineRange | null | undefined): boolean =>
   !!range && range.start === range.end && (range.endSide ?? range.side) === range.side

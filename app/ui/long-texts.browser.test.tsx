@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
-import { SessionFileList } from "../file-tree/file-list.tsx"
-import { Select } from "./controls/select.tsx"
-import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "./controls/split-button.tsx"
+import { SessionFileListV2 } from "../file-tree/file-list.tsx"
+import { SelectV2 } from "./controls/select.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "./controls/split-button.tsx"
 import { ScrollView } from "./layout/scroll-view.tsx"
-import { SettingsList, SettingsRow } from "./layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "./layout/settings-list.tsx"
 
 beforeEach(() => page.viewport(700, 400))
 
@@ -15,15 +15,15 @@ const shell = path.slice(0, 90) // nearly as wide as its row
 test("a long value leaves the words of its setting room, and a split button stays in its place", () => {
   const { container } = mountKit(() => (
     <>
-      <SettingsList>
-        <SettingsRow title="Shell" description="The agent runs its commands in it.">
-          <Select options={[shell]} current={shell} aria-label="Shell" />
-        </SettingsRow>
-      </SettingsList>
-      <SplitButton>
-        <SplitButtonAction>{path}</SplitButtonAction>
-        <SplitButtonMenuTrigger />
-      </SplitButton>
+      <SettingsListV2>
+        <SettingsRowV2 title="Shell" description="The agent runs its commands in it.">
+          <SelectV2 options={[shell]} current={shell} aria-label="Shell" />
+        </SettingsRowV2>
+      </SettingsListV2>
+      <SplitButtonV2>
+        <SplitButtonV2Action>{path}</SplitButtonV2Action>
+        <SplitButtonV2MenuTrigger />
+      </SplitButtonV2>
     </>
   ))
   const width = (selector: string) => container.querySelector(selector)!.getBoundingClientRect().width
@@ -35,7 +35,7 @@ test("only a path that is cut shows whole beside the pointer", async () => {
   const files = ["src/a.ts", `${path}b.ts`]
   const { container } = mountKit(() => (
     <ScrollView style={{ height: "200px" }}>
-      <SessionFileList files={files} onFileClick={() => {}} />
+      <SessionFileListV2 files={files} onFileClick={() => {}} />
     </ScrollView>
   ))
   const rows = () => [...container.querySelectorAll<HTMLElement>("[data-path]")]

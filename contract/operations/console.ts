@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 import { EmptyBadRequest } from "../errors.ts"
-import { type Descriptions, done, text } from "../operation.ts"
+import { done, text, type Descriptions } from "../operation.ts"
 
 const choice = { accountID: Schema.String, orgID: Schema.String }
 const names = { accountEmail: Schema.String, accountUrl: Schema.String, orgName: Schema.String }

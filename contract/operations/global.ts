@@ -4,14 +4,14 @@ import { ConfigInvalidError, ConfigJsonError, UpgradeFailed, UpgradeRefused } fr
 import { GlobalEventSchema } from "../events.ts"
 import { done, type Descriptions } from "../operation.ts"
 
-const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
+const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
   identifier: "GlobalHealth",
 })
 
 const semanticVersion = /^\d+\.\d+\.\d+(-[0-9A-Za-z-]+(\.[0-9A-Za-z-]+)*)?(\+[0-9A-Za-z-]+(\.[0-9A-Za-z-]+)*)?$/
 
 export const globalOperations = {
-  "global.health": { answer: Health, summary: "Get health" },
+  "global.health": { answer: GlobalHealth, summary: "Get health" },
   "global.event": { answer: GlobalEventSchema, media: "events", summary: "Get global events" },
   "global.config.get": {
     answer: Config,
@@ -36,5 +36,5 @@ export const globalOperations = {
     errors: [UpgradeRefused, UpgradeFailed],
     summary: "Upgrade kestrune",
   },
-  "v2.health.get": { answer: Health, summary: "Get health" },
+  "v2.health.get": { answer: GlobalHealth, summary: "Get health" },
 } as const satisfies Descriptions

@@ -3,6 +3,7 @@ import {
   ConfigInvalidError,
   ConfigJsonError,
   ConflictError,
+  FileInUseError,
   InvalidCursorError,
   InvalidRequestError,
   MessageNotFoundError,
@@ -12,7 +13,6 @@ import {
   PermissionNotFoundError,
   QuestionNotFoundError,
   ServiceUnavailableError,
-  FileInUseError,
   SessionBusyError,
   VcsApplyError,
   WorkspaceWarpError,
@@ -21,7 +21,7 @@ import { V2Event } from "../events.ts"
 import { AgentV2Info, Mention, SessionV2Info as Info, SessionV2Message as Message } from "../history-v2-schemas.ts"
 import { EventID, MessageID, PermissionID, QuestionID, SessionID, WorkspaceID } from "../identifier.ts"
 import { Metadata } from "../message.ts"
-import { type Descriptions, flag, located, text } from "../operation.ts"
+import { flag, located, text, type Descriptions } from "../operation.ts"
 import { PermissionAction, PermissionReplyBody, SavedPermission } from "../permission.ts"
 import { QuestionV2Reply, QuestionV2Request } from "../question-v2.ts"
 import { Delivery, PermissionV2Request, Prompt } from "../session-v2.ts"

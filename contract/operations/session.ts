@@ -2,10 +2,10 @@ import { Schema } from "effect"
 import { NonNegativeInt, PositiveInt } from "../config.ts"
 import {
   ConflictError,
+  FileInUseError,
   InvalidCursorError,
   PromptAbortedError,
   ProviderModelNotFoundError,
-  FileInUseError,
   SessionBusyError,
 } from "../errors.ts"
 import { FileDiff } from "../file-diff.ts"

@@ -3,7 +3,7 @@ import { NonNegativeInt } from "../config.ts"
 import { EmptyBadRequest, VcsApplyError, WorkspaceCreateError, WorkspaceWarpError } from "../errors.ts"
 import { EventID, SessionID, WorkspaceID } from "../identifier.ts"
 import { Metadata } from "../message.ts"
-import { type Descriptions, done, flag } from "../operation.ts"
+import { done, flag, type Descriptions } from "../operation.ts"
 import { Workspace, WorkspaceConnection } from "../workspace.ts"
 
 const stored = { id: EventID, seq: NonNegativeInt, type: Schema.String, data: Metadata }

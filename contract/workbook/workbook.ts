@@ -14,6 +14,6 @@ export const workbookLimits = {
   textBytes: 1024 * 1024,
 } as const
 
-export type WorkbookResult =
+export type WorkbookAttachmentResult =
   | { readonly ok: true; readonly text: string }
   | { readonly ok: false; readonly reason: "limit" | "invalid" }

@@ -19,26 +19,26 @@ export const embeddedCalls = (application: Application) => {
     return platform.partition(studioPartition).clear()
   })
   return {
-    previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
+    previewView: ({ window }, id, bounds) => previews.setPreviewView(window, id, bounds),
     previewNavigate({ window }, id, typed, isLink) {
       const url = normalizePreviewUrl(typed)
       const tab = previews.open(window, id)
       if (!url) return tab.refuse("INVALID_URL")
-      return isLink ? tab.open(url) : tab.navigate(url)
+      return isLink ? tab.open(url) : tab.navigatePreview(url)
     },
-    previewFile: ({ window }, id, directory, path) => previews.open(window, id).openFile(directory, path),
+    previewFile: ({ window }, id, directory, path) => previews.open(window, id).openPreviewFile(directory, path),
     previewClose({ window }, id) {
       previews.close(window, id)
       return emptyState
     },
     previewBack: ({ window }, id) => previews.find(window, id)?.go("back") ?? emptyState,
     previewForward: ({ window }, id) => previews.find(window, id)?.go("forward") ?? emptyState,
-    previewReload: ({ window }, id, expectedUrl) => previews.find(window, id)?.reload(expectedUrl) ?? emptyState,
-    previewStop: ({ window }, id) => previews.find(window, id)?.stop() ?? emptyState,
+    previewReload: ({ window }, id, expectedUrl) => previews.find(window, id)?.reloadPreview(expectedUrl) ?? emptyState,
+    previewStop: ({ window }, id) => previews.find(window, id)?.stopPreview() ?? emptyState,
     previewState: ({ window }, id) => previews.find(window, id)?.state ?? emptyState,
-    previewInspect: ({ window }, id, url) => previews.find(window, id)?.inspect(url),
+    previewInspect: ({ window }, id, url) => previews.find(window, id)?.inspectPreview(url),
 
-    studioView: ({ window }, bounds, section) => studios.show(window, bounds, section ?? undefined),
+    studioView: ({ window }, bounds, section) => studios.showStudioView(window, bounds, section ?? undefined),
     studioReload: ({ window }) => studios.of(window)?.reload(),
     studioAuthorize: ({ window }, username, password) => studios.of(window)?.authorize(username, password),
     studioOwner: studioOwner.look,

@@ -17,7 +17,7 @@ import type { Handlers } from "./handler.ts"
 export const fileCalls = (application: Application) => {
   const { platform, nativeText } = application
   const { dialogs, clipboard, shell } = platform
-  const grants = createPickerGrants(nativeText, pickedFileReader(nativeText), settings.pickedFiles)
+  const grants = createPickerGrants(nativeText, pickedFileReader(nativeText), settings.PICKER_READ_LIMIT)
   const describe = async (path: string) => {
     const status = await stat(path)
     if (!status.isFile()) throw new Error(`This is no file: ${path}`)

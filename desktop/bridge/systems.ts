@@ -10,7 +10,7 @@ export const systemCalls = (application: Application) => {
   const { launchBrowser, openVoiceTyping } = createLaunchers()
   return {
     "macDesktopAccess.status": mac.status,
-    "macDesktopAccess.diagnose": mac.diagnose,
+    "macDesktopAccess.diagnose": mac.diagnoseMacDesktopAccess,
     "macDesktopAccess.openSettings": ({ window }, permission) => window.isFocused() && mac.openSettings(permission),
     openBrowserBridgeSettings: (_, target) => launchBrowser(target),
     openVoiceInput: openVoiceTyping,

@@ -36,7 +36,7 @@ export const pickedFileReader =
     try {
       const { size } = await handle.stat()
       if (size > limit)
-        throw new Error(nativeText("desktop.picker.error.sizeLimit", { limit: settings.pickedFiles / 2 ** 20 }))
+        throw new Error(nativeText("desktop.picker.error.sizeLimit", { limit: settings.PICKER_READ_LIMIT / 2 ** 20 }))
       const bytes = new Uint8Array(size)
       let length = 0
       while (length < size) {

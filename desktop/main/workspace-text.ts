@@ -19,9 +19,9 @@ export const readWorkspaceText = async (root: string, file: string): Promise<Wor
   const handle = await open(target)
   try {
     const { size, mode } = await handle.stat()
-    if (size > settings.workspaceText) return undefined
+    if (size > settings.WORKSPACE_TEXT_LIMIT) return undefined
     const bytes = await handle.readFile()
-    if (bytes.length > settings.workspaceText) return undefined
+    if (bytes.length > settings.WORKSPACE_TEXT_LIMIT) return undefined
     const text = decode(bytes)
     return text === undefined || text.includes("\0") ? undefined : { target, text, mode }
   } finally {
@@ -50,7 +50,7 @@ export const writeWorkspaceText = async (
   expected: string,
   next: string,
 ): Promise<"saved" | "conflict" | "unavailable"> => {
-  const fits = (text: unknown) => typeof text === "string" && Buffer.byteLength(text) <= settings.workspaceText
+  const fits = (text: unknown) => typeof text === "string" && Buffer.byteLength(text) <= settings.WORKSPACE_TEXT_LIMIT
   if (!fits(expected) || !fits(next) || next.includes("\0")) return "unavailable"
   const read = () => readWorkspaceText(root, file).catch(() => undefined)
   const current = await read()

@@ -11,7 +11,7 @@ import { Provider, providerNode } from "../llm/provider/provider.ts"
 import { MCP, mcpNode } from "../mcp/mcp.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { ownerOf } from "./owner.ts"
 import { standing } from "./pelk/client.ts"
 import { Auth, authNode } from "./store/auth.ts"
@@ -26,7 +26,7 @@ const layer = Layer.effectDiscard(
   Effect.gen(function* () {
     const auth = yield* Auth
     const provider = yield* Provider
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const mcp = yield* MCP
     let known = yield* auth.all()
     /** Gives what was known before. */

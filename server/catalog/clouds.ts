@@ -4,14 +4,14 @@ import { awsRegion } from "../llm/provider/loaders/aws-region.ts"
 import { awsCredentials } from "../llm/provider/loaders/bedrock.ts"
 import { authFetch } from "../llm/provider/loaders/vertex.ts"
 import {
-  isAddressPart,
-  bedrockModelID,
   firstText,
-  vertexAnthropicAddress,
+  isAddressPart,
   resolveLocation,
+  resolveModelID,
   resolveProject,
   selectAzureLanguageModel,
   selectBedrockMantleLanguageModel,
+  vertexAnthropicAddress,
   vertexEndpoint,
 } from "../llm/provider/provider-choices.ts"
 import { llmSettings } from "../llm/settings.ts"
@@ -44,7 +44,7 @@ export const AmazonBedrockPlugin = providerPlugin("amazon-bedrock", {
   language: ({ sdk, model: { api }, options }) =>
     api.type === "aisdk" && api.package === mantle
       ? selectBedrockMantleLanguageModel(sdk, api.id)
-      : sdk.languageModel(bedrockModelID(api.id, regionOf(options))),
+      : sdk.languageModel(resolveModelID(api.id, regionOf(options))),
 })
 
 const azureModel = ({ sdk, model, options }: LanguageEvent) =>

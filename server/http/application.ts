@@ -6,7 +6,7 @@ import { ForbiddenError } from "../../contract/errors.ts"
 import { SessionID } from "../../contract/identifier.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
-import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
+import { AfterAnswer, CurrentWorkspace, InstanceRef } from "../runtime/project/instance.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { SavedChanges } from "../session/loop/saved-changes.ts"
 import { Session } from "../session/session.ts"
@@ -24,7 +24,7 @@ import { matchRoute } from "./match.ts"
 import type { Match } from "./match.ts"
 import { proxyRemote } from "./proxy.ts"
 import { needsTicket, proxyTerminal } from "./remote-terminal.ts"
-import { authorization, CorsConfig, isAllowedOrigin, isForeign, isPageOrigin, refusal } from "./security.ts"
+import { authorization, CorsConfig, hostGuard, isAllowedOrigin, isForeign, isPageOrigin } from "./security.ts"
 import type { ListenerSecurity, ListenOptions } from "./security.ts"
 import { preflightAge } from "./settings.ts"
 
@@ -40,7 +40,7 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
   const answer = Effect.fnUntraced(function* (request: Request, url: URL) {
     const { method, headers } = request
     if (!security.authRequired) {
-      const reason = refusal(method, headers, options)
+      const reason = hostGuard(method, headers, options)
       if (reason) return HttpServerResponse.text(reason, { status: 403 })
     }
     if (method === "OPTIONS") return preflight(headers)
@@ -72,7 +72,7 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
       return yield* refuse(ForbiddenError, {
         message: "Forbidden: a foreign page (set KESTRUNE_SERVER_PASSWORD to serve other origins)",
       })
-    const routed = routeRequest(match, request, url)
+    const routed = routeHttpApiWorkspace(match, request, url)
     return yield* ownWorkspace() && match.route.method !== "GET" ? withFence(routed) : routed
   })
 
@@ -105,7 +105,7 @@ const hasValidTicket = Effect.fnUntraced(function* ({ operation, params }: Match
 })
 
 /** Binds the request to its directory, or to that of the session in its path, or hands it to the server that has it. */
-const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
+const routeHttpApiWorkspace = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
   const sessions = yield* Session
   const instances = yield* InstanceStore
   const { operation, route, params } = match
@@ -129,7 +129,7 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
     route.project === "renewed" ? Effect.flatMap(loading, (yield* SavedChanges).renewed) : loading,
   )
   return yield* handle(match, request, url).pipe(
-    Effect.provideService(CurrentInstance, instance),
+    Effect.provideService(InstanceRef, instance),
     Effect.provideService(CurrentWorkspace, plan.workspaceID),
   )
 })
@@ -155,7 +155,7 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
   const { holdInstance } = yield* InstanceStore
   const isReleased = match.route.socket || match.route.project === "released"
   const task = handler(fields).pipe(Effect.ensuring(afterAnswer), Effect.provideService(AfterAnswer, marks))
-  const held = (yield* CurrentInstance) && !isReleased ? holdInstance(task) : task
+  const held = (yield* InstanceRef) && !isReleased ? holdInstance(task) : task
   const result = yield* match.route.method === "GET" ? Effect.interruptible(held) : toItsEnd(held)
   if (HttpServerResponse.isHttpServerResponse(result)) return result
   return result instanceof Reply

@@ -7,7 +7,7 @@ import { EventID } from "../../contract/identifier.ts"
 import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
 import { Database } from "../runtime/store/database.ts"
-import { EventBridge } from "../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { latestSequence } from "../runtime/store/event.ts"
 import { Workspace } from "../workspace/workspace.ts"
 import { heartbeat, mostWaiting } from "./settings.ts"
@@ -82,10 +82,10 @@ export const globalEvents = eventStream(
 )
 
 /** The events of the current instance and workspace, until the instance goes. */
-export const instanceEvents = Effect.gen(function* () {
+export const eventResponse = Effect.gen(function* () {
   const { directory } = yield* requireInstance
   const workspace = yield* CurrentWorkspace
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   const workspaces = yield* Workspace
   return yield* eventStream(
     "event",
@@ -119,7 +119,7 @@ const asSecond = ({ properties: data = {}, ...event }: { id?: string; properties
 
 /** The events of all directories, in the second generation's form. */
 export const v2Events = Effect.gen(function* () {
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   const workspaces = yield* Workspace
   return yield* eventStream("api event", asSecond, (send) =>
     Effect.gen(function* () {
@@ -142,7 +142,7 @@ export const sessionLog = Effect.fnUntraced(function* (query: {
 }) {
   const { sessionID: aggregateID, after = -1 } = query
   const last = query.follow ? Infinity : yield* latestSequence((yield* Database).db, aggregateID)
-  const stored = (yield* EventBridge).durable({ aggregateID, after })
+  const stored = (yield* EventV2Bridge).durable({ aggregateID, after })
   return yield* eventStream("session log", undefined, (send, end) =>
     Effect.map(
       (after >= last ? Stream.empty : Stream.takeUntil(stored, ({ durable }) => durable!.seq >= last)).pipe(

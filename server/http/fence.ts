@@ -5,7 +5,7 @@ import { HttpServerResponse } from "effect/http"
 import type { WorkspaceID } from "../../contract/identifier.ts"
 import { SessionDeleted } from "../../contract/session.ts"
 import { Database } from "../runtime/store/database.ts"
-import { EventBridge } from "../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { WorkspaceError } from "../workspace/remote.ts"
 import { synced } from "../workspace/waiting.ts"
 import { fenceWait } from "./settings.ts"
@@ -23,7 +23,7 @@ export const withFence = Effect.fnUntraced(function* <E, R>(
   answer: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>,
 ) {
   const fence = new Map<string, number | null>()
-  const stop = yield* (yield* EventBridge).listen(({ type, durable }) =>
+  const stop = yield* (yield* EventV2Bridge).listen(({ type, durable }) =>
     Effect.sync(
       () => void (durable && fence.set(durable.aggregateID, type === SessionDeleted.type ? null : durable.seq)),
     ),
@@ -46,7 +46,7 @@ export const waitForFence = Effect.fnUntraced(
       return seq === null ? !row : yield* synced(db, { [sessionID]: seq })
     })
     const stored = yield* Queue.sliding<void>(1)
-    const stop = yield* (yield* EventBridge).listen(() => Effect.asVoid(Queue.offer(stored, undefined)))
+    const stop = yield* (yield* EventV2Bridge).listen(() => Effect.asVoid(Queue.offer(stored, undefined)))
     yield* Effect.addFinalizer(() => stop)
     for (const entry of Object.entries(fence)) while (!(yield* hasArrived(entry))) yield* Queue.take(stored)
   },

@@ -1,4 +1,4 @@
-import { instanceEvents } from "./events.ts"
+import { eventResponse } from "./events.ts"
 import type { AllHandlers } from "./handler.ts"
 import { agentToolHandlers } from "./handlers/agent-tools.ts"
 import { askingV2Handlers } from "./handlers/asking-v2.ts"
@@ -25,7 +25,7 @@ import { worktreeHandlers } from "./handlers/worktree.ts"
 
 export const handlers: AllHandlers = {
   ...globalHandlers,
-  "event.subscribe": () => instanceEvents,
+  "event.subscribe": () => eventResponse,
   ...sessionHandlers,
   ...sessionV2Handlers,
   ...sessionWorkV2Handlers,

@@ -91,7 +91,7 @@ export const isForeign = (headers: Headers, cors?: ReadonlyArray<string>): boole
 const isSafe = (method: string) => method === "GET" || method === "HEAD" || method === "OPTIONS"
 
 /** Why a server without a password refuses the request. */
-export const refusal = (method: string, headers: Headers, options: ListenOptions): string | undefined => {
+export const hostGuard = (method: string, headers: Headers, options: ListenOptions): string | undefined => {
   if (!isAllowedHost(headers.host, options))
     return "Forbidden: unexpected Host header (set KESTRUNE_SERVER_PASSWORD to serve other names)"
   if (!isSafe(method) && !isAllowedOrigin(headers, options.cors))

@@ -7,7 +7,7 @@ import { isRecord } from "../../contract/record.ts"
 import { makeLocationNode } from "../runtime/node.ts"
 import { timeoutFetch } from "../runtime/system/timeout-fetch.ts"
 import type { TimeoutOptions } from "../runtime/system/timeout-fetch.ts"
-import { type Adapter, traitsOf } from "./provider/adapter-table.ts"
+import { traitsOf, type Adapter } from "./provider/adapter-table.ts"
 
 export interface SDKEvent {
   readonly model: ModelV2Info

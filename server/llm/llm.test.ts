@@ -10,7 +10,7 @@ import { Config, configNode } from "../runtime/config/config.ts"
 import { group } from "../runtime/node.ts"
 import { fromError } from "../session/error.ts"
 import { LLMEvent } from "./event.ts"
-import { type LLM, llmNode } from "./llm.ts"
+import { llmNode, type LLM } from "./llm.ts"
 import { Provider, providerNode } from "./provider/provider.ts"
 import { policy, retryable } from "./retry.ts"
 

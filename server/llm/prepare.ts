@@ -7,7 +7,7 @@ import type { ProviderInfo } from "../../contract/provider.ts"
 import { isRecord } from "../../contract/record.ts"
 import { Plugin } from "../plugin/plugin.ts"
 import { RuntimeFlags } from "../runtime/flag.ts"
-import { CurrentInstance } from "../runtime/project/instance.ts"
+import { InstanceRef } from "../runtime/project/instance.ts"
 import type { LLMInput, ModelTool, ModelTools } from "./input.ts"
 import { familyPrompt } from "./prompts/family.ts"
 import { traitsOf } from "./provider/adapter-table.ts"
@@ -75,7 +75,7 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (
   })
   const { headers } = yield* plugin.trigger("chat.headers", hookInput, { headers: {} as Record<string, string> })
 
-  const project = (yield* CurrentInstance)?.project.id
+  const project = (yield* InstanceRef)?.project.id
   const own: Record<string, string> = provider.id.startsWith("kestrune")
     ? {
         ...(project && { "x-kestrune-project": project }),
@@ -127,7 +127,7 @@ const toolSet = ({ tools, user, messages, model }: LLMInput): ModelTools => {
   return Object.fromEntries(entries.toSorted(([a], [b]) => (a < b ? -1 : 1)))
 }
 
-const slots: ReadonlyArray<readonly [parent: string, field: string, onlyEnabled: boolean]> = [
+const BUDGET_SLOTS: ReadonlyArray<readonly [parent: string, field: string, onlyEnabled: boolean]> = [
   ["thinking", "budgetTokens", true],
   ["thinking", "tokenBudget", true],
   ["reasoningConfig", "budgetTokens", true],
@@ -144,11 +144,11 @@ export const stabilizeReasoningTokens = (input: {
   readonly customOutputCap: boolean
 }): { readonly maxOutputTokens: number | undefined; readonly options: Options } => {
   const { options, modelOutputLimit, customOutputCap } = input
-  const reserve = llmSettings.minReasoningOutputReserve
+  const reserve = llmSettings.MIN_REASONING_OUTPUT_RESERVE
   let { maxOutputTokens } = input
   const unchanged = { maxOutputTokens, options }
   if (!maxOutputTokens) return unchanged
-  const slot = slots.find(([parent, field, onlyEnabled]) => {
+  const slot = BUDGET_SLOTS.find(([parent, field, onlyEnabled]) => {
     const value = options[parent]
     return isRecord(value) && typeof value[field] === "number" && (!onlyEnabled || value.type === "enabled")
   })

@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 import { expect, test } from "vitest"
-import { ModelV2Info, emptyModel, emptyProvider } from "../../contract/model-v2.ts"
+import { emptyModel, emptyProvider, ModelV2Info } from "../../contract/model-v2.ts"
 import { ModelID, ProviderID } from "../../contract/model.ts"
 import { LLMMessage, LLMResponse, visibleOutputTokens } from "./request.ts"
 

@@ -10,9 +10,9 @@ export const llmSettings = {
   /** Tokens that one answer may have when its model could give more. */
   outputTokenMax: 32_000,
   /** Tokens that a thinking budget leaves for the visible answer. */
-  minReasoningOutputReserve: 4096,
+  MIN_REASONING_OUTPUT_RESERVE: 4096,
   /** How often a failed request is repeated, and after how many milliseconds when the provider doesn't say. */
-  maxRetries: 8,
+  RETRY_MAX_RETRIES: 8,
   /** For what passes by itself, as a lost network: a router takes minutes to start. */
   maxRetriesOffline: 20,
   /** The same for a turn that was already working: after those, one every few minutes for about ten hours. */
@@ -25,7 +25,7 @@ export const llmSettings = {
   retryGrowth: 2,
   /** The most that is added by chance, so that many clients don't come back at once. */
   retryJitter: 0.25,
-  longestBackOff: 30_000,
+  RETRY_MAX_DELAY_NO_HEADERS: 30_000,
   /** Behind the quick ones of a turn that nobody may be waiting for. */
   longestBackOffAway: 300_000,
   retryMax: 600_000,

@@ -4,7 +4,7 @@ import { CommandUpdated } from "../../contract/command.ts"
 import { McpResourcesChanged, McpStatusChanged, ToolsChanged } from "../../contract/mcp.ts"
 import { TuiToastShow } from "../../contract/tui.ts"
 import { InstanceBridge } from "../runtime/project/instance-bridge.ts"
-import type { EventBridge } from "../runtime/store/event-bridge.ts"
+import type { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { withoutValues } from "./entry.ts"
 import type { Listener } from "./servers.ts"
 
@@ -19,7 +19,7 @@ const loggers = {
   emergency: Effect.logError,
 }
 
-export const makeListener = Effect.fnUntraced(function* ({ publish }: EventBridge["Service"]) {
+export const makeListener = Effect.fnUntraced(function* ({ publish }: EventV2Bridge["Service"]) {
   const bridge = yield* InstanceBridge.make()
   const tell = (task: Effect.Effect<unknown, unknown>) => void bridge.fork(Effect.exit(task))
 

@@ -15,9 +15,9 @@ import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
-import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
+import { InstanceRef, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { entry as browserEntry } from "./browser/entry.ts"
 import type { Connection } from "./connect.ts"
 import { failureText } from "./entry.ts"
@@ -111,7 +111,7 @@ const layer = Layer.effect(
   MCP,
   Effect.gen(function* () {
     const config = yield* Config
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
     const switches = makeSwitches()
@@ -174,7 +174,7 @@ const layer = Layer.effect(
       if (
         yield* Effect.provideService(
           Effect.orElseSucceed(own, () => false),
-          CurrentInstance,
+          InstanceRef,
           instance,
         )
       )

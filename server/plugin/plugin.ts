@@ -7,7 +7,7 @@ import { SessionError } from "../../contract/session.ts"
 import { askInProcess, listening } from "../runtime/address.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
+import { devProviders, RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { exported } from "../runtime/packages/package-file.ts"
@@ -17,7 +17,7 @@ import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { WorkspaceAdapters, workspaceAdaptersNode } from "../runtime/project/workspace-adapters.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { BuiltInPlugins, builtInPluginsNode } from "./built-in.ts"
 import { createKestruneClient } from "./client.ts"
 import type { Hooks, PluginInput } from "./hooks.ts"
@@ -51,7 +51,7 @@ const layer = Layer.effect(
   Plugin,
   Effect.gen(function* () {
     const config = yield* Config
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const packages = yield* PackageInstaller
     const flags = yield* RuntimeFlags
     const { version } = yield* Installation

@@ -47,7 +47,7 @@ export class BackgroundJobs extends Context.Service<
     /** A session with those that its jobs have started in any instance, and so on. */
     readonly sessionsOf: (sessionID: SessionID) => ReadonlySet<SessionID>
     /** The running jobs of all these. */
-    readonly cancelOf: (sessionID: SessionID) => Effect.Effect<void>
+    readonly cancelBackgroundJobs: (sessionID: SessionID) => Effect.Effect<void>
     /** Moves a running job to the background. Nothing when it was there already or has ended. */
     readonly promote: (id: string) => Effect.Effect<BackgroundJob | undefined>
   }
@@ -142,7 +142,7 @@ const layer = Layer.effect(
       }),
       cancel,
       sessionsOf,
-      cancelOf: Effect.fn("BackgroundJobs.cancelOf")(function* (sessionID) {
+      cancelBackgroundJobs: Effect.fn("BackgroundJobs.cancelBackgroundJobs")(function* (sessionID) {
         const sessions = sessionsOf(sessionID)
         const found = [...entries.values()]
           .map(({ info }) => info)

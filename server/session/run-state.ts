@@ -5,7 +5,7 @@ import type { WithParts } from "../../contract/message.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
-import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
+import { CurrentWorkspace, InstanceRef, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { Project, projectNode } from "../runtime/project/project.ts"
 import { underFormerName } from "../runtime/system/former-name.ts"
@@ -132,7 +132,7 @@ const layer = Layer.effect(
     )
 
     const runner = Effect.fnUntraced(function* (sessionID: SessionID, onInterrupt: Work) {
-      const place = { scope: yield* scopes.get, instance: yield* CurrentInstance, workspace: yield* CurrentWorkspace }
+      const place = { scope: yield* scopes.get, instance: yield* InstanceRef, workspace: yield* CurrentWorkspace }
       const found = entries.get(sessionID)
       if (found) {
         if (found.runner.state === "Idle") found.place = place // the session may have moved since
@@ -143,7 +143,7 @@ const layer = Layer.effect(
           statuses
             .set(sessionID, { type })
             .pipe(
-              Effect.provideService(CurrentInstance, entry.place.instance),
+              Effect.provideService(InstanceRef, entry.place.instance),
               Effect.provideService(CurrentWorkspace, entry.place.workspace),
             ),
         )
@@ -166,7 +166,7 @@ const layer = Layer.effect(
       // also tells a page that has missed the end of a run
       const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
       // the run first, or it would go on from the end of its tasks
-      const all = [own, jobs.cancelOf(sessionID), ...others.map(({ cancel }) => cancel(sessionID))]
+      const all = [own, jobs.cancelBackgroundJobs(sessionID), ...others.map(({ cancel }) => cancel(sessionID))]
       yield* Effect.all(all, { concurrency: "unbounded", discard: true })
       yield* ended(sessionID)
     })
@@ -186,7 +186,7 @@ const layer = Layer.effect(
         )
         const inside = [...own, ...others.flatMap(({ places }) => [...places])].flatMap(([id, instance]) =>
           instance && contains(folder, instance.directory)
-            ? Effect.provideService(cancelMoved(id), CurrentInstance, instance)
+            ? Effect.provideService(cancelMoved(id), InstanceRef, instance)
             : [],
         )
         if (!inside.length) return Effect.void

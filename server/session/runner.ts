@@ -77,7 +77,7 @@ export const makeRunner = <A, E>(options: {
 
   const startRun = Effect.fnUntraced(function* (work: Effect.Effect<A, E>, done: Done<A, E>) {
     const id = ++counter
-    const finish = (exit: Exit.Exit<A, E>) =>
+    const finishRun = (exit: Exit.Exit<A, E>) =>
       Effect.suspend(() => {
         if (state.type !== "Running" || state.run.id !== id) return complete(done, exit)
         state = idle
@@ -87,7 +87,7 @@ export const makeRunner = <A, E>(options: {
     const started = yield* Deferred.make<void>()
     const fiber = yield* Deferred.await(started).pipe(
       Effect.andThen(work),
-      Effect.onExit(finish),
+      Effect.onExit(finishRun),
       Effect.forkIn(scope()),
     )
     state = { type: "Running", run: { id, done, fiber } }

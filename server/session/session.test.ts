@@ -8,7 +8,7 @@ import { recordEvents } from "../../testkit/drivers/events.ts"
 import { inInstance } from "../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../app.ts"
 import { Database } from "../runtime/store/database.ts"
-import { EventBridge } from "../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { keepHistory } from "./kept-history.ts"
 import { listByProject } from "./rows.ts"
 import { Session } from "./session.ts"
@@ -311,7 +311,7 @@ test("a kept history is the stored one after every kind of change, and reads all
         ...sessions,
         history: () => Effect.tap(sessions.history(sessionID), () => Effect.sync(() => reads++)),
       }
-      const read = yield* keepHistory(counting, yield* EventBridge, sessionID)
+      const read = yield* keepHistory(counting, yield* EventV2Bridge, sessionID)
       const first = message(sessionID, 10)
       const second = message(sessionID, 20)
       const part = text(first, "one")

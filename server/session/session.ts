@@ -37,7 +37,7 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import { Slug } from "../runtime/slug.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { Storage, storageNode } from "../runtime/store/storage.ts"
 import { realTarget } from "../runtime/system/path.ts"
 import { closeAnswer, closeCopy } from "./close.ts"
@@ -211,7 +211,7 @@ const layer = Layer.effect(
   Session,
   Effect.gen(function* () {
     const { db, transaction } = yield* Database
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const runs = yield* SessionRunState
     const storage = yield* Storage
     const todos = yield* SessionTodo

@@ -5,7 +5,7 @@ import type { SessionStatus as Status } from "../../contract/session.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { settings } from "./settings.ts"
 
 /** What each session is doing. */
@@ -25,7 +25,7 @@ export class SessionStatus extends Context.Service<
 const layer = Layer.effect(
   SessionStatus,
   Effect.gen(function* () {
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const database = yield* Database
     const scope = yield* Effect.scope
     const busy = new Map<SessionID, { readonly directory: string; readonly status: Status }>()

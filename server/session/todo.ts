@@ -7,7 +7,7 @@ import type { Todo } from "../../contract/todo.ts"
 import { makeGlobalNode, makeLocationNode } from "../runtime/node.ts"
 import { Location, locationNode } from "../runtime/project/instance.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 
 interface Todos {
   readonly update: (input: {
@@ -38,7 +38,7 @@ export const isTodoCall = (part: Part): part is ToolPart => part.type === "tool"
 
 const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
   const { db, transaction } = yield* Database
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   const todos: Todos = {
     update: Effect.fn(`${span}.update`)(function* (input) {
       const { sessionID, todos, time = Date.now() } = input

@@ -82,7 +82,7 @@ export interface Turn {
     progress: { readonly title?: string; readonly metadata?: Readonly<Record<string, unknown>> },
   ) => Effect.Effect<void>
   /** Records a call's result: for a call that still finishes after an abort, when nobody reads its answer any more. */
-  readonly complete: (callID: string, result: ToolResult) => Effect.Effect<void>
+  readonly completeToolCall: (callID: string, result: ToolResult) => Effect.Effect<void>
 }
 
 /** Gives each round its tools, with permission, hooks and limits around every call. */

@@ -8,10 +8,10 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { CurrentInstance, CurrentWorkspace, placeIn, requireInstance } from "../runtime/project/instance.ts"
+import { CurrentWorkspace, InstanceRef, placeIn, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext, LocationRef } from "../runtime/project/instance.ts"
 import { Project, projectNode } from "../runtime/project/project.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { contains } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
@@ -105,7 +105,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const config = yield* Config
     const plugins = yield* Plugin
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const terminals = new Map<PtyID, Terminal>()
     const projects = yield* Project
     projects.beforeMove((from, to) =>
@@ -142,7 +142,7 @@ const layer = Layer.effect(
       ({ instance, location }: Terminal) =>
       <A, E, R>(publishing: Effect.Effect<A, E, R>) =>
         publishing.pipe(
-          Effect.provideService(CurrentInstance, instance),
+          Effect.provideService(InstanceRef, instance),
           Effect.provideService(CurrentWorkspace, location.workspaceID),
         )
 

@@ -19,9 +19,9 @@ import { backgroundJobsNode } from "../session/jobs.ts"
 import { sessionRunStateNode } from "../session/run-state.ts"
 import { sessionNode } from "../session/session.ts"
 import { sessionTodoNode } from "../session/todo.ts"
-import { planExitTool } from "./agent/plan-exit.ts"
+import { PlanExitTool } from "./agent/plan-exit.ts"
 import { questionTool } from "./agent/question.ts"
-import { taskTool } from "./agent/task.ts"
+import { TaskTool } from "./agent/task.ts"
 import { todoWriteTool } from "./agent/todo.ts"
 import { applyPatchTool } from "./change/apply-patch.ts"
 import { editTool } from "./change/edit.ts"
@@ -38,7 +38,7 @@ import {
 import { globTool } from "./look/glob.ts"
 import { grepTool } from "./look/grep.ts"
 import { imageNode } from "./look/image.ts"
-import { lspTool } from "./look/lsp.ts"
+import { LspTool } from "./look/lsp.ts"
 import { readTool } from "./look/read.ts"
 import { searchNode } from "./look/search.ts"
 import { mcpCallNode } from "./mcp/call.ts"
@@ -62,12 +62,12 @@ export const builtInTools = Effect.all([
   editTool,
   writeTool,
   applyPatchTool,
-  lspTool,
+  LspTool,
   CodeModeTool,
-  taskTool,
+  TaskTool,
   questionTool,
   todoWriteTool,
-  planExitTool,
+  PlanExitTool,
   skillTool,
   webFetchTool,
   WebSearchTool,

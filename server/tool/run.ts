@@ -12,7 +12,7 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../runtime/project/declared-references.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { aborted } from "../runtime/system/aborted.ts"
-import { Permission, PermissionRejectedError, permissionNode } from "../session/asking/permission.ts"
+import { Permission, permissionNode, PermissionRejectedError } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
 import type { AskForFiles } from "./file-access.ts"
@@ -171,7 +171,7 @@ const layer = Layer.effect(
                 metadata: { ...output.metadata, ...changed },
                 ...(attachments?.length && { attachments: attachments.map((file) => ({ ...file, ...ids() })) }),
               }
-              if (abort.aborted) yield* turn.complete(callID, result)
+              if (abort.aborted) yield* turn.completeToolCall(callID, result)
               return result
             })
             return runPromise(Effect.raceFirst(inOrder(call), stopAfter(abort)))

@@ -1,13 +1,13 @@
 /** Limits, time-outs and sizes of this room. */
 export const settings = {
   /** What a model sees of an output, unless the configuration says otherwise. The rest lies in a file. */
-  maxLines: 2000,
+  MAX_LINES: 2000,
   /** First generation. */
-  maxBytes: 30 * 1024,
+  MAX_BYTES: 30 * 1024,
   /** Second generation. */
-  maxBytesV2: 50 * 1024,
+  MAX_BYTES_V2: 50 * 1024,
   /** Milliseconds after which files with whole outputs are removed. */
-  outputRetention: 7 * 24 * 60 * 60 * 1000,
+  RETENTION: 7 * 24 * 60 * 60 * 1000,
   outputCleanup: "1 hour",
   firstOutputCleanup: "1 minute",
   /** Bytes at which the file with a command's output stops growing. */
@@ -173,5 +173,5 @@ export const settings = {
   /** How long a formatter may take over one file. Those that first load a build, as for Java and C#, need 10 to 20 seconds. */
   formatTimeout: "30 seconds",
   /** Other files whose errors a written file's answer names. */
-  otherFilesWithErrors: 5,
+  MAX_PROJECT_DIAGNOSTICS_FILES: 5,
 } as const

@@ -13,13 +13,13 @@ import type { Repository } from "../runtime/git/git.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
-import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
+import { InstanceRef, requireInstance } from "../runtime/project/instance.ts"
 import { ProjectDirectories, projectDirectoriesNode } from "../runtime/project/project-directories.ts"
 import { ProjectV2, projectV2Node } from "../runtime/project/project-identity.ts"
 import { managedWorktrees, Project, projectNode } from "../runtime/project/project.ts"
 import { longestWorktreeName, removalRetry } from "../runtime/settings.ts"
 import { Slug } from "../runtime/slug.ts"
-import { EventBridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { withLock } from "../runtime/system/lock.ts"
 import { contains, resolve } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
@@ -82,7 +82,7 @@ const layer = Layer.effect(
     const directories = yield* ProjectDirectories
     const instances = yield* InstanceStore
     const runs = yield* SessionRunState
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const config = yield* Config
     const terminals = yield* Pty
     const commands = yield* StartedCommands
@@ -177,7 +177,7 @@ const layer = Layer.effect(
       for (const instance of yield* instancesIn(directory))
         yield* runs.working.pipe(
           Effect.flatMap((busy) => Effect.forEach(busy, runs.cancel, { concurrency: "unbounded" })),
-          Effect.provideService(CurrentInstance, instance),
+          Effect.provideService(InstanceRef, instance),
         )
     })
     const vacate = Effect.fn("Worktree.vacate")(function* (directory: string) {

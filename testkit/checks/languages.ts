@@ -5,8 +5,8 @@ import { join } from "node:path"
 import type { Page } from "playwright"
 import {
   DESKTOP_NATIVE_LABELS,
-  DESKTOP_NATIVE_LOCALES,
   DESKTOP_NATIVE_LOCALE_TAGS,
+  DESKTOP_NATIVE_LOCALES,
   isNativeTranslationBundle,
   type Locale,
 } from "../../contract/native-texts.ts"

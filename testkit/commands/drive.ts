@@ -22,7 +22,7 @@ if (values.home) process.env.KESTRUNE_TEST_HOME = resolve(values.home)
 await import("../setup/home.ts") // before the server's code
 await import("../../server/http/listen.ts") // plug-ins ask the API of this process
 const { AppRuntime } = await import("../../server/app.ts")
-const { EventBridge } = await import("../../server/runtime/store/event-bridge.ts")
+const { EventV2Bridge } = await import("../../server/runtime/store/event-bridge.ts")
 const { InstanceStore } = await import("../../server/runtime/project/instance-store.ts")
 
 process.stdout.on("error", () => process.exit(1)) // the reader has gone
@@ -52,7 +52,7 @@ const operation = (services: Context.Context<never>, name: string) => {
 
 const task = Effect.gen(function* () {
   const services = yield* Effect.context<never>()
-  const { listen } = yield* EventBridge
+  const { listen } = yield* EventV2Bridge
   yield* Effect.asVoid(listen((event) => Effect.sync(() => print({ event }))))
   const scene = what.endsWith(".ts")
     ? yield* Effect.promise(() => import(pathToFileURL(resolve(what)).href))

@@ -10,7 +10,7 @@ import type { ToolResult } from "../../server/llm/input.ts"
 import { observabilityNode } from "../../server/runtime/log.ts"
 import { group, make } from "../../server/runtime/node.ts"
 import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
-import { EventBridge, eventBridgeNode } from "../../server/runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../server/runtime/store/event-bridge.ts"
 import { application } from "../../server/services.ts"
 import { Agent } from "../../server/session/agent/agent.ts"
 import { permissionSavedNode } from "../../server/session/asking/permission-saved.ts"
@@ -88,7 +88,7 @@ export const callTool = (name: string, args: unknown, options: Options) =>
       const show = yield* seen.look(session.id, resolve(directory, path))
       yield* show({ offset: 1 })
     }
-    const { listen } = yield* EventBridge
+    const { listen } = yield* EventV2Bridge
     const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
     const bridge = yield* Effect.context<never>()
     const stop = yield* listen(({ type, data }) =>
@@ -105,7 +105,7 @@ export const callTool = (name: string, args: unknown, options: Options) =>
       assistantMessageID: MessageID.ascending(),
       order: makeCallOrder(),
       report: (_callID, progress) => Effect.sync(() => onLine?.({ progress })),
-      complete: (_callID, result) => Effect.sync(() => (afterAbort = result)),
+      completeToolCall: (_callID, result) => Effect.sync(() => (afterAbort = result)),
     }
     const { execute } = yield* modelTool(turn, { id: name, description: "", inputSchema: {} }, (args, context) =>
       hooked({ tool: name, ...context }, args, (args) => definition.execute(args, context)),

@@ -1,6 +1,6 @@
 import { tmpdir } from "node:os"
 import { Effect } from "effect"
-import { CurrentInstance } from "../../server/runtime/project/instance.ts"
+import { InstanceRef } from "../../server/runtime/project/instance.ts"
 import { Database } from "../../server/runtime/store/database.ts"
 
 /** Runs the task in an instance of a project that exists only in the database. */
@@ -13,5 +13,5 @@ export const inInstance =
       const row = { id: projectID, worktree: directory, sandboxes: "[]", time_created: 0, time_updated: 0 }
       yield* Effect.orDie(db`insert into project ${db.insert(row)} on conflict do nothing`)
       const project = { id: projectID, worktree: directory, sandboxes: [], time }
-      return yield* Effect.provideService(task, CurrentInstance, { directory, worktree: directory, project })
+      return yield* Effect.provideService(task, InstanceRef, { directory, worktree: directory, project })
     })

@@ -22,7 +22,7 @@ import {
 } from "../../server/auth/pelk/protocol.ts"
 import { fakeStudio } from "./fake-studio.ts"
 import { createMcpStub } from "./mcp-stub.ts"
-import { type Answer, respond } from "./model-server.ts"
+import { respond, type Answer } from "./model-server.ts"
 import { studioTools } from "./studio-stub.ts"
 
 export interface Orders {

@@ -4,7 +4,7 @@ import { createPlatform, pageBridge, PlatformProvider } from "../../app/platform
 import { SettingsProvider } from "../../app/settings/settings.tsx"
 import { ThemeProvider, useTheme, type ColorScheme } from "../../app/theme/theme.tsx"
 import { DialogProvider } from "../../app/ui/overlays/dialog-stack.tsx"
-import { setSecondToast, ToastRegion } from "../../app/ui/overlays/toast.tsx"
+import { setV2Toast, ToastRegion } from "../../app/ui/overlays/toast.tsx"
 import type { Locale } from "../../contract/native-texts.ts"
 import { setLanguage } from "./language.ts"
 
@@ -16,7 +16,7 @@ interface KitProps {
 
 /** Language, theme, settings and dialogs around what it holds, as the application has them. */
 export const Kit = (props: ParentProps<KitProps>) => {
-  setSecondToast(true)
+  setV2Toast(true)
   return (
     <PlatformProvider value={createPlatform({})}>
       <ThemeProvider defaultTheme="corvane">

@@ -7,7 +7,7 @@ import { useLanguage } from "../../app/i18n/language.tsx"
 import "../../app/fonts.ts"
 import { useTheme } from "../../app/theme/theme.tsx"
 import "./gallery.css"
-import { Button } from "../../app/ui/controls/button.tsx"
+import { ButtonV2 } from "../../app/ui/controls/button.tsx"
 import { isLocale } from "../../contract/native-texts.ts"
 import { Kit } from "./kit.tsx"
 import { sections } from "./sections.ts"
@@ -52,13 +52,13 @@ const Choices = () => {
           )}
         </For>
       </select>
-      <Button
+      <ButtonV2
         size="small"
         data-test="scheme"
         onClick={() => theme.setColorScheme(theme.mode() === "dark" ? "light" : "dark")}
       >
         {t(`theme.scheme.${theme.mode()}`)}
-      </Button>
+      </ButtonV2>
     </header>
   )
 }

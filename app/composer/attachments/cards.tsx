@@ -5,7 +5,7 @@ import { getFilenameTruncated } from "../../../contract/file-name.ts"
 import type { FileSelection } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon, type SecondIconName } from "../../ui/icons/icon.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import "./cards.css"
 
 interface AttachmentCardProps extends ParentProps {
@@ -23,7 +23,7 @@ interface AttachmentCardProps extends ParentProps {
 const mark = (isSet: boolean | undefined) => (isSet ? "true" : undefined)
 
 /** Its children are the subtitle. */
-export const AttachmentCard = (props: AttachmentCardProps) => (
+export const AttachmentCardV2 = (props: AttachmentCardProps) => (
   <Dynamic
     component={props.clickable ? "button" : "div"}
     type={props.clickable ? "button" : undefined}
@@ -57,7 +57,7 @@ interface CommentCardProps {
   wide?: boolean
 }
 
-export const CommentCard = (props: CommentCardProps) => {
+export const CommentCardV2 = (props: CommentCardProps) => {
   const text = useI18n()
   const [isCut, setCut] = createSignal(false)
   let title: HTMLElement | undefined
@@ -70,7 +70,7 @@ export const CommentCard = (props: CommentCardProps) => {
     return startLine === undefined ? "" : startLine === endLine ? `:${startLine}` : `:${startLine}-${endLine}`
   }
   return (
-    <Tooltip
+    <TooltipV2
       placement="top"
       openDelay={1000}
       disabled={!props.tooltip || !isCut()}
@@ -78,7 +78,7 @@ export const CommentCard = (props: CommentCardProps) => {
       contentClass="comment-card-tip"
       value={props.title ?? props.comment}
     >
-      <AttachmentCard
+      <AttachmentCardV2
         title={props.comment}
         icon="speech-bubble"
         active={props.active}
@@ -93,8 +93,8 @@ export const CommentCard = (props: CommentCardProps) => {
           <bdi>{getFilenameTruncated(props.path, 14) + lines()}</bdi>
           {text.t("ui.lineComment.label.suffix")}
         </span>
-      </AttachmentCard>
-    </Tooltip>
+      </AttachmentCardV2>
+    </TooltipV2>
   )
 }
 

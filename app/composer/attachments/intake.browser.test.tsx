@@ -5,8 +5,8 @@ import { afterEach, expect, onTestFinished, test } from "vitest"
 import { attachmentMime } from "../../state/files/mime.ts"
 import { promptStore, type PromptPart } from "../../state/prompt/state.ts"
 import { createLegacyBlobReference } from "../../storage/drafts.ts"
-import { createPromptInputStore } from "../editor/store.ts"
-import { createPromptInputAttachments, type AttachmentOptions } from "./intake.ts"
+import { createPromptInputV2Store } from "../editor/store.ts"
+import { createPromptInputV2Attachments, type AttachmentOptions } from "./intake.ts"
 import { typeLabel } from "./message-file.ts"
 import { readInWorker } from "./workbook.ts"
 
@@ -14,7 +14,7 @@ afterEach(cleanup)
 
 const newDraft = () => {
   const [store, setStore] = createStore(promptStore({ prompt: "typed" }))
-  return createPromptInputStore([store, setStore])
+  return createPromptInputV2Store([store, setStore])
 }
 const textOf = (part: PromptPart) => ("content" in part ? part.content : part.type)
 const namesIn = (draft: ReturnType<typeof newDraft>) =>
@@ -25,7 +25,7 @@ const open = (options: Partial<AttachmentOptions> = {}) => {
   const shown = { draft: newDraft() }
   const intake = createRoot((dispose) => {
     onTestFinished(dispose)
-    return createPromptInputAttachments({
+    return createPromptInputV2Attachments({
       capture: () => shown.draft,
       addPart: (part) => Boolean(told.push(part.type === "file" ? `names ${part.path}` : `writes ${textOf(part)}`)),
       setDraggingType: () => {},

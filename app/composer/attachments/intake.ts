@@ -10,7 +10,7 @@ import { pathOfAddress, pathWithin } from "../../state/files/paths.ts"
 import { textPart } from "../../state/prompt/parts.ts"
 import { isImagePart, type ImagePart, type PromptPart } from "../../state/prompt/state.ts"
 import { blobUrl, type BlobReference } from "../../storage/drafts.ts"
-import type { PromptInputStore } from "../editor/store.ts"
+import type { PromptInputV2Store } from "../editor/store.ts"
 
 export interface AttachmentOptions {
   readonly isDialogActive: () => boolean
@@ -29,7 +29,7 @@ export interface AttachmentOptions {
 }
 
 /** The draft that was shown when the user acted. It gets the file, wherever the user has gone by then. */
-type Target = Pick<PromptInputStore, "state" | "addAttachment" | "addMention">
+type Target = Pick<PromptInputV2Store, "state" | "addAttachment" | "addMention">
 
 interface IntakeInput extends AttachmentOptions {
   readonly capture: () => Target | undefined
@@ -39,7 +39,7 @@ interface IntakeInput extends AttachmentOptions {
   readonly onRefused?: () => void
 }
 
-export const createPromptInputAttachments = (input: IntakeInput) => {
+export const createPromptInputV2Attachments = (input: IntakeInput) => {
   const [underWay, setUnderWay] = createSignal(0)
   const holdingBack = async <Result>(work: () => Promise<Result>) => {
     setUnderWay((count) => count + 1)

@@ -4,8 +4,8 @@ import { isCommentItem, type ImagePart, type PromptContextItem } from "../../sta
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { formatSelectedLineLabel } from "../../ui/line-range.ts"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
-import { AttachmentCard, CommentCard, ImageTile } from "./cards.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { AttachmentCardV2, CommentCardV2, ImageTile } from "./cards.tsx"
 import { kind, typeLabel } from "./message-file.ts"
 
 interface RowProps {
@@ -21,7 +21,7 @@ interface RowProps {
 }
 
 /** What goes along with the prompt, above its text: remarks on lines and lines alone, then files. */
-export const PromptInputAttachments = (props: RowProps) => {
+export const PromptInputV2Attachments = (props: RowProps) => {
   const text = useI18n()
   return (
     <Show when={props.attachments.length || props.context?.length}>
@@ -29,7 +29,7 @@ export const PromptInputAttachments = (props: RowProps) => {
         <For each={props.context}>
           {(item) => (
             <div data-slot="prompt-attachment">
-              <Tooltip
+              <TooltipV2
                 placement="top"
                 openDelay={800}
                 contentClass="attachment-tip"
@@ -38,16 +38,16 @@ export const PromptInputAttachments = (props: RowProps) => {
                 <Show
                   when={isCommentItem(item)}
                   fallback={
-                    <AttachmentCard title={getFilename(item.path)}>
+                    <AttachmentCardV2 title={getFilename(item.path)}>
                       {item.selection &&
                         formatSelectedLineLabel(
                           { start: item.selection.startLine, end: item.selection.endLine },
                           text.t,
                         )}
-                    </AttachmentCard>
+                    </AttachmentCardV2>
                   }
                 >
-                  <CommentCard
+                  <CommentCardV2
                     comment={item.comment ?? ""}
                     path={item.path}
                     selection={item.selection}
@@ -55,7 +55,7 @@ export const PromptInputAttachments = (props: RowProps) => {
                     onClick={() => props.onCommentClick?.(item)}
                   />
                 </Show>
-              </Tooltip>
+              </TooltipV2>
               <RemoveButton label={props.removeLabel} onClick={() => props.onContextRemove?.(item)} />
             </div>
           )}
@@ -63,7 +63,7 @@ export const PromptInputAttachments = (props: RowProps) => {
         <For each={props.attachments}>
           {(attachment) => (
             <div data-slot="prompt-attachment">
-              <Tooltip
+              <TooltipV2
                 placement="top"
                 contentClass="attachment-tip"
                 value={<bdi translate="no">{attachment.filename}</bdi>}
@@ -71,9 +71,9 @@ export const PromptInputAttachments = (props: RowProps) => {
                 <Show
                   when={kind(attachment) === "image"}
                   fallback={
-                    <AttachmentCard title={attachment.filename}>
+                    <AttachmentCardV2 title={attachment.filename}>
                       {typeLabel(attachment.filename, attachment.mime, text.t("ui.common.file"))}
-                    </AttachmentCard>
+                    </AttachmentCardV2>
                   }
                 >
                   <ImageTile
@@ -82,7 +82,7 @@ export const PromptInputAttachments = (props: RowProps) => {
                     onClick={() => props.onAttachmentClick?.(attachment)}
                   />
                 </Show>
-              </Tooltip>
+              </TooltipV2>
               <RemoveButton
                 action="prompt-remove-attachment"
                 label={props.attachmentRemovalLabel?.(attachment.filename) ?? props.removeLabel}

@@ -1,6 +1,6 @@
 // A spreadsheet is attached as the text that a worker makes of it.
 import { isWorkbook, workbookLimits } from "../../../contract/workbook/workbook.ts"
-import type { WorkbookResult } from "../../../contract/workbook/workbook.ts"
+import type { WorkbookAttachmentResult } from "../../../contract/workbook/workbook.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { settings } from "../settings.ts"
@@ -8,13 +8,13 @@ import { settings } from "../settings.ts"
 export const startWorkbookWorker = () =>
   new Worker(new URL("./workbook.worker.ts", import.meta.url), { type: "module" })
 
-export const readInWorker = async (file: File, startWorker: () => Worker): Promise<WorkbookResult> => {
+export const readInWorker = async (file: File, startWorker: () => Worker): Promise<WorkbookAttachmentResult> => {
   if (file.size > workbookLimits.bytes) return { ok: false, reason: "limit" }
   const buffer = await file.arrayBuffer()
   const worker = startWorker()
-  const { promise, resolve } = Promise.withResolvers<WorkbookResult>()
+  const { promise, resolve } = Promise.withResolvers<WorkbookAttachmentResult>()
   const deadline = setTimeout(() => resolve({ ok: false, reason: "limit" }), settings.WORKBOOK_MS)
-  worker.addEventListener("message", ({ data }: MessageEvent<WorkbookResult>) => resolve(data))
+  worker.addEventListener("message", ({ data }: MessageEvent<WorkbookAttachmentResult>) => resolve(data))
   for (const type of ["error", "messageerror"])
     worker.addEventListener(type, () => resolve({ ok: false, reason: "invalid" }))
   try {
@@ -32,7 +32,7 @@ export const useWorkbookAttachment = (startWorker: () => Worker) => {
     /** Any other file stays as it is. Nothing for a spreadsheet that was refused. */
     async prepare(file: File): Promise<File | undefined> {
       if (!isWorkbook(file.name)) return file
-      const result = await readInWorker(file, startWorker).catch((): WorkbookResult => ({
+      const result = await readInWorker(file, startWorker).catch((): WorkbookAttachmentResult => ({
         ok: false,
         reason: "invalid",
       }))

@@ -38,10 +38,10 @@ const activities = {
 /** Of servers of other versions. */
 const others = { powershell: "command", execute: "command", browser: "browser", desktop_control: "desktop" } as const
 type Activity = (typeof activities)[KnownTool] | (typeof others)[keyof typeof others]
-const activityOf = new Map<string, Activity>(Object.entries({ ...activities, ...others }))
+const TOOL_ACTIVITY_KEY = new Map<string, Activity>(Object.entries({ ...activities, ...others }))
 
 export const toolActivityKey = (tool: string): TextKey => {
-  const activity = activityOf.get(tool)
+  const activity = TOOL_ACTIVITY_KEY.get(tool)
   if (activity) return `corvane.activity.${activity}`
   return isStudioTool(tool) ? "corvane.activity.studio" : "corvane.activity.generic"
 }

@@ -6,10 +6,10 @@ import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useSync } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
-import { Loader } from "../../ui/status/progress.tsx"
+import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { Hint } from "../editor/controls.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
@@ -64,7 +64,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
   return (
     <div data-component="session-activity">
       <Show when={!props.waiting}>
-        <Loader />
+        <LoaderV2 />
       </Show>
       <span class="one-line" role="status">
         {label()}
@@ -76,7 +76,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
       </Show>
       <Show when={props.onStop}>
         <Hint title={t("corvane.activity.stop")} keybind={isInPrompt() ? ["Esc"] : undefined}>
-          <IconButton
+          <IconButtonV2
             icon={<FirstIcon name="stop" size="small" />}
             variant="ghost-muted"
             size="small"

@@ -10,7 +10,7 @@ import {
   type JSX,
   type ParentProps,
 } from "solid-js"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { settings } from "../settings.ts"
 import "./dock.css"
@@ -96,7 +96,7 @@ export const AskedList = (props: ComponentProps<"ul">) => {
 
 /** Leaves the focus where it is. */
 export const FoldButton = (props: { collapsed: boolean; label: string; disabled?: boolean; onToggle: () => void }) => (
-  <IconButton
+  <IconButtonV2
     icon={<FirstIcon name="chevron-down" />}
     variant="ghost-muted"
     class="dock-fold-button"

@@ -1,6 +1,6 @@
 import { createEffect, createSignal, on, Show } from "solid-js"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { DockRowText, FoldingDock } from "./dock.tsx"
@@ -40,9 +40,9 @@ export const SessionFollowupDock = (props: FollowupDockProps) => {
       status={props.paused && t("session.followupDock.paused")}
       action={
         props.paused && (
-          <Button variant="ghost" size="small" onClick={() => props.onGoOn()}>
+          <ButtonV2 variant="ghost" size="small" onClick={() => props.onGoOn()}>
             {t("session.followupDock.goOn")}
-          </Button>
+          </ButtonV2>
         )
       }
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
@@ -94,7 +94,7 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
     isAtEnd?: boolean
     onClick: (event: MouseEvent) => void
   }) => (
-    <IconButton
+    <IconButtonV2
       icon={<FirstIcon name={action.icon} size="small" />}
       variant="ghost-muted"
       size="small"
@@ -112,12 +112,12 @@ const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: Follo
         {status()}
       </span>
       <Show when={!props.item.editing}>
-        <Button variant="ghost" size="small" disabled={isBusy()} onClick={once(props.dock.onSend)}>
+        <ButtonV2 variant="ghost" size="small" disabled={isBusy()} onClick={once(props.dock.onSend)}>
           {t(sendLabel())}
-        </Button>
-        <Button variant="ghost-muted" size="small" disabled={isBusy()} onClick={once(props.dock.onEdit)}>
+        </ButtonV2>
+        <ButtonV2 variant="ghost-muted" size="small" disabled={isBusy()} onClick={once(props.dock.onEdit)}>
           {t("session.followupDock.edit")}
-        </Button>
+        </ButtonV2>
       </Show>
       <Show when={props.dock.items.length > 1}>
         <Action icon="arrow-up" label="session.followupDock.moveUp" moves isAtEnd={!props.index} onClick={move(-1)} />

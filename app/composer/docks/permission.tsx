@@ -5,7 +5,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { CallArguments } from "../../ui/call-arguments.tsx"
-import { Button, type ButtonVariant } from "../../ui/controls/button.tsx"
+import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { commandMeaning } from "./command-meaning.ts"
@@ -76,15 +76,15 @@ export const SessionPermissionDock = (props: {
     chat: "corvane.permission.allowChat",
     reject: "ui.permission.deny",
   })
-  const Answer = (answer: { response: PermissionDecision; variant: ButtonVariant }) => (
-    <Button
+  const Answer = (answer: { response: PermissionDecision; variant: ButtonV2Variant }) => (
+    <ButtonV2
       variant={answer.variant}
       data-response={answer.response}
       disabled={props.responding}
       onClick={() => props.onDecide(answer.response)}
     >
       {t(labels()[answer.response])}
-    </Button>
+    </ButtonV2>
   )
 
   const Lines = (lines: { title: string; text: string }) => (

@@ -13,9 +13,9 @@ import { textPart } from "../../state/prompt/parts.ts"
 import { Persist, ScopedKey, type PersistTarget } from "../../storage/keys.ts"
 import { persisted, removePersisted, type Ready } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { Keybind } from "../../ui/status/keybind.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import { showRequestFailure } from "../send/failure.ts"
@@ -275,23 +275,23 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
   )
   const footer = (
     <div data-slot="question-footer-actions" aria-busy={dock.sending()}>
-      <Button variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
+      <ButtonV2 variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
         {t("ui.question.stop")}
-      </Button>
+      </ButtonV2>
       <Show when={choices.tab() > 0}>
-        <Button disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>
+        <ButtonV2 disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>
           {t("ui.common.back")}
-        </Button>
+        </ButtonV2>
       </Show>
-      <Button
+      <ButtonV2
         variant={props.quiet ? "neutral" : "contrast"}
         aria-keyshortcuts="Meta+Enter Control+Enter"
         disabled={dock.sending()}
         onClick={dock.next}
       >
         {t(dock.last() ? "ui.common.submit" : "ui.common.next")}
-      </Button>
-      <Keybind variant="ghost-muted" aria-hidden="true" keys={formatKeybindParts("mod+enter", t)} />
+      </ButtonV2>
+      <KeybindV2 variant="ghost-muted" aria-hidden="true" keys={formatKeybindParts("mod+enter", t)} />
     </div>
   )
   return (

@@ -2,7 +2,7 @@
 import { createEffect, createSignal, Match, on, Show, Switch, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { SessionActivity } from "./activity.tsx"
 import { SessionFollowupDock } from "./followup.tsx"
@@ -85,7 +85,7 @@ export const SessionComposerRegion = (props: {
                 <Match when={region.child()}>
                   <div data-slot="child-notice">
                     <p>{t("session.child.promptDisabled")}</p>
-                    <Button onClick={region.openParent}>{t("session.child.backToParent")}</Button>
+                    <ButtonV2 onClick={region.openParent}>{t("session.child.backToParent")}</ButtonV2>
                   </div>
                 </Match>
                 <Match when={!region.promptReady()}>

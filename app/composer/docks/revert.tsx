@@ -1,6 +1,6 @@
 import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { DockRowText, FoldingDock } from "./dock.tsx"
@@ -46,14 +46,14 @@ export const SessionRevertDock = (props: RevertDockProps) => {
         {(item) => (
           <li>
             <DockRowText text={item().text} />
-            <Button
+            <ButtonV2
               variant="ghost"
               size="small"
               disabled={props.disabled || props.restoring !== undefined}
               onClick={() => props.onRestore(item().id)}
             >
               {t(item().id === props.items[0]?.id ? "session.revertDock.restore" : "session.revertDock.restoreTo")}
-            </Button>
+            </ButtonV2>
           </li>
         )}
       </Keyed>

@@ -6,7 +6,7 @@ import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { AskedList, DockPrompt } from "./dock.tsx"
@@ -90,16 +90,16 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
             }
             footer={
               <div data-slot="permission-footer-actions" aria-busy={isAnswering()}>
-                <Button variant="contrast" disabled={isAnswering()} onClick={() => void answer(true)}>
+                <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={() => void answer(true)}>
                   {t("corvane.trust.trust")}
-                </Button>
-                <Button variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
+                </ButtonV2>
+                <ButtonV2 variant="neutral" disabled={isAnswering()} onClick={() => void answer(false)}>
                   {t(isNews() ? "corvane.trust.leaveOut" : "corvane.trust.without")}
-                </Button>
+                </ButtonV2>
                 <Show when={question().whole && props.onClose}>
-                  <Button variant="ghost" data-response="reject" onClick={() => props.onClose!()}>
+                  <ButtonV2 variant="ghost" data-response="reject" onClick={() => props.onClose!()}>
                     {t("corvane.trust.close")}
-                  </Button>
+                  </ButtonV2>
                 </Show>
               </div>
             }

@@ -1,11 +1,11 @@
 // The page's selection, counted in characters of the prompt.
 import { promptLength } from "../../state/prompt/state.ts"
-import { offsetAt, parsePromptInputEditor, pointAt } from "./document.ts"
+import { offsetAt, parsePromptInputV2Editor, pointAt } from "./document.ts"
 
-const lengthOf = (editor: HTMLElement) => promptLength(parsePromptInputEditor(editor))
+const getTextLength = (editor: HTMLElement) => promptLength(parsePromptInputV2Editor(editor))
 
 const measure = (editor: HTMLElement, node: Node | null | undefined, offset = 0): number | undefined =>
-  node && editor.contains(node) ? Math.min(offsetAt(editor, { node, offset }), lengthOf(editor)) : undefined
+  node && editor.contains(node) ? Math.min(offsetAt(editor, { node, offset }), getTextLength(editor)) : undefined
 
 /** Nothing when the selection lies elsewhere. */
 export const selectedRange = (editor: HTMLElement): { start: number; end: number } | undefined => {
@@ -17,7 +17,7 @@ export const selectedRange = (editor: HTMLElement): { start: number; end: number
 }
 
 export const selectRange = (editor: HTMLElement, start: number, end: number): void => {
-  const length = lengthOf(editor)
+  const length = getTextLength(editor)
   const from = pointAt(editor, Math.min(start, length))
   const to = pointAt(editor, Math.min(end, length))
   getSelection()?.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
@@ -27,9 +27,9 @@ export const selectRange = (editor: HTMLElement, start: number, end: number): vo
 export const getCursorPosition = (editor: HTMLElement): number => selectedRange(editor)?.start ?? 0
 
 /** Where the user began to select; the end when that was elsewhere. */
-export const promptInputCursor = (editor: HTMLElement): number => {
+export const promptInputV2Cursor = (editor: HTMLElement): number => {
   const selection = getSelection()
-  return measure(editor, selection?.anchorNode, selection?.anchorOffset) ?? lengthOf(editor)
+  return measure(editor, selection?.anchorNode, selection?.anchorOffset) ?? getTextLength(editor)
 }
 
 export const setCursorPosition = (editor: HTMLElement, position: number): void =>

@@ -12,25 +12,25 @@ import {
   promptLength,
   type ImagePart,
   type Prompt,
-  type PromptMode,
   type PromptContextItem,
+  type PromptMode,
   type PromptPart,
 } from "../../state/prompt/state.ts"
-import { createPromptInputAttachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
+import { createPromptInputV2Attachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
 import type { HistoryComment } from "../history.ts"
 import { selectedRange, setCursorPosition } from "./caret.ts"
 import { createInserter } from "./insert.ts"
 import {
-  createPromptInputInteractionState,
-  createPromptInputState,
+  createPromptInputV2InteractionState,
+  createPromptInputV2State,
   isNamed,
-  transitionPromptInput,
+  transitionPromptInputV2,
   type InteractionCommand,
   type InteractionEvent,
   type InteractionState,
   type Suggestion,
 } from "./machine.ts"
-import { createPromptInputStore, type PromptSource } from "./store.ts"
+import { createPromptInputV2Store, type PromptSource } from "./store.ts"
 import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
 
 export interface PromptSelectOption {
@@ -91,10 +91,10 @@ interface EditorInput extends SuggestionSources {
   onSuggestionSelect?(item: Suggestion): (() => void) | undefined
 }
 
-export const createEditorController = (input: EditorInput) => {
+export const createPromptInputV2Controller = (input: EditorInput) => {
   const { view, history } = input
-  const [state, setState] = createPromptInputState()
-  const draft = createPromptInputStore(input.store)
+  const [state, setState] = createPromptInputV2State()
+  const draft = createPromptInputV2Store(input.store)
   const lists = createSuggestionLists(input)
   let editor: HTMLElement | undefined
   let fileInput: HTMLInputElement | undefined
@@ -170,7 +170,7 @@ export const createEditorController = (input: EditorInput) => {
   const dispatch = (event: InteractionEvent): boolean =>
     untrack(() => {
       const wasMenu = state.popover.type === "command-menu"
-      const { state: next, commands, handled } = transitionPromptInput(state, event, draft.state)
+      const { state: next, commands, handled } = transitionPromptInputV2(state, event, draft.state)
       const action = event.type === "popover.select" ? input.onSuggestionSelect?.(event.item) : undefined
       setState(reconcile(next))
       if (!action) commands.forEach(carryOut)
@@ -189,7 +189,7 @@ export const createEditorController = (input: EditorInput) => {
     if (type !== "closed" && choose) untrack(choose)
   })
   const beginAnew = () => {
-    setState(reconcile(createPromptInputInteractionState()))
+    setState(reconcile(createPromptInputV2InteractionState()))
     setSendsWhenRead(false)
     forget() // another project may lack the files
   }
@@ -255,9 +255,9 @@ export const createEditorController = (input: EditorInput) => {
 
   const intake =
     input.attachments &&
-    createPromptInputAttachments({
+    createPromptInputV2Attachments({
       ...input.attachments,
-      capture: () => editor && createPromptInputStore(draft.capture()),
+      capture: () => editor && createPromptInputV2Store(draft.capture()),
       addPart,
       setDraggingType: (type) => dispatch({ type: type ? "drag.enter" : "drag.leave" }),
       onRefused: () => setSendsWhenRead(false),
@@ -407,7 +407,7 @@ export const createEditorController = (input: EditorInput) => {
     },
   }
 }
-export type EditorController = ReturnType<typeof createEditorController>
+export type EditorController = ReturnType<typeof createPromptInputV2Controller>
 
 /** The key that begins or ends a composition may come without the mark; its code tells. */
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229

@@ -1,33 +1,33 @@
 // The buttons and menus of the editor's toolbar.
 import { For, Show, type JSX, type ParentProps } from "solid-js"
 import type { PromptMode } from "../../state/prompt/state.ts"
-import { Button, FirstIconButton, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
-import { Keybind } from "../../ui/status/keybind.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { createMenuActions } from "../menu-search.ts"
 import type { PromptSelectControl, PromptSelectOption } from "./controller.ts"
 
 type Keys = ReadonlyArray<string> | undefined
 
 export const Hint = (props: ParentProps<{ title: string; keybind?: Keys; inactive?: boolean }>) => (
-  <Tooltip
+  <TooltipV2
     placement="top"
     inactive={props.inactive}
     value={
       <>
         {props.title}
         <Show when={props.keybind?.length}>
-          <Keybind keys={props.keybind!} />
+          <KeybindV2 keys={props.keybind!} />
         </Show>
       </>
     }
   >
     {props.children}
-  </Tooltip>
+  </TooltipV2>
 )
 
 interface AddMenuProps {
@@ -47,13 +47,13 @@ interface AddMenuProps {
   onShell: () => void
 }
 
-export const PromptInputAddMenu = (props: AddMenuProps) => {
+export const PromptInputV2AddMenu = (props: AddMenuProps) => {
   const menu = createMenuActions()
   return (
-    <Menu placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <Hint title={props.title} keybind={props.directAttachment ? undefined : props.keybind}>
-        <Menu.Trigger
-          as={IconButton}
+        <MenuV2.Trigger
+          as={IconButtonV2}
           variant="ghost"
           icon={<Icon name={props.directAttachment ? "outline-sliders" : "plus"} />}
           data-action={props.directAttachment ? "prompt-tools" : "prompt-attach"}
@@ -61,26 +61,26 @@ export const PromptInputAddMenu = (props: AddMenuProps) => {
           disabled={props.disabled}
         />
       </Hint>
-      <Menu.Portal>
-        <Menu.Content<"div"> ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <Show when={!props.directAttachment}>
-            <Menu.Item shortcut={props.attachShortcut} onSelect={() => menu.run(props.onAttach)}>
+            <MenuV2.Item shortcut={props.attachShortcut} onSelect={() => menu.run(props.onAttach)}>
               {props.attachLabel}
-            </Menu.Item>
-            <Menu.Separator />
+            </MenuV2.Item>
+            <MenuV2.Separator />
           </Show>
-          <Menu.Item shortcut="/" onSelect={() => menu.run(props.onCommands)}>
+          <MenuV2.Item shortcut="/" onSelect={() => menu.run(props.onCommands)}>
             {props.commandsLabel}
-          </Menu.Item>
-          <Menu.Item shortcut="@" onSelect={() => menu.run(props.onContext)}>
+          </MenuV2.Item>
+          <MenuV2.Item shortcut="@" onSelect={() => menu.run(props.onContext)}>
             {props.contextLabel}
-          </Menu.Item>
-          <Menu.Item shortcut="!" onSelect={() => menu.run(props.onShell)}>
+          </MenuV2.Item>
+          <MenuV2.Item shortcut="!" onSelect={() => menu.run(props.onShell)}>
             {props.shellLabel}
-          </Menu.Item>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }
 
@@ -97,11 +97,11 @@ interface SelectProps {
 
 const selectedLabel = ({ options, current }: SelectProps) => options.find(({ id }) => id === current)?.label ?? current
 
-export const PromptInputSelect = (props: SelectProps) => (
-  <Menu placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
+export const PromptInputV2Select = (props: SelectProps) => (
+  <MenuV2 placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
     <Hint title={props.title} keybind={props.keybind}>
-      <Menu.Trigger
-        as={Button}
+      <MenuV2.Trigger
+        as={ButtonV2}
         variant="ghost-muted"
         class={props.class}
         data-control-type="select"
@@ -112,27 +112,27 @@ export const PromptInputSelect = (props: SelectProps) => (
           {selectedLabel(props)}
         </span>
         <Icon name="chevron-down" size="small" />
-      </Menu.Trigger>
+      </MenuV2.Trigger>
     </Hint>
-    <Menu.Portal>
-      <Menu.Content>
-        <Menu.RadioGroup value={props.current} onChange={(id: string) => props.onSelect(id)}>
+    <MenuV2.Portal>
+      <MenuV2.Content>
+        <MenuV2.RadioGroup value={props.current} onChange={(id: string) => props.onSelect(id)}>
           <For each={props.options}>
             {(option) => (
-              <Menu.RadioItem value={option.id} closeOnSelect>
+              <MenuV2.RadioItem value={option.id} closeOnSelect>
                 <span class="one-line" data-slot="prompt-option-label" translate="no">
                   {option.label}
                 </span>
-              </Menu.RadioItem>
+              </MenuV2.RadioItem>
             )}
           </For>
-        </Menu.RadioGroup>
-      </Menu.Content>
-    </Menu.Portal>
-  </Menu>
+        </MenuV2.RadioGroup>
+      </MenuV2.Content>
+    </MenuV2.Portal>
+  </MenuV2>
 )
 
-export const PromptInputConfiguredSelect = (props: {
+export const PromptInputV2ConfiguredSelect = (props: {
   title: string
   keybind: Keys
   control: PromptSelectControl
@@ -141,7 +141,7 @@ export const PromptInputConfiguredSelect = (props: {
   const providerID = () =>
     props.model ? props.control.options().find(({ id }) => id === props.control.current())?.providerID : undefined
   return (
-    <PromptInputSelect
+    <PromptInputV2Select
       title={props.title}
       keybind={props.control.keybind?.() ?? props.keybind}
       options={props.control.options()}
@@ -163,9 +163,9 @@ interface ModelControlProps {
   onClick: () => void
 }
 
-export const PromptInputModelControl = (props: ModelControlProps) => (
+export const PromptInputV2ModelControl = (props: ModelControlProps) => (
   <Hint title={props.title} keybind={props.keybind}>
-    <Button
+    <ButtonV2
       variant="ghost-muted"
       data-action="prompt-model"
       data-control-type="dialog"
@@ -186,7 +186,7 @@ export const PromptInputModelControl = (props: ModelControlProps) => (
         {props.modelName}
       </span>
       <Icon name="chevron-down" size="small" />
-    </Button>
+    </ButtonV2>
   </Hint>
 )
 
@@ -200,7 +200,7 @@ interface SubmitProps {
   onStop: () => void
 }
 
-export const PromptInputSubmitButton = (props: SubmitProps) => {
+export const PromptInputV2SubmitButton = (props: SubmitProps) => {
   const label = () => (props.stopping ? props.stopLabel : props.sendLabel)
   const isDisabled = () => props.disabled && !props.stopping
   const onClick = (event: MouseEvent) => {
@@ -212,7 +212,7 @@ export const PromptInputSubmitButton = (props: SubmitProps) => {
   }
   return (
     <Hint title={label()} inactive={isDisabled()}>
-      <FirstIconButton
+      <IconButton
         variant="primary"
         icon={props.stopping ? "stop" : props.mode === "shell" ? "arrow-undo-down" : "arrow-up"}
         iconSize="normal"

@@ -20,11 +20,11 @@ export interface Point {
   readonly offset: number
 }
 
-export const renderPromptInputEditor = (editor: HTMLElement, prompt: ReadonlyArray<PromptPart>): void =>
+export const renderPromptInputV2Editor = (editor: HTMLElement, prompt: ReadonlyArray<PromptPart>): void =>
   editor.replaceChildren(...nodesOf(writtenParts(prompt), true))
 
 /** Never empty. */
-export const parsePromptInputEditor = (editor: HTMLElement): WrittenPart[] => {
+export const parsePromptInputV2Editor = (editor: HTMLElement): WrittenPart[] => {
   const { parts } = walk(editor)
   const last = parts.at(-1)
   if (last?.type === "text") parts[parts.length - 1] = textPart(last.content.replace(/\n$/, ""))
@@ -53,7 +53,7 @@ export const editedAtBlockEdge = (editor: HTMLElement, event: InputEvent) => {
   const { startContainer: node, startOffset, endContainer, endOffset } = range
   const start = offsetAt(editor, { node, offset: startOffset })
   const end = offsetAt(editor, { node: endContainer, offset: endOffset })
-  const parts = parsePromptInputEditor(editor)
+  const parts = parsePromptInputV2Editor(editor)
   const isWithin =
     node === endContainer &&
     node instanceof Text &&

@@ -15,8 +15,8 @@ import {
 } from "../../state/prompt/state.ts"
 import { settings } from "../settings.ts"
 import { selectedRange, selectRange, setCursorPosition } from "./caret.ts"
-import { createEditorController, type EditorController } from "./controller.ts"
-import { PromptInput } from "./editor.tsx"
+import { createPromptInputV2Controller, type EditorController } from "./controller.ts"
+import { PromptInputV2 } from "./editor.tsx"
 import type { Suggestion } from "./machine.ts"
 
 afterEach(cleanup)
@@ -44,7 +44,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   const command = (trigger: string): Suggestion => ({ id: trigger, kind: "command", label: `/${trigger}`, trigger })
   const [commands, setCommands] = createSignal([command("review")])
   mountKit(() => {
-    controller = createEditorController({
+    controller = createPromptInputV2Controller({
       store: prompt.store,
       view: { submit },
       history: {
@@ -56,7 +56,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
       context: () => [{ id: "guide", kind: "resource", label: "@guide", mention: guide }],
       searchContextFiles: search,
     })
-    return <PromptInput controller={controller} />
+    return <PromptInputV2 controller={controller} />
   })
   const field = document.querySelector<HTMLElement>("[data-component=prompt-input]")!
   controller.restoreFocus()

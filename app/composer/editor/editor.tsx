@@ -1,16 +1,16 @@
 // The editor as the user sees it. It shows the controller's state and hands every action to it.
 import { createUniqueId, Show, type JSX } from "solid-js"
 import { ACCEPTED_FILE_TYPES } from "../../platform/attachment-types.ts"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { PromptInputAttachments } from "../attachments/row.tsx"
+import { PromptInputV2Attachments } from "../attachments/row.tsx"
 import type { EditorController } from "./controller.ts"
-import { Hint, PromptInputAddMenu, PromptInputConfiguredSelect, PromptInputSubmitButton } from "./controls.tsx"
+import { Hint, PromptInputV2AddMenu, PromptInputV2ConfiguredSelect, PromptInputV2SubmitButton } from "./controls.tsx"
 import { PromptField } from "./field.tsx"
-import { PromptInputPopover } from "./popover.tsx"
+import { PromptInputV2Popover } from "./popover.tsx"
 import "./editor.css"
 
-interface PromptInputProps {
+interface PromptInputV2Props {
   controller: EditorController
   class?: string | undefined
   /** It lies on a dock, and has no surface of its own. */
@@ -35,7 +35,7 @@ interface PromptInputProps {
   voiceControl?: JSX.Element
 }
 
-export const PromptInput = (props: PromptInputProps) => {
+export const PromptInputV2 = (props: PromptInputV2Props) => {
   const text = useI18n()
   const listID = createUniqueId()
   const state = () => props.controller.state
@@ -68,7 +68,7 @@ export const PromptInput = (props: PromptInputProps) => {
         }}
       />
       <Show when={state().popover.type !== "closed"}>
-        <PromptInputPopover
+        <PromptInputV2Popover
           id={listID}
           label={text.t(state().popover.type === "context" ? "ui.promptInput.context" : "ui.promptInput.commands")}
           items={props.controller.suggestions()}
@@ -96,7 +96,7 @@ export const PromptInput = (props: PromptInputProps) => {
           <div data-slot="prompt-drop">{text.t("ui.promptInput.dropFiles")}</div>
         </Show>
         <Show when={isNormal()}>
-          <PromptInputAttachments
+          <PromptInputV2Attachments
             attachments={props.controller.attachments()}
             context={props.controller.context()}
             activeContextID={state().activeContextID}
@@ -122,7 +122,7 @@ export const PromptInput = (props: PromptInputProps) => {
   )
 }
 
-const Toolbar = (props: PromptInputProps) => {
+const Toolbar = (props: PromptInputV2Props) => {
   const text = useI18n()
   const view = () => props.controller.view
   const isShell = () => props.controller.mode() === "shell"
@@ -140,7 +140,7 @@ const Toolbar = (props: PromptInputProps) => {
       <div data-slot="prompt-toolbar-controls" inert={isShell()} aria-hidden={isShell() || undefined}>
         <Show when={props.directAttachment}>
           <Hint title={attachLabel()} keybind={props.attachKeybind}>
-            <FirstIconButton
+            <IconButton
               variant="ghost"
               icon="paperclip"
               data-action="prompt-attach"
@@ -151,7 +151,7 @@ const Toolbar = (props: PromptInputProps) => {
           </Hint>
         </Show>
         {props.addMenu ?? (
-          <PromptInputAddMenu
+          <PromptInputV2AddMenu
             disabled={isShell()}
             title={props.menuLabel ?? text.t("ui.promptInput.add")}
             directAttachment={props.directAttachment}
@@ -170,7 +170,7 @@ const Toolbar = (props: PromptInputProps) => {
         {props.leadingControls}
         <Show when={props.agentControlVisible !== false && view().agent}>
           {(control) => (
-            <PromptInputConfiguredSelect
+            <PromptInputV2ConfiguredSelect
               title={text.t("ui.promptInput.chooseAgent")}
               keybind={["Mod", "."]}
               control={control()}
@@ -180,7 +180,7 @@ const Toolbar = (props: PromptInputProps) => {
         <div data-slot="prompt-model-controls">
           <Show when={variant()}>
             {(control) => (
-              <PromptInputConfiguredSelect
+              <PromptInputV2ConfiguredSelect
                 title={props.variantControlTitle ?? text.t("ui.promptInput.chooseVariant")}
                 keybind={["Shift", "Mod", "D"]}
                 control={control()}
@@ -190,7 +190,7 @@ const Toolbar = (props: PromptInputProps) => {
           {props.modelControl ?? (
             <Show when={view().model}>
               {(control) => (
-                <PromptInputConfiguredSelect
+                <PromptInputV2ConfiguredSelect
                   title={text.t("ui.promptInput.chooseModel")}
                   keybind={["Mod", "'"]}
                   control={control()}
@@ -202,7 +202,7 @@ const Toolbar = (props: PromptInputProps) => {
         </div>
       </div>
       {props.voiceControl}
-      <PromptInputSubmitButton
+      <PromptInputV2SubmitButton
         mode={props.controller.mode()}
         stopping={view().submit.stopping()}
         disabled={!props.controller.canSubmit()}

@@ -2,9 +2,9 @@ import { createEffect, createSignal, untrack } from "solid-js"
 import { textPart, type WrittenPart } from "../../state/prompt/parts.ts"
 import { promptContent } from "../../state/prompt/state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { promptInputCursor, revealCaret, selectedRange, setCursorPosition } from "./caret.ts"
+import { promptInputV2Cursor, revealCaret, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
-import { editedAtBlockEdge, isSameDocument, parsePromptInputEditor, renderPromptInputEditor } from "./document.ts"
+import { editedAtBlockEdge, isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
 
 interface FieldProps {
   controller: EditorController
@@ -24,8 +24,8 @@ export const PromptField = (props: FieldProps) => {
   // A redraw cuts the browser's undo, and breaks a composition: only when the draft has come to differ, and after that.
   createEffect(() => {
     const parts = props.controller.parts()
-    if (composing() || isSameDocument(parts, parsePromptInputEditor(editor))) return
-    renderPromptInputEditor(editor, parts)
+    if (composing() || isSameDocument(parts, parsePromptInputV2Editor(editor))) return
+    renderPromptInputV2Editor(editor, parts)
     if (document.activeElement === editor) setCursorPosition(editor, props.controller.cursor())
   })
   // It takes a focus that nobody has: one that it lost while it couldn't be edited, or that went with the page before.
@@ -51,9 +51,9 @@ export const PromptField = (props: FieldProps) => {
   const onInput = () => {
     // during a composition such a change waits for its redraw, and must not be written over
     if (composing() && reported && !isSameDocument(props.controller.parts(), reported)) return
-    const parts = parsePromptInputEditor(editor)
+    const parts = parsePromptInputV2Editor(editor)
     if (expected && !isSameDocument(parts, expected.parts)) report(expected.parts, expected.cursor)
-    else report(parts, promptInputCursor(editor))
+    else report(parts, promptInputV2Cursor(editor))
     expected = undefined
   }
   const onBeforeInput = (event: InputEvent) => {
@@ -74,7 +74,7 @@ export const PromptField = (props: FieldProps) => {
     if (text) props.controller.addPart(textPart(text))
   }
   const onCompositionStart = () => {
-    reported = parsePromptInputEditor(editor)
+    reported = parsePromptInputV2Editor(editor)
     setComposing(true)
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -83,7 +83,7 @@ export const PromptField = (props: FieldProps) => {
     if (!event.repeat) props.controller.submitByKey()
   }
   const noteCaret = () => {
-    if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputCursor(editor))
+    if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputV2Cursor(editor))
   }
   /** The browser puts the caret before the first letter, unless a mouse has said where. */
   const restoreCaret = () => {

@@ -1,8 +1,8 @@
 import { replaceRange, writtenBetween, type WrittenPart } from "../../state/prompt/parts.ts"
 import { promptContent, promptLength } from "../../state/prompt/state.ts"
 import { revealCaret, selectedRange, selectRange } from "./caret.ts"
-import { isSameDocument, markupOf, offsetAt, parsePromptInputEditor } from "./document.ts"
-import type { PromptInputStore } from "./store.ts"
+import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./document.ts"
+import type { PromptInputV2Store } from "./store.ts"
 
 interface CharacterRange {
   readonly start: number
@@ -13,7 +13,7 @@ interface CharacterRange {
  * Inserts through the browser's own editing, so that its undo takes the insertion back. The editor's "input" event
  * then reports it like typing.
  */
-export const createInserter = (draft: PromptInputStore, editor: () => HTMLElement | undefined) => {
+export const createInserter = (draft: PromptInputV2Store, editor: () => HTMLElement | undefined) => {
   /** What is selected, or the stored caret while the focus is elsewhere. */
   const selection = (): CharacterRange => {
     const element = editor()
@@ -54,7 +54,7 @@ const withoutSpace = (text: string) => text.replace(/\s+/g, "")
 /** What the editor holds right after the command; nothing when the browser has refused it. */
 const edit = (editor: HTMLElement, parts: ReadonlyArray<WrittenPart>, range: CharacterRange) => {
   let made: WrittenPart[] | undefined
-  const read = () => (made = parsePromptInputEditor(editor))
+  const read = () => (made = parsePromptInputV2Editor(editor))
   // not even the browser's last break follows
   const isLast = range.end >= offsetAt(editor, { node: editor, offset: editor.childNodes.length })
   editor.focus()

@@ -78,13 +78,13 @@ interface Transition {
 type Draft = Pick<PromptState, "prompt" | "cursor" | "context" | "mode">
 type Step = Partial<InteractionState> & { commands?: InteractionCommand[]; handled?: boolean }
 
-export const createPromptInputInteractionState = (): InteractionState => ({
+export const createPromptInputV2InteractionState = (): InteractionState => ({
   popover: { type: "closed" },
   drag: "idle",
   focus: "external",
   historyIndex: -1,
 })
-export const createPromptInputState = () => createStore(createPromptInputInteractionState())
+export const createPromptInputV2State = () => createStore(createPromptInputV2InteractionState())
 
 export const promptText = ({ prompt }: Draft): string => promptContent(prompt.filter(({ type }) => type === "text"))
 
@@ -93,7 +93,7 @@ export const populated = (draft: Draft): boolean =>
   draft.context.items.length > 0 ||
   draft.prompt.some(({ type }) => type === "file" || type === "image")
 
-export const transitionPromptInput = (state: InteractionState, event: InteractionEvent, draft: Draft): Transition => {
+export const transitionPromptInputV2 = (state: InteractionState, event: InteractionEvent, draft: Draft): Transition => {
   const { commands = [], handled = false, ...change } = step(state, event, draft)
   return { state: { ...state, ...change }, commands, handled }
 }

@@ -24,7 +24,7 @@ interface PopoverProps {
 }
 
 /** The suggestions, above the composer. A press on it leaves the focus in the editor. */
-export const PromptInputPopover = (props: PopoverProps) => (
+export const PromptInputV2Popover = (props: PopoverProps) => (
   <div
     data-component="prompt-suggestions"
     onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
@@ -44,7 +44,7 @@ export const PromptInputPopover = (props: PopoverProps) => (
               onPointerMove={() => props.onActiveChange(item)}
               onClick={() => props.onSelect(item)}
             >
-              <PromptInputSuggestionIcon item={item} />
+              <PromptInputV2SuggestionIcon item={item} />
               <bdi class="one-line" data-slot="prompt-suggestion-label" translate="no">
                 {item.label}
               </bdi>
@@ -77,7 +77,7 @@ const SearchField = (props: Search) => {
   )
 }
 
-export const PromptInputSuggestionIcon = (props: { item: Suggestion }) => (
+export const PromptInputV2SuggestionIcon = (props: { item: Suggestion }) => (
   <Switch>
     <Match when={props.item.kind === "agent"}>
       <FirstIcon name="brain" size="small" />

@@ -26,7 +26,7 @@ type Pair = PromptStateValue["store"]
 /** A function is asked anew each time: the editor follows the prompt of whatever tab is shown. */
 export type PromptSource = Pair | (() => Pair)
 
-export const createPromptInputStore = (source: PromptSource) => {
+export const createPromptInputV2Store = (source: PromptSource) => {
   const pair = () => (typeof source === "function" ? source() : source)
   const state = () => pair()[0]
   const set = () => pair()[1]
@@ -87,4 +87,4 @@ export const createPromptInputStore = (source: PromptSource) => {
       setPrompt(state().prompt.filter((part) => part.type !== "image" || part.id !== id)),
   }
 }
-export type PromptInputStore = ReturnType<typeof createPromptInputStore>
+export type PromptInputV2Store = ReturnType<typeof createPromptInputV2Store>

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import "./git-status.css"
 
 /** On which branch the agent works, or will. */
@@ -10,12 +10,12 @@ export const PromptGitStatus = (props: { branch: string | undefined; noGit?: boo
   return (
     <Show when={props.noGit ? t("session.new.git.none") : props.branch}>
       {(label) => (
-        <Tooltip placement="top" value={label()} class="corvane-git-status">
+        <TooltipV2 placement="top" value={label()} class="corvane-git-status">
           <Icon name="branch" size="small" />
           <bdi class="one-line" translate="no">
             {label()}
           </bdi>
-        </Tooltip>
+        </TooltipV2>
       )}
     </Show>
   )

@@ -2,11 +2,11 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createSignal, For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import type { PromptProject } from "../controls.ts"
 import { createMenuDismissController } from "../menu-search.ts"
 import { noProjectKey, type PromptProjectController } from "./controller.ts"
@@ -102,10 +102,10 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     },
   })
   const Projects = (group: { projects: ReadonlyArray<PromptProject> }) => (
-    <Menu.RadioGroup value={controller.selected() ? controller.projectKey(controller.selected()!) : ""}>
+    <MenuV2.RadioGroup value={controller.selected() ? controller.projectKey(controller.selected()!) : ""}>
       <Keyed each={group.projects} by={controller.projectKey}>
         {(project) => (
-          <Menu.RadioItem
+          <MenuV2.RadioItem
             {...row(() => controller.projectKey(project()), true)}
             value={controller.projectKey(project())}
             translate="no"
@@ -113,17 +113,22 @@ export const PromptProjectSelector = (props: SelectorProps) => {
           >
             <AvatarOfProject project={project()} />
             <bdi>{controller.label(project())}</bdi>
-          </Menu.RadioItem>
+          </MenuV2.RadioItem>
         )}
       </Keyed>
-    </Menu.RadioGroup>
+    </MenuV2.RadioGroup>
   )
 
   return (
-    <Menu open={controller.open()} onOpenChange={controller.setOpen} placement={props.placement ?? "bottom"} gutter={4}>
+    <MenuV2
+      open={controller.open()}
+      onOpenChange={controller.setOpen}
+      placement={props.placement ?? "bottom"}
+      gutter={4}
+    >
       <ProjectTrigger controller={controller} size={props.size} />
-      <Menu.Portal>
-        <Menu.Content<"div">
+      <MenuV2.Portal>
+        <MenuV2.Content<"div">
           ref={(element) => (content = element)}
           id={menuID}
           // a menu may hold no field: the rows below the search are the menu
@@ -149,7 +154,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
               on:keydown={onSearchKeyDown}
             />
             <Show when={controller.search().trim()}>
-              <IconButton
+              <IconButtonV2
                 variant="ghost-muted"
                 size="small"
                 aria-label={t("common.clear")}
@@ -167,10 +172,10 @@ export const PromptProjectSelector = (props: SelectorProps) => {
                   by={({ key }) => key}
                 >
                   {(server) => (
-                    <Menu.Group>
-                      <Menu.GroupLabel translate="no">{server().name}</Menu.GroupLabel>
+                    <MenuV2.Group>
+                      <MenuV2.GroupLabel translate="no">{server().name}</MenuV2.GroupLabel>
                       <Projects projects={controller.projectsOn(server().key)} />
-                    </Menu.Group>
+                    </MenuV2.Group>
                   )}
                 </Keyed>
               </Show>
@@ -178,50 +183,50 @@ export const PromptProjectSelector = (props: SelectorProps) => {
             <Show when={props.description}>
               <p>{props.description}</p>
             </Show>
-            <Menu.Separator />
+            <MenuV2.Separator />
             <Show when={controller.canClear()}>
-              <Menu.RadioGroup value={controller.selected() ? "" : noProjectKey}>
-                <Menu.RadioItem
+              <MenuV2.RadioGroup value={controller.selected() ? "" : noProjectKey}>
+                <MenuV2.RadioItem
                   {...row(() => noProjectKey, false)}
                   value={noProjectKey}
                   onSelect={() => choose(controller.clear)}
                 >
                   <Icon name="folder" />
                   {t("corvane.project.none")}
-                </Menu.RadioItem>
-              </Menu.RadioGroup>
+                </MenuV2.RadioItem>
+              </MenuV2.RadioGroup>
             </Show>
             <Show
               when={hasServers()}
               fallback={
-                <Menu.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
+                <MenuV2.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
                   <Icon name="plus" />
                   {t("corvane.project.new")}
-                </Menu.Item>
+                </MenuV2.Item>
               }
             >
-              <Menu.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
-                <Menu.SubTrigger {...row(controller.addKey, false)}>
+              <MenuV2.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
+                <MenuV2.SubTrigger {...row(controller.addKey, false)}>
                   <Icon name="plus" />
                   {t("corvane.project.new")}
-                </Menu.SubTrigger>
-                <Menu.Portal>
-                  <Menu.SubContent>
+                </MenuV2.SubTrigger>
+                <MenuV2.Portal>
+                  <MenuV2.SubContent>
                     <For each={controller.servers()}>
                       {({ key, name }) => (
-                        <Menu.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
+                        <MenuV2.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
                           {name}
-                        </Menu.Item>
+                        </MenuV2.Item>
                       )}
                     </For>
-                  </Menu.SubContent>
-                </Menu.Portal>
-              </Menu.Sub>
+                  </MenuV2.SubContent>
+                </MenuV2.Portal>
+              </MenuV2.Sub>
             </Show>
           </div>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }
 
@@ -236,8 +241,8 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
     event.stopPropagation()
   }
   return (
-    <Menu.Trigger
-      as={Button}
+    <MenuV2.Trigger
+      as={ButtonV2}
       variant={props.size ? "ghost-muted" : "ghost"}
       size={props.size}
       data-action="prompt-project"
@@ -254,6 +259,6 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
         <Show when={server()}>{(server) => <span data-slot="server"> · {server()}</span>}</Show>
       </span>
       <Icon name="chevron-down" size="small" />
-    </Menu.Trigger>
+    </MenuV2.Trigger>
   )
 }

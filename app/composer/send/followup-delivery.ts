@@ -16,7 +16,7 @@ interface Word {
   readonly isCutOff: boolean
 }
 
-export const nextStep = ({ isManual, canJoin }: Wish, { hasArrived, isWorking, isCutOff }: Word) => {
+export const resolveFollowupDelivery = ({ isManual, canJoin }: Wish, { hasArrived, isWorking, isCutOff }: Word) => {
   if (hasArrived) return "forget"
   if (isWorking && !isManual) return "wait"
   if (isWorking) return canJoin ? "join" : "stop and send"
@@ -42,7 +42,7 @@ export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise
   const status = hasArrived ? undefined : await input.getStatus()
   const isWorking = status !== undefined && status.type !== "idle"
   const isCutOff = !hasArrived && !isWorking && !input.isManual && (await input.isCutOff())
-  const step = nextStep(input, { hasArrived, isWorking, isCutOff })
+  const step = resolveFollowupDelivery(input, { hasArrived, isWorking, isCutOff })
   if (step === "forget") return true
   if (step === "wait") {
     input.setStatus(status!)

@@ -73,7 +73,7 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
   const { t } = useLanguage()
   const missingModel = useMissingModel(() => local.model)
 
-  const submit = async (
+  const handleSubmit = async (
     target: PromptStateValue,
     { sessionID, queues }: Addressee,
     strategy?: PromptDraft["strategy"],
@@ -187,7 +187,7 @@ export const createPromptSubmit = (page: NewSessionPage, permissions: NewSession
   const tell = (title: TextKey, description: string) =>
     void showToast({ variant: "error", title: t(title), description })
 
-  return submit
+  return handleSubmit
 }
 
 const studioOf = (choice: StudioChoice | undefined): PromptDraft["studio"] =>

@@ -4,18 +4,18 @@ import { createStore } from "solid-js/store"
 import {
   isStrategyCheck,
   parseStrategyRequest,
-  strategyCategories,
+  strategyCatalog,
   strategyDepths,
   strategyModes,
   strategyToggle,
 } from "../../../contract/strategy.ts"
 import type { StrategyCategory, StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import type { StrategyWorkspace } from "../wiring/strategy.ts"
 import { categoryIcons, strategyIcons } from "./catalogue.ts"
@@ -40,7 +40,7 @@ interface StrategiesProps {
 }
 
 const scopes = ["project", "folder", "file"] as const
-const categories = Object.keys(strategyCategories) as StrategyCategory[]
+const categories = Object.keys(strategyCatalog) as StrategyCategory[]
 
 export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   const { t } = useLanguage()
@@ -97,7 +97,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   }
 
   return (
-    <Dialog size="x-large" class="corvane-strategies-dialog">
+    <DialogV2 size="x-large" class="corvane-strategies-dialog">
       <DialogHeader>
         <DialogTitle>{t("corvane.strategy.title")}</DialogTitle>
       </DialogHeader>
@@ -152,7 +152,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
       <div ref={chosen} data-slot="chosen" aria-live="polite">
         <For each={ids()}>
           {(id) => (
-            <Button
+            <ButtonV2
               size="small"
               aria-label={t("corvane.strategy.remove", { title: t(`corvane.strategy.${id}`) })}
               onClick={() => toggle(id)}
@@ -160,21 +160,21 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
               <FirstIcon name={strategyIcons[id]} size="small" />
               <span>{t(`corvane.strategy.${id}`)}</span>
               <FirstIcon name="close" size="small" />
-            </Button>
+            </ButtonV2>
           )}
         </For>
       </div>
       <DialogFooter>
         <Show when={initial}>
-          <Button variant="ghost" onClick={() => finish(undefined)}>
+          <ButtonV2 variant="ghost" onClick={() => finish(undefined)}>
             {t("corvane.strategy.disable")}
-          </Button>
+          </ButtonV2>
         </Show>
-        <Button variant="contrast" disabled={!request() || !mayApply()} onClick={() => void apply()}>
+        <ButtonV2 variant="contrast" disabled={!request() || !mayApply()} onClick={() => void apply()}>
           {t("corvane.strategy.apply")}
-        </Button>
+        </ButtonV2>
       </DialogFooter>
-    </Dialog>
+    </DialogV2>
   )
 }
 
@@ -194,9 +194,9 @@ const Workspace = (
               <p role="status">
                 {t("corvane.strategy.workspaceMismatch", { directory: props.directory, assigned: assigned() })}
               </p>
-              <Button onClick={() => props.openProject(assigned())}>
+              <ButtonV2 onClick={() => props.openProject(assigned())}>
                 {t("corvane.strategy.workspaceOpenProject")}
-              </Button>
+              </ButtonV2>
             </>
           )}
         </Match>
@@ -204,16 +204,16 @@ const Workspace = (
           <p role="status">
             {t(props.isHome ? "corvane.strategy.workspaceHomeHint" : "corvane.strategy.workspaceConfirmHint")}
           </p>
-          <Button
+          <ButtonV2
             icon={props.isConfirmed ? "check" : undefined}
             aria-pressed={props.isConfirmed}
             onClick={() => props.confirm()}
           >
             {t("corvane.strategy.workspaceConfirm")}
-          </Button>
-          <Button variant="ghost" onClick={() => props.openProject()}>
+          </ButtonV2>
+          <ButtonV2 variant="ghost" onClick={() => props.openProject()}>
             {t("corvane.strategy.workspaceChoose")}
-          </Button>
+          </ButtonV2>
         </Match>
       </Switch>
     </div>
@@ -230,16 +230,16 @@ const StrategySetting = <Option extends string>(props: {
 }) => (
   <div data-slot="setting">
     <span>{props.label}</span>
-    <SegmentedControl
+    <SegmentedControlV2
       aria-label={props.label}
       value={props.value}
       disabled={props.disabled}
       onChange={(value) => props.onSelect(value as Option)}
     >
       <For each={props.options}>
-        {(option) => <SegmentedControlItem value={option}>{props.name(option)}</SegmentedControlItem>}
+        {(option) => <SegmentedControlItemV2 value={option}>{props.name(option)}</SegmentedControlItemV2>}
       </For>
-    </SegmentedControl>
+    </SegmentedControlV2>
   </div>
 )
 
@@ -247,7 +247,7 @@ const Catalogue = (props: { ids: ReadonlyArray<StrategyID>; toggle: (id: Strateg
   const { t } = useLanguage()
   const [shown, setShown] = createSignal<StrategyCategory>("build")
   const idsOf = (kind: "primary" | "checks") =>
-    strategyCategories[shown()].filter((id) => isStrategyCheck(id) === (kind === "checks"))
+    strategyCatalog[shown()].filter((id) => isStrategyCheck(id) === (kind === "checks"))
   return (
     <>
       <div data-slot="categories" role="group" aria-label={t("corvane.strategy.title")}>

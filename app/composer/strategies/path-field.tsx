@@ -2,7 +2,7 @@
 import { createEffect, createSignal, createUniqueId, For, onCleanup, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useFile } from "../../state/files/file.ts"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { pathSuggestions } from "../settings.ts"
 
@@ -64,7 +64,7 @@ export const StrategyPathField = (props: {
   return (
     <div data-slot="path">
       <label for={id}>{t("corvane.strategy.path")}</label>
-      <TextInput
+      <TextInputV2
         id={id}
         dir="ltr"
         role="combobox"

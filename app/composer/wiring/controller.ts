@@ -13,7 +13,7 @@ import type { SkillSelection } from "../../state/prompt/state.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { setCursorPosition } from "../editor/caret.ts"
-import { createEditorController, type PromptSelectControl } from "../editor/controller.ts"
+import { createPromptInputV2Controller, type PromptSelectControl } from "../editor/controller.ts"
 import { normalizePromptHistoryEntry, usePromptHistory } from "../history.ts"
 import type { PromptDraft } from "../send/draft.ts"
 import { choose } from "../send/sent-with.ts"
@@ -36,7 +36,7 @@ export interface ComposerInput extends EnterOptions {
   ref?: ((element: HTMLElement) => void) | undefined
 }
 
-export const useComposerController = (input: ComposerInput) => {
+export const usePromptInputV2Controller = (input: ComposerInput) => {
   const prompts = usePrompt()
   const comments = useComments()
   const files = useFile()
@@ -102,7 +102,7 @@ export const useComposerController = (input: ComposerInput) => {
     showField,
   })
 
-  const controller = createEditorController({
+  const controller = createPromptInputV2Controller({
     ...sources,
     ...useAttachments(),
     store: () => prompt().store,
@@ -217,4 +217,4 @@ export const useComposerController = (input: ComposerInput) => {
     insertText: (instruction: string) => prompt().append(`${instruction}\n\n`, "\n\n"),
   }
 }
-export type ComposerController = ReturnType<typeof useComposerController>
+export type ComposerController = ReturnType<typeof usePromptInputV2Controller>

@@ -6,12 +6,12 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useProviders } from "../../state/models/providers.ts"
 import { useServerSync, useServerTitle } from "../../sync/contexts.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { TextField, TextInput } from "../../ui/controls/text-field.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
-import { Loader } from "../../ui/status/progress.tsx"
+import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { createSignIn, type Step } from "./flow.ts"
 import {
   confirmationCode,
@@ -135,7 +135,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
 
 const Status = (props: { text: string }) => (
   <p data-slot="status" role="status">
-    <Loader />
+    <LoaderV2 />
     {props.text}
   </p>
 )
@@ -221,9 +221,9 @@ const AuthPromptsView = (props: {
           validationState={isRefused ? "invalid" : undefined}
           onChange={setText}
         />
-        <Button type="submit" variant="contrast" size="large" disabled={!text().trim()}>
+        <ButtonV2 type="submit" variant="contrast" size="large" disabled={!text().trim()}>
           {t("common.continue")}
-        </Button>
+        </ButtonV2>
       </form>
     )
   }
@@ -267,9 +267,9 @@ const SecretForm = (props: SecretFormProps) => {
   }
   return (
     <form ref={takeFocus} onSubmit={(event) => void submit(event)}>
-      <Field invalid={Boolean(error())}>
-        <Field.Label>{props.label}</Field.Label>
-        <TextInput
+      <FieldV2 invalid={Boolean(error())}>
+        <FieldV2.Label>{props.label}</FieldV2.Label>
+        <TextInputV2
           name={props.name}
           type={props.type}
           appearance="large"
@@ -280,12 +280,12 @@ const SecretForm = (props: SecretFormProps) => {
           onInput={(event) => setValue(event.currentTarget.value)}
         />
         <Show when={error()}>
-          <Field.Suffix role="alert">{error()}</Field.Suffix>
+          <FieldV2.Suffix role="alert">{error()}</FieldV2.Suffix>
         </Show>
-      </Field>
-      <Button type="submit" variant="contrast" size="large" aria-busy={sending()}>
+      </FieldV2>
+      <ButtonV2 type="submit" variant="contrast" size="large" aria-busy={sending()}>
         {t("common.continue")}
-      </Button>
+      </ButtonV2>
     </form>
   )
 }

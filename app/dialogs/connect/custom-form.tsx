@@ -4,7 +4,7 @@ import type { Config, ProviderConfig } from "../../../contract/config.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useServerSync, useServerTitle } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { FirstButton, FirstIconButton } from "../../ui/controls/button.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextField, type TextFieldProps } from "../../ui/controls/text-field.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
@@ -266,9 +266,9 @@ export const CustomProviderForm = (props: {
         onAdd={() => setForm("headers", form.headers.length, headerRow())}
         onRemove={(at) => setForm("headers", (rows) => rows.toSpliced(at, 1))}
       />
-      <FirstButton type="submit" variant="primary" size="large" disabled={saving()}>
+      <Button type="submit" variant="primary" size="large" disabled={saving()}>
         {t(saving() ? "common.saving" : "common.submit")}
-      </FirstButton>
+      </Button>
     </form>
   )
 }
@@ -315,7 +315,7 @@ const Rows = <Cell extends string>(props: RowsProps<Cell>) => {
                 />
               )}
             </For>
-            <FirstIconButton
+            <IconButton
               type="button"
               icon="trash"
               variant="ghost"
@@ -328,9 +328,9 @@ const Rows = <Cell extends string>(props: RowsProps<Cell>) => {
           </div>
         )}
       </For>
-      <FirstButton type="button" variant="ghost" size="small" icon="plus-small" onClick={add}>
+      <Button type="button" variant="ghost" size="small" icon="plus-small" onClick={add}>
         {t(`provider.custom.${props.list}.add`)}
-      </FirstButton>
+      </Button>
     </fieldset>
   )
 }

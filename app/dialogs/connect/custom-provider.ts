@@ -1,7 +1,7 @@
 // The rules of the form for a provider of the user's own.
 import type { ModelConfig, ProviderConfig } from "../../../contract/config.ts"
 import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
-import { loopbackHosts } from "../../../contract/pelk.ts"
+import { LOOPBACK_HOSTS } from "../../../contract/pelk.ts"
 import type { TextKey } from "../../i18n/texts.ts"
 import { isSameHost } from "../same-host.ts"
 
@@ -62,7 +62,7 @@ const withContext = ({ limit, ...model }: ModelConfig, typed: string | undefined
 export const customProviderURL = (value: unknown): URL | undefined => {
   const url = typeof value === "string" && !/[{}?#]/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password) return undefined
-  return url.protocol === "https:" || (url.protocol === "http:" && loopbackHosts.includes(url.hostname))
+  return url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname))
     ? url
     : undefined
 }

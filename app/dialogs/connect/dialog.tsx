@@ -1,12 +1,12 @@
 import { createSignal, Match, Show, Switch, untrack, type Accessor, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerTitle } from "../../sync/contexts.ts"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { ProviderConnection } from "./connection.tsx"
 import { CustomProviderForm } from "./custom-form.tsx"
-import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
+import { CUSTOM_ID, ProviderPickerV2 } from "./picker.tsx"
 import "./dialog.css"
 
 /** What the dialog shows: a provider's sign-in, the custom form, or the picker while nothing is selected. */
@@ -39,7 +39,7 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
       <div ref={holder} data-slot="connect-view" tabIndex={-1}>
         <Switch
           fallback={
-            <ProviderPicker
+            <ProviderPickerV2
               directory={props.directory}
               onSelect={select}
               onPrepare={() => holder.focus({ preventScroll: true })}
@@ -87,11 +87,11 @@ const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
   const { t } = useLanguage()
   const ofServerNamed = useServerTitle()
   return (
-    <Dialog class="connect-provider">
+    <DialogV2 class="connect-provider">
       <DialogHeader closeLabel={t("common.close")}>
         <div data-slot="connect-title">
           <Show when={props.onBack}>
-            <FirstIconButton
+            <IconButton
               icon="arrow-left"
               variant="ghost"
               aria-label={t("common.goBack")}
@@ -104,6 +104,6 @@ const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
         </div>
       </DialogHeader>
       {props.children}
-    </Dialog>
+    </DialogV2>
   )
 }

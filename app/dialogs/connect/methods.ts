@@ -1,5 +1,5 @@
 // What the page makes of a provider's ways to sign in.
-import { CORVANE_PROVIDER_ID, userCodePattern } from "../../../contract/pelk.ts"
+import { CORVANE_PROVIDER_ID, USER_CODE_RE } from "../../../contract/pelk.ts"
 import type { SelectPrompt, TextPrompt } from "../../../contract/provider-auth.ts"
 import type { IntegrationMethod } from "../../client/records.ts"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -39,7 +39,7 @@ export const nextPrompt = (
 /** What the user has to type on the provider's page. The maker's sign-in by browser has none. */
 export const confirmationCode = (provider: string, instructions: string): string | undefined => {
   const code = instructions.includes(":") ? instructions.split(":").at(-1)!.trim() : instructions
-  return provider !== CORVANE_PROVIDER_ID || userCodePattern.test(code) ? code : undefined
+  return provider !== CORVANE_PROVIDER_ID || USER_CODE_RE.test(code) ? code : undefined
 }
 
 const signInTexts: Readonly<Record<string, TextKey>> = {

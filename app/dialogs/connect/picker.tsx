@@ -3,7 +3,7 @@ import { textMatcher } from "../../../contract/text-match.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { useProviders } from "../../state/models/providers.ts"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
@@ -27,7 +27,7 @@ interface PickerProps {
   onPrepare?: () => void
 }
 
-export const ProviderPicker = (props: PickerProps) => {
+export const ProviderPickerV2 = (props: PickerProps) => {
   const { t } = useLanguage()
   const providers = useProviders(() => props.directory?.())
   const [filter, setFilter] = createSignal("")
@@ -99,7 +99,7 @@ export const ProviderPicker = (props: PickerProps) => {
   return (
     <div ref={root} data-component="provider-picker" onKeyDown={onKeyDown}>
       <div data-slot="search">
-        <TextInput
+        <TextInputV2
           autofocus
           appearance="large"
           spellcheck={false}

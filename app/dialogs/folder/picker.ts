@@ -122,7 +122,7 @@ export const createPicker = (input: {
   )
 
   const preferred = () => untrack(suggestions)?.[Math.max(state.active, 0)]
-  const choose = (suggestion: PickerSuggestion) => {
+  const chooseSuggestion = (suggestion: PickerSuggestion) => {
     if (suggestion.type === "directory") return void navigate(suggestion.path)
     set({ text: display(suggestion.path), selection: selectionOf(suggestion), isListOpen: false, active: -1 })
   }
@@ -135,14 +135,14 @@ export const createPicker = (input: {
     const suggestion = preferred()
     if (!untrack(suggestions)) waiting = complete
     if (suggestion?.type === "directory") type(label(suggestion))
-    else if (suggestion) choose(suggestion)
+    else if (suggestion) chooseSuggestion(suggestion)
     return suggestion !== undefined || waiting !== undefined
   }
   const enter = () => {
     // a slash at the end names the folder itself, and what is suggested lies within it
     const isWhole = state.active < 0 && /[\\/]$/.test(untrack(typed))
     const suggestion = isWhole ? undefined : preferred()
-    if (suggestion) choose(suggestion)
+    if (suggestion) chooseSuggestion(suggestion)
     else if (isWhole || untrack(suggestions)) void navigate(typed())
     else waiting = enter
   }
@@ -180,7 +180,7 @@ export const createPicker = (input: {
     },
     navigate: (path: string) => void navigate(path),
     type,
-    choose,
+    chooseSuggestion,
     complete,
     closeList,
     activate: (active: number) => set({ active }),

@@ -1,8 +1,8 @@
 import { For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects/projects.ts"
-import { Field } from "../../ui/controls/field.tsx"
-import { Textarea, TextInput } from "../../ui/controls/text-field.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextareaV2, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProjectAvatar } from "../../ui/icons/project-avatar.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
@@ -10,7 +10,7 @@ import { createPictureIntake } from "../picture-intake.tsx"
 import { createEditProjectModel, type EditProjectProps } from "./model.ts"
 import "./dialog.css"
 
-export const DialogEditProject = (props: EditProjectProps) => {
+export const DialogEditProjectV2 = (props: EditProjectProps) => {
   const { t } = useLanguage()
   const model = createEditProjectModel(props)
   const { store, setStore } = model
@@ -36,16 +36,16 @@ export const DialogEditProject = (props: EditProjectProps) => {
       onConfirm={() => void model.save()}
     >
       <div data-component="edit-project">
-        <Field>
-          <Field.Label>{t("dialog.project.edit.name")}</Field.Label>
-          <TextInput
+        <FieldV2>
+          <FieldV2.Label>{t("dialog.project.edit.name")}</FieldV2.Label>
+          <TextInputV2
             appearance="large"
             autofocus
             placeholder={model.folderName}
             value={store.name}
             onInput={(event) => setStore("name", event.currentTarget.value)}
           />
-        </Field>
+        </FieldV2>
         <Caption text={t("dialog.project.edit.icon")} />
         <div data-slot="picture">
           <button
@@ -86,17 +86,17 @@ export const DialogEditProject = (props: EditProjectProps) => {
         </Show>
         {/* it runs in new worktrees, whichever checkout they are made from */}
         <Show when={!props.project.isLinked}>
-          <Field data-slot="startup">
-            <Field.Label>{t("dialog.project.edit.worktree.startup")}</Field.Label>
-            <Field.Prefix>{t("dialog.project.edit.worktree.startup.description")}</Field.Prefix>
-            <Textarea
+          <FieldV2 data-slot="startup">
+            <FieldV2.Label>{t("dialog.project.edit.worktree.startup")}</FieldV2.Label>
+            <FieldV2.Prefix>{t("dialog.project.edit.worktree.startup.description")}</FieldV2.Prefix>
+            <TextareaV2
               dir="ltr"
               spellcheck={false}
               placeholder={t("dialog.project.edit.worktree.startup.placeholder")}
               value={store.startup}
               onInput={(event) => setStore("startup", event.currentTarget.value)}
             />
-          </Field>
+          </FieldV2>
         </Show>
       </div>
     </ConfirmDialog>

@@ -2,7 +2,7 @@ import { createSignal, onCleanup, Show, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { FirstTooltip, Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { Tooltip, TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { bad, mb, ms, time } from "./figures.ts"
 import { createMeasurements, createNavigationTime } from "./measurements.ts"
 import "./debug-bar.css"
@@ -28,7 +28,7 @@ export const DebugBar = (props: { inline?: boolean }) => {
 
   const Tip = (tip: ParentProps<{ text: string; span?: number | undefined }>) => (
     <div data-slot="cell" style={{ "grid-column": tip.span && `span ${tip.span}` }}>
-      <Dynamic component={props.inline ? Tooltip : FirstTooltip} placement="top" value={tip.text}>
+      <Dynamic component={props.inline ? TooltipV2 : Tooltip} placement="top" value={tip.text}>
         {tip.children}
       </Dynamic>
     </div>

@@ -12,9 +12,9 @@ import type { Commands } from "../../settings/command.tsx"
 import { isEditableTarget } from "../../settings/keybind.ts"
 import { tellNotInstalled } from "../../shell/updater-status.tsx"
 import { shownPreview } from "../../state/layout/browser-pages.ts"
-import { FirstIconButton, IconButton } from "../../ui/controls/button.tsx"
+import { IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 
 interface AppMenuProps {
   command: Pick<Commands, "options" | "trigger" | "keybind">
@@ -80,26 +80,26 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
   const [unfolded, unfold] = createSignal<object>()
 
   return (
-    <Menu placement="bottom-start" gutter={4} onOpenChange={() => unfold(undefined)}>
+    <MenuV2 placement="bottom-start" gutter={4} onOpenChange={() => unfold(undefined)}>
       <div data-component="desktop-icon-button" on:pointerdown={{ handleEvent: onPointerDown, capture: true }}>
         <Show
           when={props.variant === "v2"}
           fallback={
-            <Menu.Trigger as={FirstIconButton} icon="menu" variant="ghost" aria-label={t("desktop.menu.ariaLabel")} />
+            <MenuV2.Trigger as={IconButton} icon="menu" variant="ghost" aria-label={t("desktop.menu.ariaLabel")} />
           }
         >
-          <Menu.Trigger
-            as={IconButton}
+          <MenuV2.Trigger
+            as={IconButtonV2}
             icon={<Icon name="menu" />}
             variant="ghost-muted"
             aria-label={t("desktop.menu.ariaLabel")}
           />
         </Show>
       </div>
-      <Menu.Portal>
-        <Menu.Content onCloseAutoFocus={onClosed}>
-          <Menu.Group>
-            <Menu.GroupLabel translate="no">Corvane</Menu.GroupLabel>
+      <MenuV2.Portal>
+        <MenuV2.Content onCloseAutoFocus={onClosed}>
+          <MenuV2.Group>
+            <MenuV2.GroupLabel translate="no">Corvane</MenuV2.GroupLabel>
             <For each={DESKTOP_MENU.filter((menu) => desktopMenuVisible(menu, systemOf(props.platform.os)))}>
               {(menu) => (
                 <DesktopMenuSubmenu
@@ -109,36 +109,36 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
                 >
                   <For each={shownEntries(menu, props.platform.os)}>
                     {(entry) => (
-                      <Show when={entry.type === "item"} fallback={<Menu.Separator />}>
-                        <Menu.Item
+                      <Show when={entry.type === "item"} fallback={<MenuV2.Separator />}>
+                        <MenuV2.Item
                           shortcut={keybindOf(entry)}
                           disabled={isDisabled(entry)}
                           onSelect={() => choose(entry)}
                         >
                           {entry.labelKey && t(entry.labelKey)}
-                        </Menu.Item>
+                        </MenuV2.Item>
                       </Show>
                     )}
                   </For>
                 </DesktopMenuSubmenu>
               )}
             </For>
-          </Menu.Group>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+          </MenuV2.Group>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }
 
 const DesktopMenuSubmenu = (
   props: ParentProps<{ label: string; open: boolean; onOpenChange: (open: boolean) => void }>,
 ) => (
-  <Menu.Sub open={props.open} onOpenChange={props.onOpenChange}>
-    <Menu.SubTrigger>{props.label}</Menu.SubTrigger>
-    <Menu.Portal>
-      <Menu.SubContent>{props.children}</Menu.SubContent>
-    </Menu.Portal>
-  </Menu.Sub>
+  <MenuV2.Sub open={props.open} onOpenChange={props.onOpenChange}>
+    <MenuV2.SubTrigger>{props.label}</MenuV2.SubTrigger>
+    <MenuV2.Portal>
+      <MenuV2.SubContent>{props.children}</MenuV2.SubContent>
+    </MenuV2.Portal>
+  </MenuV2.Sub>
 )
 
 /** An input keeps its selection by itself; any other belongs to the document and is lost with the focus. */

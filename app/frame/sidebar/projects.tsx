@@ -7,13 +7,13 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { DialogCorvaneCreateFolder } from "../../navigation/organization/dialogs.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import type { ListedProject } from "../../sync/global.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
-import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { FirstIcon, Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Menu, RowMenu } from "../../ui/overlays/menu.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { useSidebar } from "./model.ts"
 import { acceptDrop, WantedMark } from "./session-rows.tsx"
 
@@ -200,12 +200,12 @@ const ProjectMenu = (props: { server: ServerConnection; project: ListedProject }
   }
 
   return (
-    <Tooltip value={t("common.moreOptions")}>
+    <TooltipV2 value={t("common.moreOptions")}>
       <RowMenu
         placement="bottom-end"
         gutter={5}
         button={
-          <IconButton
+          <IconButtonV2
             variant="ghost-muted"
             size="small"
             aria-label={t("common.moreOptions")}
@@ -213,18 +213,18 @@ const ProjectMenu = (props: { server: ServerConnection; project: ListedProject }
           />
         }
       >
-        <Menu.Item onSelect={() => projects.project.edit(props.server, props.project)}>
+        <MenuV2.Item onSelect={() => projects.project.edit(props.server, props.project)}>
           {t("dialog.project.edit.title")}
-        </Menu.Item>
-        <Menu.Item onSelect={newSession}>{t("command.session.new")}</Menu.Item>
-        <Menu.Item disabled={!organization.ready()} onSelect={newFolder}>
+        </MenuV2.Item>
+        <MenuV2.Item onSelect={newSession}>{t("command.session.new")}</MenuV2.Item>
+        <MenuV2.Item disabled={!organization.ready()} onSelect={newFolder}>
           {t("corvane.dialog.folder.create")}
-        </Menu.Item>
-        <Menu.Separator />
-        <Menu.Item data-tone="danger" onSelect={() => removeProject()}>
+        </MenuV2.Item>
+        <MenuV2.Separator />
+        <MenuV2.Item data-tone="danger" onSelect={() => removeProject()}>
           {t("corvane.project.remove")}
-        </Menu.Item>
+        </MenuV2.Item>
       </RowMenu>
-    </Tooltip>
+    </TooltipV2>
   )
 }

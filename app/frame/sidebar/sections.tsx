@@ -6,7 +6,7 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { tabKey, type DraftTab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import type { ListedProject } from "../../sync/global.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { useCloseTab } from "../close-tab.ts"
 import { sessionPatience } from "../settings.ts"
@@ -74,7 +74,7 @@ const SelectButton = () => {
   const { history, selection } = useSidebar()
   return (
     <Show when={history().roots.length && !selection.active()}>
-      <Button
+      <ButtonV2
         variant="ghost-muted"
         size="small"
         data-slot="select-sessions"
@@ -82,7 +82,7 @@ const SelectButton = () => {
         onClick={() => selection.start()}
       >
         {t("corvane.sessions.selectShort")}
-      </Button>
+      </ButtonV2>
     </Show>
   )
 }
@@ -99,9 +99,9 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
           <bdi>{projects.project.name(props.project)}</bdi>
         </h2>
         <Show when={props.selected && home.project.list().length > 1}>
-          <Button variant="ghost-muted" size="small" onClick={showAll}>
+          <ButtonV2 variant="ghost-muted" size="small" onClick={showAll}>
             {t("corvane.nav.allProjects")}
-          </Button>
+          </ButtonV2>
         </Show>
         <SelectButton />
       </header>
@@ -157,10 +157,10 @@ export const SelectionTools = () => {
       <span class="one-line" role="status">
         {t("corvane.sessions.selected", { count: selection.ids().length })}
       </span>
-      <Button variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
+      <ButtonV2 variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.resetSelection()}>
         {t("common.cancel")}
-      </Button>
-      <Button
+      </ButtonV2>
+      <ButtonV2
         variant="danger"
         size="small"
         aria-label={t("corvane.sessions.deleteSelected")}
@@ -168,7 +168,7 @@ export const SelectionTools = () => {
         onClick={() => selection.confirmDeletion([...selection.ids()])}
       >
         {t("common.delete")}
-      </Button>
+      </ButtonV2>
       <Show when={selection.failed()}>
         <p role="alert">{t("corvane.sessions.deleteFailed")}</p>
       </Show>

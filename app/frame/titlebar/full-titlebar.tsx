@@ -5,7 +5,7 @@ import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { WindowsAppMenu } from "../menu/app-menu.tsx"
 import { ChannelIndicator } from "./channel-indicator.tsx"
@@ -27,7 +27,7 @@ export const FullTitlebar = (props: { tabs: WindowTabs }) => {
         <WindowsAppMenu command={command} platform={platform} variant="v2" />
       </Show>
       <CommandTooltip command="home.toggle" label={t("home.title")}>
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           data-action="titlebar-home"
           state={isHome() ? "pressed" : undefined}
@@ -45,7 +45,7 @@ export const FullTitlebar = (props: { tabs: WindowTabs }) => {
         onReorder={tabs.reorder}
       />
       <CommandTooltip command="tab.new" label={t("command.session.new")}>
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           aria-label={t("command.session.new")}
           icon={<Icon name="plus" />}

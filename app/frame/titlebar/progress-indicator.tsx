@@ -25,7 +25,7 @@ const dots = turns
   }))
 
 /** A grid of dots that says a session works. */
-export const SessionProgressIndicator = (props: ComponentProps<"svg">) => {
+export const SessionProgressIndicatorV2 = (props: ComponentProps<"svg">) => {
   const [own, rest] = splitProps(props, ["width", "height"])
   return (
     <svg

@@ -2,9 +2,9 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createEffect, createSignal, on, onCleanup, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { TabPreviewPopover, type TabPreview } from "./tab-preview.tsx"
 
 const MIDDLE_MOUSE_BUTTON = 1
@@ -45,7 +45,7 @@ const TabBox = (props: ComponentProps<"div"> & { tab: TabItemProps }) => {
     >
       {own.children}
       <div data-slot="tab-close">
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           size="small"
           aria-label={t("common.closeTab")}
@@ -108,9 +108,14 @@ export const TabNavItem = (props: SessionTabProps) => {
   )
   const isPreviewBlocked = () => props.dragging || renaming.editing() || isMenuOpen() || !props.preview
   const showsPreview = () => wantsPreview() && !isPreviewBlocked()
-  makeEventListener(document, "pointerdown", ({ target }) => !box.contains(target as Node) && renaming.end(true), {
-    capture: true,
-  })
+  makeEventListener(
+    document,
+    "pointerdown",
+    ({ target }) => !box.contains(target as Node) && renaming.closeRename(true),
+    {
+      capture: true,
+    },
+  )
 
   let isRenameWanted = false
   const onMenuClosed = (event: Event) => {
@@ -131,8 +136,8 @@ export const TabNavItem = (props: SessionTabProps) => {
       data-editing={renaming.editing() ? "" : undefined}
       data-title-overflow={overflows() && !renaming.editing() ? "" : undefined}
     >
-      <Menu.Context onOpenChange={onMenuChange}>
-        <Menu.Context.Trigger
+      <MenuV2.Context onOpenChange={onMenuChange}>
+        <MenuV2.Context.Trigger
           as="a"
           {...linkOf(props, renaming.editing)}
           href={props.href}
@@ -148,20 +153,20 @@ export const TabNavItem = (props: SessionTabProps) => {
             contentEditable={renaming.editing()}
             spellcheck={false}
             onDblClick={renaming.begin}
-            onBlur={() => renaming.end(true)}
+            onBlur={() => renaming.closeRename(true)}
             on:keydown={renaming.onKeyDown}
             on:paste={pasteAsLine}
           />
-        </Menu.Context.Trigger>
-        <Menu.Context.Portal>
-          <Menu.Context.Content onCloseAutoFocus={onMenuClosed}>
-            <Menu.Item disabled={!props.preview || renaming.pending()} onSelect={() => (isRenameWanted = true)}>
+        </MenuV2.Context.Trigger>
+        <MenuV2.Context.Portal>
+          <MenuV2.Context.Content onCloseAutoFocus={onMenuClosed}>
+            <MenuV2.Item disabled={!props.preview || renaming.pending()} onSelect={() => (isRenameWanted = true)}>
               {t("common.rename")}
-            </Menu.Item>
-            <Menu.Item onSelect={() => props.onClose()}>{t("common.closeTab")}</Menu.Item>
-          </Menu.Context.Content>
-        </Menu.Context.Portal>
-      </Menu.Context>
+            </MenuV2.Item>
+            <MenuV2.Item onSelect={() => props.onClose()}>{t("common.closeTab")}</MenuV2.Item>
+          </MenuV2.Context.Content>
+        </MenuV2.Context.Portal>
+      </MenuV2.Context>
     </TabBox>
   )
   return (
@@ -190,7 +195,7 @@ const createRenaming = (props: SessionTabProps, element: () => HTMLElement) => {
       getSelection()?.selectAllChildren(element())
     })
   }
-  const end = (saves: boolean) => {
+  const closeRename = (saves: boolean) => {
     if (!editing()) return
     const text = element().textContent.trim()
     element().scrollLeft = 0
@@ -204,9 +209,9 @@ const createRenaming = (props: SessionTabProps, element: () => HTMLElement) => {
     event.stopPropagation()
     if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return
     event.preventDefault()
-    end(event.key === "Enter")
+    closeRename(event.key === "Enter")
   }
-  return { editing, pending, begin, end, onKeyDown }
+  return { editing, pending, begin, closeRename, onKeyDown }
 }
 
 const pasteAsLine = (event: ClipboardEvent) => {

@@ -7,7 +7,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { tabKey } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { usePageCover } from "../../ui/page-cover.tsx"
 import { WindowsAppMenu } from "../menu/app-menu.tsx"
@@ -137,7 +137,7 @@ export const Titlebar = (props: TitlebarProps) => {
           <ChannelIndicator />
         </Show>
       </Show>
-      <TitlebarRight update={props.update} />
+      <TitlebarV2Right update={props.update} />
     </header>
   )
 }
@@ -151,7 +151,7 @@ const HistoryButton = (props: {
   const { t } = useLanguage()
   return (
     <CommandTooltip command={props.id} label={t(props.id)}>
-      <IconButton
+      <IconButtonV2
         variant="ghost-muted"
         aria-label={t(props.id)}
         icon={<FirstIcon name={props.icon} />}
@@ -162,7 +162,7 @@ const HistoryButton = (props: {
   )
 }
 
-const TitlebarRight = (props: { update: TitlebarUpdate | undefined }) => (
+const TitlebarV2Right = (props: { update: TitlebarUpdate | undefined }) => (
   <div data-slot="titlebar-right">
     <Show when={props.update?.version() || props.update?.installing() ? props.update : undefined}>
       {(update) => <TitlebarUpdateIconButton update={update()} />}

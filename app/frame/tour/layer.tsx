@@ -10,7 +10,7 @@ import { useCommand } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { setTourOpen, setTourStep, tourStep } from "../../state/tour.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { tourRefreshes } from "../settings.ts"
@@ -99,7 +99,7 @@ export const TourLayer = () => {
               <FirstIcon name="help" size="small" />
               {counter(index())}
             </span>
-            <IconButton
+            <IconButtonV2
               variant="ghost-muted"
               icon={<FirstIcon name="close" size="small" />}
               aria-label={t("common.close")}
@@ -131,15 +131,15 @@ export const TourLayer = () => {
             </For>
           </div>
           <footer>
-            <Button variant="ghost-muted" onClick={close}>
+            <ButtonV2 variant="ghost-muted" onClick={close}>
               {t("corvane.tour.skip")}
-            </Button>
+            </ButtonV2>
             <Show when={index() > 0}>
-              <Button onClick={back}>{t("corvane.tour.prev")}</Button>
+              <ButtonV2 onClick={back}>{t("corvane.tour.prev")}</ButtonV2>
             </Show>
-            <Button ref={primary} variant="contrast" onClick={next}>
+            <ButtonV2 ref={primary} variant="contrast" onClick={next}>
               {t(isLast() ? "corvane.tour.finish" : "corvane.tour.next")}
-            </Button>
+            </ButtonV2>
           </footer>
         </div>
       </div>

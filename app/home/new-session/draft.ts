@@ -3,7 +3,7 @@ import { createEffect, on, untrack } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useComposerCommands } from "../../composer/commands.ts"
 import { createPromptInputController, createPromptProjectControls } from "../../composer/controls.ts"
-import { useComposerController } from "../../composer/wiring/controller.ts"
+import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
 import { projectOf } from "../../state/projects/list.ts"
@@ -54,7 +54,7 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
     else void organization.ready.promise?.then(record)
   }
 
-  const input = useComposerController({
+  const input = usePromptInputV2Controller({
     get controls() {
       return controls()
     },

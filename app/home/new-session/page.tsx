@@ -1,6 +1,6 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { Show } from "solid-js"
-import { PromptInputComposer } from "../../composer/composer.tsx"
+import { PromptInputV2Composer } from "../../composer/composer.tsx"
 import { ProjectTrust } from "../../composer/docks/trust.tsx"
 import { createPromptProjectController, type PromptProjectController } from "../../composer/project/controller.ts"
 import { PromptGitStatus } from "../../composer/project/git-status.tsx"
@@ -49,7 +49,7 @@ export const NewSessionPage = () => {
           <h1>{t("corvane.session.title")}</h1>
           <Invitation />
           <ProjectTrust onClose={draft.project.close} />
-          <PromptInputComposer controller={draft.input} welcome />
+          <PromptInputV2Composer controller={draft.input} welcome />
           <div class="corvane-project-bar">
             <PromptProjectSelector controller={project} placement="bottom-start" />
             <Show when={project.selected()}>

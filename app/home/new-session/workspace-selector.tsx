@@ -2,9 +2,9 @@ import { For, Show } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import { PromptGitStatus } from "../../composer/project/git-status.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon, type SecondIconName } from "../../ui/icons/icon.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 
 interface SelectorProps {
   value: string
@@ -33,42 +33,42 @@ export const PromptWorkspaceSelector = (props: SelectorProps) => {
     props.onDone()
   }
   const Entry = (entry: { value: string; icon: SecondIconName; label: string }) => (
-    <Menu.RadioItem value={entry.value} closeOnSelect onSelect={() => (picked = entry.value)}>
+    <MenuV2.RadioItem value={entry.value} closeOnSelect onSelect={() => (picked = entry.value)}>
       <Icon name={entry.icon} />
       {entry.label}
-    </Menu.RadioItem>
+    </MenuV2.RadioItem>
   )
   return (
     <>
-      <Menu placement="bottom-start" gutter={4}>
-        <Menu.Trigger as={Button} variant="ghost">
+      <MenuV2 placement="bottom-start" gutter={4}>
+        <MenuV2.Trigger as={ButtonV2} variant="ghost">
           <Icon name={trigger().icon} />
           <span>{trigger().label}</span>
           <Icon name="chevron-down" size="small" />
-        </Menu.Trigger>
-        <Menu.Portal>
-          <Menu.Content onCloseAutoFocus={onClosed}>
-            <Menu.RadioGroup value={value()}>
-              <Menu.GroupLabel>{t("session.new.workspace.runIn")}</Menu.GroupLabel>
+        </MenuV2.Trigger>
+        <MenuV2.Portal>
+          <MenuV2.Content onCloseAutoFocus={onClosed}>
+            <MenuV2.RadioGroup value={value()}>
+              <MenuV2.GroupLabel>{t("session.new.workspace.runIn")}</MenuV2.GroupLabel>
               <Entry value="main" icon="monitor" label={t("session.new.workspace.local")} />
               <Entry value="create" icon="workspace-new" label={t("workspace.new")} />
               <Show when={props.workspaces.length}>
-                <Menu.Separator />
-                <Menu.Sub>
-                  <Menu.SubTrigger>{t("session.new.workspace.existing")}</Menu.SubTrigger>
-                  <Menu.Portal>
-                    <Menu.SubContent>
+                <MenuV2.Separator />
+                <MenuV2.Sub>
+                  <MenuV2.SubTrigger>{t("session.new.workspace.existing")}</MenuV2.SubTrigger>
+                  <MenuV2.Portal>
+                    <MenuV2.SubContent>
                       <For each={props.workspaces}>
                         {(path) => <Entry value={path} icon="workspace-isolated" label={getFilename(path)} />}
                       </For>
-                    </Menu.SubContent>
-                  </Menu.Portal>
-                </Menu.Sub>
+                    </MenuV2.SubContent>
+                  </MenuV2.Portal>
+                </MenuV2.Sub>
               </Show>
-            </Menu.RadioGroup>
-          </Menu.Content>
-        </Menu.Portal>
-      </Menu>
+            </MenuV2.RadioGroup>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
       <PromptGitStatus branch={props.branch} />
     </>
   )

@@ -12,12 +12,12 @@ import {
   ServerRowMenuView,
 } from "../../settings-dialog/servers/row.tsx"
 import { withHomeTilde } from "../../state/files/tilde.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
 import { HomeProjectList, HomeProjectNavButton, OpenMenu, useRowMenu, type ServerProps } from "./project-row.tsx"
@@ -55,7 +55,7 @@ export const HomeProjects = (
             when={only()}
             fallback={
               <Keyed each={projects.server.list()} by={ServerConnection.key}>
-                {(server) => <HomeServer projects={projects} server={server()} management={management} />}
+                {(server) => <HomeServerRow projects={projects} server={server()} management={management} />}
               </Keyed>
             }
           >
@@ -78,8 +78,8 @@ export const HomeProjects = (
 const AddProjectButton = (props: ServerProps) => {
   const { t } = useLanguage()
   return (
-    <Tooltip value={t("home.project.add")}>
-      <IconButton
+    <TooltipV2 value={t("home.project.add")}>
+      <IconButtonV2
         variant="ghost-muted"
         size="small"
         data-action="home-add-project"
@@ -88,11 +88,11 @@ const AddProjectButton = (props: ServerProps) => {
         disabled={props.projects.server.unreachable(props.server)}
         onClick={() => props.projects.project.choose(props.server)}
       />
-    </Tooltip>
+    </TooltipV2>
   )
 }
 
-const HomeServer = (props: ServerProps & { management: ServerManagement }) => {
+const HomeServerRow = (props: ServerProps & { management: ServerManagement }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const servers = () => props.projects.server
@@ -104,13 +104,13 @@ const HomeServer = (props: ServerProps & { management: ServerManagement }) => {
     props.projects.selection.value().server === key() && !props.projects.selection.value().directory
   const menu = useRowMenu(() => `server:${key()}`)
   const edit = (server: AddedServer) =>
-    void import("../../settings-dialog/servers/dialog.tsx").then(({ DialogServer }) =>
-      dialog.show(() => <DialogServer mode="edit" server={server} />),
+    void import("../../settings-dialog/servers/dialog.tsx").then(({ DialogServerV2 }) =>
+      dialog.show(() => <DialogServerV2 mode="edit" server={server} />),
     )
   return (
     <>
       <div data-slot="home-server">
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           size="small"
           data-action="home-server-collapse"
@@ -174,7 +174,7 @@ const HomeProjectEmpty = (props: ServerProps) => {
       </Show>
       <For each={act().recentlyClosed()}>
         {(project) => (
-          <Tooltip placement="right" value={<bdi>{withHomeTilde(project.worktree, act().homedir())}</bdi>}>
+          <TooltipV2 placement="right" value={<bdi>{withHomeTilde(project.worktree, act().homedir())}</bdi>}>
             <HomeProjectNavButton
               data-component="home-recently-closed-row"
               disabled={unreachable()}
@@ -185,7 +185,7 @@ const HomeProjectEmpty = (props: ServerProps) => {
                 <bdi>{act().name(project)}</bdi>
               </span>
             </HomeProjectNavButton>
-          </Tooltip>
+          </TooltipV2>
         )}
       </For>
     </div>

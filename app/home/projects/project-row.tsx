@@ -17,12 +17,12 @@ import { usePlatform } from "../../platform/platform.ts"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { withHomeTilde } from "../../state/files/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
-import { Icon, FirstIcon } from "../../ui/icons/icon.tsx"
+import { FirstIcon, Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
-import { Menu, RowMenu } from "../../ui/overlays/menu.tsx"
+import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
 
 /** The id of the column's one open menu. */
 export const OpenMenu = createContext<Signal<string | undefined>>()
@@ -153,7 +153,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
       </HomeProjectNavButton>
       <div data-slot="actions" data-menu={menu.open()}>
         <HomeProjectMenu {...props} open={menu.open()} onOpenChange={menu.setOpen} />
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           size="small"
           data-action="home-project-edit"
@@ -181,7 +181,7 @@ const HomeProjectMenu = (
       placement="bottom-end"
       gutter={6}
       button={
-        <IconButton
+        <IconButtonV2
           variant="ghost-muted"
           size="small"
           data-action="home-project-menu"
@@ -190,21 +190,23 @@ const HomeProjectMenu = (
         />
       }
     >
-      <Menu.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
+      <MenuV2.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
         {t("command.session.new")}
-      </Menu.Item>
-      <Menu.Item onSelect={() => act().edit(props.server, props.project)}>{t("dialog.project.edit.title")}</Menu.Item>
+      </MenuV2.Item>
+      <MenuV2.Item onSelect={() => act().edit(props.server, props.project)}>
+        {t("dialog.project.edit.title")}
+      </MenuV2.Item>
       <Show when={act().canReveal(props.server)}>
-        <Menu.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</Menu.Item>
+        <MenuV2.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</MenuV2.Item>
       </Show>
-      <Menu.Item
+      <MenuV2.Item
         disabled={!attention.unseen(props.server, props.project).length}
         onSelect={() => attention.markSeen(props.server, props.project)}
       >
         {t("sidebar.project.clearNotifications")}
-      </Menu.Item>
-      <Menu.Separator />
-      <Menu.Item onSelect={() => act().close(props.server, props.project.worktree)}>{t("common.close")}</Menu.Item>
+      </MenuV2.Item>
+      <MenuV2.Separator />
+      <MenuV2.Item onSelect={() => act().close(props.server, props.project.worktree)}>{t("common.close")}</MenuV2.Item>
     </RowMenu>
   )
 }

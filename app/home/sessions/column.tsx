@@ -2,12 +2,12 @@ import { createEffect, createSignal, Index, Match, onCleanup, Show, Switch, untr
 import { useLanguage } from "../../i18n/language.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
 import type { HomeSessionGroup, HomeSessionRecord } from "../../navigation/sessions/records.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ListEnd } from "../../ui/layout/list-end.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
 import { SHOW_HOME_SESSION_ARCHIVE } from "../settings.ts"
 import { HomeSessionLeading, HomeSessionsFailure, homeSessionTitle, HomeSessionTitle, opensSession } from "./row.tsx"
@@ -51,9 +51,9 @@ export const HomeSessions = (props: ColumnProps) => {
               <SelectionTools selection={selection} />
             </Match>
             <Match when={data.groups().length}>
-              <Button variant="ghost-muted" data-slot="select-mode" onClick={() => selection.start()}>
+              <ButtonV2 variant="ghost-muted" data-slot="select-mode" onClick={() => selection.start()}>
                 {t("corvane.sessions.selectMode")}
-              </Button>
+              </ButtonV2>
               <NewSessionButton sessions={props.sessions} />
             </Match>
           </Switch>
@@ -115,9 +115,9 @@ const NewSessionButton = (props: { sessions: HomeSessionsController }) => {
   const { t } = useLanguage()
   return (
     <Show when={props.sessions.session.canCreate()}>
-      <Button icon="edit" data-action="home-new-session" onClick={() => props.sessions.session.create()}>
+      <ButtonV2 icon="edit" data-action="home-new-session" onClick={() => props.sessions.session.create()}>
         {t("command.session.new")}
-      </Button>
+      </ButtonV2>
     </Show>
   )
 }
@@ -127,16 +127,16 @@ const SelectionTools = (props: { selection: SessionSelection }) => {
   return (
     <>
       <span aria-live="polite">{t("corvane.sessions.selected", { count: props.selection.ids().length })}</span>
-      <Button variant="ghost" disabled={props.selection.busy()} onClick={() => props.selection.reset()}>
+      <ButtonV2 variant="ghost" disabled={props.selection.busy()} onClick={() => props.selection.resetSelection()}>
         {t("common.cancel")}
-      </Button>
-      <Button
+      </ButtonV2>
+      <ButtonV2
         variant="danger"
         disabled={props.selection.busy() || !props.selection.ids().length}
         onClick={() => props.selection.confirmDeletion([...props.selection.ids()])}
       >
         {t("corvane.sessions.deleteSelected")}
-      </Button>
+      </ButtonV2>
     </>
   )
 }
@@ -163,15 +163,15 @@ const HomeSessionRow = (props: { sessions: HomeSessionsController; record: HomeS
         <HomeSessionTitle {...props} />
       </button>
       <Show when={SHOW_HOME_SESSION_ARCHIVE}>
-        <Tooltip value={t("common.archive")}>
-          <IconButton
+        <TooltipV2 value={t("common.archive")}>
+          <IconButtonV2
             variant="ghost-muted"
             data-action="home-session-archive"
             aria-label={t("common.archive")}
             icon={<Icon name="archive" />}
             onClick={() => void props.sessions.session.actions(props.record.session).archive()}
           />
-        </Tooltip>
+        </TooltipV2>
       </Show>
     </div>
   )

@@ -5,7 +5,7 @@ import type { HomeSessionsController } from "../../navigation/sessions/controlle
 import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { SessionTabAvatar } from "../../session-layout/session-avatar.tsx"
 import { formatServerError, sessionTitle } from "../../sync/error-text.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 
 type Press = Record<"mac" | "meta" | "ctrl" | "shift" | "alt", boolean> & { button: number }
 
@@ -86,9 +86,9 @@ export const HomeSessionsFailure = (props: { sessions: HomeSessionsController })
             <b>{t("home.sessions.failed")}</b>
             <span translate="no">{formatServerError(error(), t)}</span>
           </p>
-          <Button size="small" onClick={() => props.sessions.data.retry()}>
+          <ButtonV2 size="small" onClick={() => props.sessions.data.retry()}>
             {t("home.sessions.retry")}
-          </Button>
+          </ButtonV2>
         </div>
       )}
     </Show>

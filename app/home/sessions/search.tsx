@@ -2,11 +2,11 @@ import { Match, Show, Switch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
 import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { Loader } from "../../ui/status/progress.tsx"
+import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { HomeSessionLeading, HomeSessionsFailure, HomeSessionTitle, opensSession } from "./row.tsx"
 import { homeSessionSearchKey, type HomeSessionSearchController } from "./search-controller.ts"
 
@@ -44,7 +44,7 @@ export const HomeSessionSearch = (props: SearchProps) => {
 
   return (
     <div data-component="home-session-search" ref={(root) => props.search.element.setRoot(root)}>
-      <TextInput
+      <TextInputV2
         ref={(input) => props.search.element.setInput(input)}
         appearance="large"
         role="combobox"
@@ -71,7 +71,7 @@ export const HomeSessionSearch = (props: SearchProps) => {
           <Switch>
             <Match when={result().loading()}>
               <p data-slot="note" role="status" aria-label={t("common.loading")}>
-                <Loader />
+                <LoaderV2 />
               </p>
             </Match>
             <Match when={result().list().length}>

@@ -20,17 +20,17 @@ export const createSessionSelection = (
   const dialog = useDialog()
   const { t } = useLanguage()
   const [state, setState] = createStore(off())
-  const reset = () => setState(off())
+  const resetSelection = () => setState(off())
   const isListed = (id: string) => titleOf(id) !== undefined
   const ids = createMemo((): ReadonlyArray<string> => state.ids.filter(isListed))
   const busy = () => state.request !== undefined
-  createComputed(on(scope, reset, { defer: true }))
-  onCleanup(reset)
+  createComputed(on(scope, resetSelection, { defer: true }))
+  onCleanup(resetSelection)
   createEffect(() => {
     if (!state.active) return
     makeEventListener(window, "keydown", (event) => {
       const isTyped = event.target instanceof HTMLElement && event.target.matches("textarea, [contenteditable]")
-      if (event.key === "Escape" && !event.defaultPrevented && !isTyped && !dialog.active && !busy()) reset()
+      if (event.key === "Escape" && !event.defaultPrevented && !isTyped && !dialog.active && !busy()) resetSelection()
     })
   })
 
@@ -50,7 +50,7 @@ export const createSessionSelection = (
     /** The last deletion left sessions behind. They are still selected. */
     failed: () => state.failed,
     start: () => setState("active", true),
-    reset,
+    resetSelection,
     toggle(id: string): void {
       if (!busy()) setState("ids", (ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
     },

@@ -1,8 +1,8 @@
 // The small dialogs of a session's menu.
 import { createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { maxFolderName } from "../settings.ts"
@@ -38,9 +38,9 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
       busy={busy()}
       onConfirm={() => void save()}
     >
-      <Field>
-        <Field.Label>{t("corvane.dialog.name")}</Field.Label>
-        <TextInput
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.dialog.name")}</FieldV2.Label>
+        <TextInputV2
           ref={field}
           autofocus
           required
@@ -50,7 +50,7 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
           onFocus={(event) => event.currentTarget.select()}
           onInput={(event) => setName(event.currentTarget.value)}
         />
-      </Field>
+      </FieldV2>
     </ConfirmDialog>
   )
 }
@@ -80,9 +80,9 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
       incomplete={!name().trim()}
       onConfirm={create}
     >
-      <Field>
-        <Field.Label>{t("corvane.dialog.folder.name")}</Field.Label>
-        <TextInput
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.dialog.folder.name")}</FieldV2.Label>
+        <TextInputV2
           autofocus
           required
           dir="auto"
@@ -93,7 +93,7 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string;
             setDuplicate(false)
           }}
         />
-      </Field>
+      </FieldV2>
       <Show when={isDuplicate()}>
         <p role="alert">{t("corvane.dialog.folder.duplicate")}</p>
       </Show>

@@ -6,10 +6,10 @@ import { createTabPromptState } from "../../state/prompt/prompt.ts"
 import { promptLength } from "../../state/prompt/state.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { RadioGroup, RadioItem } from "../../ui/controls/radio-group.tsx"
-import { Textarea } from "../../ui/controls/text-field.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
+import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -92,7 +92,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     >
       <Show when={targets().length} fallback={<p>{t("corvane.handoff.noSessions")}</p>}>
         <p>{t("corvane.handoff.description")}</p>
-        <RadioGroup
+        <RadioGroupV2
           class="corvane-handoff-targets"
           label={t("corvane.handoff.target")}
           value={targetID()}
@@ -100,7 +100,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
         >
           <Keyed each={targets().slice(0, drawn())} by={({ session }) => session.id}>
             {(record) => (
-              <RadioItem
+              <RadioItemV2
                 value={record().session.id}
                 label={titleOf(record())}
                 title={titleOf(record())}
@@ -111,10 +111,10 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
           <Show when={targets().length > drawn() && drawn()} keyed>
             {(count) => <More onNear={() => setDrawn(count + handoffBatch)} />}
           </Show>
-        </RadioGroup>
-        <Field>
-          <Field.Label>{t("corvane.handoff.context")}</Field.Label>
-          <Textarea
+        </RadioGroupV2>
+        <FieldV2>
+          <FieldV2.Label>{t("corvane.handoff.context")}</FieldV2.Label>
+          <TextareaV2
             rows={7}
             required
             dir="auto"
@@ -126,8 +126,8 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
               typed.set(sourceID, value)
             }}
           />
-        </Field>
-        <Button
+        </FieldV2>
+        <ButtonV2
           type="button"
           variant="ghost"
           class="corvane-handoff-import"
@@ -135,7 +135,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
           onClick={() => void work(importAnswer)}
         >
           {t("corvane.handoff.importAnswer")}
-        </Button>
+        </ButtonV2>
         <Show when={status()}>
           <p role="status">{status()}</p>
         </Show>

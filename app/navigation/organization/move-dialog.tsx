@@ -1,6 +1,6 @@
 import { createSignal, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Select } from "../../ui/controls/select.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { ScopeProps } from "./dialogs.tsx"
@@ -20,7 +20,7 @@ export const DialogCorvaneMoveFolder = (props: ScopeProps & { id: string }) => {
   }
   return (
     <ConfirmDialog title={t("corvane.dialog.folder.move")} confirmLabel={t("common.save")} onConfirm={save}>
-      <Select
+      <SelectV2
         aria-label={t("corvane.dialog.folder.choose")}
         options={options}
         current={options.find(({ id }) => id === choice())}

@@ -1,11 +1,11 @@
 import { createSignal, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Menu, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { MenuV2, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { DialogCorvaneCreateFolder, DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
@@ -103,9 +103,9 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
 
   const Item = (item: { label: TextKey; run: Action; disabled?: boolean }) => (
     <Show when={item.run || item.disabled}>
-      <Menu.Item disabled={item.disabled ?? false} onSelect={() => item.run?.()}>
+      <MenuV2.Item disabled={item.disabled ?? false} onSelect={() => item.run?.()}>
         {t(item.label)}
-      </Menu.Item>
+      </MenuV2.Item>
     </Show>
   )
   const Items = (items: { withFork?: boolean }) => (
@@ -126,31 +126,31 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       </Show>
       <Item label={hasFolders() ? "corvane.dialog.folder.move" : "corvane.dialog.folder.first"} run={file} />
       <Show when={props.moveProject}>
-        <Menu.Sub>
-          <Menu.SubTrigger>{t("corvane.project.moveSession")}</Menu.SubTrigger>
-          <Menu.Portal>
-            <Menu.SubContent>
+        <MenuV2.Sub>
+          <MenuV2.SubTrigger>{t("corvane.project.moveSession")}</MenuV2.SubTrigger>
+          <MenuV2.Portal>
+            <MenuV2.SubContent>
               <For each={props.projectOptions}>
                 {({ directory, label }) => (
-                  <Menu.Item translate="no" onSelect={() => moveProject(directory)}>
+                  <MenuV2.Item translate="no" onSelect={() => moveProject(directory)}>
                     {label}
-                  </Menu.Item>
+                  </MenuV2.Item>
                 )}
               </For>
               <Item label="corvane.project.none" run={() => moveProject(null)} />
-            </Menu.SubContent>
-          </Menu.Portal>
-        </Menu.Sub>
+            </MenuV2.SubContent>
+          </MenuV2.Portal>
+        </MenuV2.Sub>
       </Show>
       <Item label="corvane.nav.moveUp" run={props.moveUp} />
       <Item label="corvane.nav.moveDown" run={props.moveDown} />
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
       <Item label="corvane.dialog.archive" run={() => guarded(archive)} />
-      <Menu.Separator />
-      <Menu.Item data-tone="danger" onSelect={() => remove()}>
+      <MenuV2.Separator />
+      <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
-      </Menu.Item>
+      </MenuV2.Item>
     </>
   )
 
@@ -162,12 +162,12 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       area={
         <div data-slot="session-menu-area">
           {props.children}
-          <Tooltip value={t("corvane.dialog.actions", { title: props.title })}>
+          <TooltipV2 value={t("corvane.dialog.actions", { title: props.title })}>
             <RowMenu
               gutter={5}
               placement="bottom-end"
               button={
-                <IconButton
+                <IconButtonV2
                   variant="ghost-muted"
                   size="small"
                   data-action="session-menu"
@@ -179,7 +179,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
             >
               <Items />
             </RowMenu>
-          </Tooltip>
+          </TooltipV2>
         </div>
       }
     >

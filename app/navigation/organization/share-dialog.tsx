@@ -2,8 +2,8 @@ import { createMemo, createSignal, onMount, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { downloadSessionFile, sessionExportFilename, sessionTranscript, type SessionExport } from "./export.ts"
 
@@ -35,7 +35,7 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
   }
 
   return (
-    <Dialog>
+    <DialogV2>
       <DialogHeader>
         <DialogTitle>{t("corvane.dialog.share")}</DialogTitle>
       </DialogHeader>
@@ -44,14 +44,14 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
       </DialogBody>
       <Show when={transcript()}>
         <DialogFooter>
-          <Button variant="ghost" onClick={() => void copy()}>
+          <ButtonV2 variant="ghost" onClick={() => void copy()}>
             {t("corvane.dialog.share.copy")}
-          </Button>
-          <Button variant="contrast" onClick={save}>
+          </ButtonV2>
+          <ButtonV2 variant="contrast" onClick={save}>
             {t("corvane.dialog.share.save")}
-          </Button>
+          </ButtonV2>
         </DialogFooter>
       </Show>
-    </Dialog>
+    </DialogV2>
   )
 }

@@ -53,8 +53,8 @@ export const createHomeProjectsController = (home: HomeController) => {
       name: (project: Pick<ListedProject, "name" | "worktree">) =>
         corvaneProjectName(project, t("corvane.project.default")),
       edit: (server: ServerConnection, project: ListedProject) =>
-        void import("../../dialogs/project/dialog.tsx").then(({ DialogEditProject }) =>
-          dialog.show(() => <DialogEditProject server={server} project={project} />),
+        void import("../../dialogs/project/dialog.tsx").then(({ DialogEditProjectV2 }) =>
+          dialog.show(() => <DialogEditProjectV2 server={server} project={project} />),
         ),
       /** Lets the user add folders and selects the first. With `onAdded` it is one folder, and not selected. */
       choose(server: ServerConnection, onAdded?: (directory: string) => void): void {

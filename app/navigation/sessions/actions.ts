@@ -90,7 +90,7 @@ export const createSessionActions = (contextOf: (server: ServerConnection) => Se
         return isRenamed
       },
       /** A copy of the whole session. Nothing while it works, or when the server refuses. */
-      async fork(): Promise<Session | undefined> {
+      async forkFull(): Promise<Session | undefined> {
         if (isWorking()) return void showToast({ title: t("corvane.dialog.fork.busy") })
         const copy = await sdk.api.session.fork(address).catch(requestFailed)
         return copy && sync.session.remember(copy)

@@ -17,7 +17,7 @@ import { assignedOr, type SessionOrganization } from "../organization/organizati
 import { HOME_SESSION_LIMIT } from "../settings.ts"
 import { createSessionActions } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
-import { buildHomeSessionRecords, createRecordMaker, groupsInPlacesOf, groupSessions, isInProject } from "./records.ts"
+import { buildHomeSessionRecords, createRecordMaker, groupSessions, groupsInPlacesOf, isInProject } from "./records.ts"
 import type { HomeSessionGroup, HomeSessionRecord } from "./records.ts"
 import { createSessionIndex, loadLiveMarks, loadSessions } from "./session-index.ts"
 

@@ -2,7 +2,7 @@ import { expect, it } from "vitest"
 import type { Session } from "../../../contract/session.ts"
 import { withHomeTilde } from "../../state/files/tilde.ts"
 import { sessionTreeRequest } from "../../sync/session-requests.ts"
-import { createRecordMaker, groupsInPlacesOf, groupSessions, type HomeSessionGroup } from "./records.ts"
+import { createRecordMaker, groupSessions, groupsInPlacesOf, type HomeSessionGroup } from "./records.ts"
 
 const projects = [
   { id: "p", worktree: "/p", sandboxes: ["/copies/p"], expanded: true },

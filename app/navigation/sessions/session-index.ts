@@ -3,13 +3,13 @@ import { createEffect, createMemo, createSignal, on, onCleanup, untrack, type Ac
 import type { Session } from "../../../contract/session.ts"
 import { useServer } from "../../client/server.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { loadHomeSessions } from "../../sync/home-sessions.ts"
+import { loadHomeSessionIndex } from "../../sync/home-sessions.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import { sessionIndexFreshFor } from "../settings.ts"
 
 /** A server's top-level sessions, either those in the archive or the others. */
 export const loadSessions = ({ sdk }: ServerContext, signal: AbortSignal | undefined, archived = false) =>
-  loadHomeSessions(sdk.api.session.index, signal, archived)
+  loadHomeSessionIndex(sdk.api.session.index, signal, archived)
 
 /** The live sessions of whichever server `context` gives. Nothing suspends, and a failed load keeps the last list. */
 export const createSessionIndex = (context: Accessor<ServerContext | undefined>) => {

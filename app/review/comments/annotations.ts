@@ -12,7 +12,7 @@ import {
 import { insert } from "solid-js/web"
 import type { LineComment } from "../../state/prompt/comments.ts"
 import type { LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
-import { boundsOf, endSideOf, type SelectedLineRange } from "../../ui/line-range.ts"
+import { boundsOf, selectionSide, type SelectedLineRange } from "../../ui/line-range.ts"
 
 type Metadata =
   | { kind: "comment"; key: string; comment: LineComment }
@@ -22,7 +22,7 @@ type CommentAnnotation = LineAnnotation<Metadata>
 /** The line that a remark stands under. The numbers of two sides don't compare: there it is the range's end. */
 export const lastLineOf = (range: SelectedLineRange): LineAddress => ({
   lineNumber: range.endSide && range.endSide !== range.side ? range.end : boundsOf(range).last,
-  side: endSideOf(range),
+  side: selectionSide(range),
 })
 
 const subjectOf = ({ metadata }: CommentAnnotation) => (metadata.kind === "comment" ? metadata.comment : metadata.range)

@@ -8,10 +8,10 @@ import { marks } from "../../ui/icons/marks.ts"
 import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange } from "../../ui/line-range.ts"
 import { createLineCommentAnnotations, createManagedLineCommentAnnotationRenderer } from "./annotations.ts"
 import type { EditorProps, MentionSource } from "./field.tsx"
-import { FirstLineComment, FirstLineCommentEditor, type AnchorProps, type CommentProps } from "./first-line-comment.tsx"
+import { LineComment, LineCommentEditor, type AnchorProps, type CommentProps } from "./first-line-comment.tsx"
 import { createLineCommentGutterRenderer } from "./gutter.ts"
-import { LineCommentEditor, LineComment } from "./line-comment.tsx"
-import { ReviewCommentMenu, type CommentLabels } from "./menu.tsx"
+import { LineCommentEditorV2, LineCommentV2 } from "./line-comment.tsx"
+import { ReviewCommentMenuV2, type CommentLabels } from "./menu.tsx"
 import { createLineCommentState, type LineCommentSlots } from "./state.ts"
 import { installLineCommentStyles } from "./styles.ts"
 
@@ -56,11 +56,11 @@ interface Skin {
 
 export type LineCommentController = ReturnType<typeof createController>
 
-export const createFirstLineCommentController = (options: LineCommentOptions) =>
-  createController(options, { Comment: FirstLineComment, Editor: FirstLineCommentEditor, draftOwnsSelection: false })
-
 export const createLineCommentController = (options: LineCommentOptions) =>
-  createController(options, { Comment: LineComment, Editor: LineCommentEditor, draftOwnsSelection: true })
+  createController(options, { Comment: LineComment, Editor: LineCommentEditor, draftOwnsSelection: false })
+
+export const createLineCommentControllerV2 = (options: LineCommentOptions) =>
+  createController(options, { Comment: LineCommentV2, Editor: LineCommentEditorV2, draftOwnsSelection: true })
 
 const createController = (options: LineCommentOptions, skin: Skin) => {
   installLineCommentStyles()
@@ -123,7 +123,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     )
   }
 
-  const draftElement = (range: Accessor<SelectedLineRange>) => {
+  const lineCommentDraftElement = (range: Accessor<SelectedLineRange>) => {
     const close = (keepsSelection: boolean) => {
       note.cancelDraft()
       if (!keepsSelection) note.select(null)
@@ -136,7 +136,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     return <Editor range={range()} submitLabel={label()} onSubmit={send} onCancel={() => close(false)} />
   }
 
-  const commentElement = (comment: Accessor<Comment>) => {
+  const lineCommentElement = (comment: Accessor<Comment>) => {
     const range = () => comment().selection
     const save = (text: string) => {
       options.onUpdate?.({ id: comment().id, comment: text })
@@ -169,7 +169,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
           actions={
             <Show when={options.labels?.()}>
               {(labels) => (
-                <ReviewCommentMenu labels={labels()} canEdit={!note.isUnfinished()} onEdit={edit} onDelete={remove} />
+                <ReviewCommentMenuV2 labels={labels()} canEdit={!note.isUnfinished()} onEdit={edit} onDelete={remove} />
               )}
             </Show>
           }
@@ -207,7 +207,11 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     get commentedLines() {
       return options.comments().map(({ selection }) => selection)
     },
-    renderAnnotation: createManagedLineCommentAnnotationRenderer({ annotations, commentElement, draftElement }),
+    renderAnnotation: createManagedLineCommentAnnotationRenderer({
+      annotations,
+      commentElement: lineCommentElement,
+      draftElement: lineCommentDraftElement,
+    }),
     onLineSelected: note.select,
     onLineSelectionEnd(range) {
       if (range) return note.openDraft(range)

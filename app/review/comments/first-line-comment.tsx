@@ -1,6 +1,6 @@
 // A remark and its editor in the first generation's frame, which can also be a button that opens it.
 import { children, Show, type JSX, type ParentProps } from "solid-js"
-import { FirstButton } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
@@ -77,7 +77,7 @@ export const LineCommentAnchor = (props: ParentProps<AnchorProps>) => {
   )
 }
 
-export const FirstLineComment = (props: AnchorProps & CommentProps) => {
+export const LineComment = (props: AnchorProps & CommentProps) => {
   const { t } = useI18n()
   const actions = children(() => props.actions)
   const place = () =>
@@ -101,7 +101,7 @@ export const FirstLineComment = (props: AnchorProps & CommentProps) => {
   )
 }
 
-export const FirstLineCommentEditor = (props: AnchorProps & EditorProps) => {
+export const LineCommentEditor = (props: AnchorProps & EditorProps) => {
   const { t } = useI18n()
   const keepFocus = (event: MouseEvent) => event.preventDefault()
   return (
@@ -123,10 +123,10 @@ export const FirstLineCommentEditor = (props: AnchorProps & EditorProps) => {
           <div data-slot="line-comment-editor-label">
             {t("ui.lineComment.editorLabel.prefix") + props.selection + t("ui.lineComment.editorLabel.suffix")}
           </div>
-          <FirstButton variant="ghost" size="small" on:mousedown={keepFocus} {...cancelProps(props)}>
+          <Button variant="ghost" size="small" on:mousedown={keepFocus} {...cancelProps(props)}>
             {props.cancelLabel ?? t("ui.common.cancel")}
-          </FirstButton>
-          <FirstButton
+          </Button>
+          <Button
             variant="primary"
             size="small"
             disabled={!props.value.trim()}
@@ -134,7 +134,7 @@ export const FirstLineCommentEditor = (props: AnchorProps & EditorProps) => {
             onClick={() => submit(props)}
           >
             {props.submitLabel ?? t("ui.lineComment.submit")}
-          </FirstButton>
+          </Button>
         </div>
       </div>
     </LineCommentAnchor>

@@ -3,7 +3,7 @@ import { onCleanup } from "solid-js"
 import type { LineComment } from "../../state/prompt/comments.ts"
 import type { FileSearchHandle, LineAddress } from "../../ui/file-component.tsx"
 import { marks } from "../../ui/icons/marks.ts"
-import { boundsOf, endSideOf, type SelectedLineRange } from "../../ui/line-range.ts"
+import { boundsOf, selectionSide, type SelectedLineRange } from "../../ui/line-range.ts"
 import { COMMENT_FOCUS_FRAMES, LINES_ABOVE_MIDDLE } from "../settings.ts"
 import { lastLineOf } from "./annotations.ts"
 
@@ -52,5 +52,8 @@ export const createCommentFinder = (area: () => HTMLElement | undefined) => {
 /** What belongs in the middle of the view, so that lines can be read from the first on. */
 const middleOf = (range: SelectedLineRange): LineAddress => {
   const { first, last } = boundsOf(range)
-  return { lineNumber: Math.min(first + LINES_ABOVE_MIDDLE, Math.floor((first + last) / 2)), side: endSideOf(range) }
+  return {
+    lineNumber: Math.min(first + LINES_ABOVE_MIDDLE, Math.floor((first + last) / 2)),
+    side: selectionSide(range),
+  }
 }

@@ -1,5 +1,5 @@
 import { children, Show } from "solid-js"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
 import type { AnchorProps, CommentProps } from "./first-line-comment.tsx"
@@ -7,7 +7,7 @@ import { installLineCommentStyles } from "./styles.ts"
 
 type Frame = Pick<AnchorProps, "id" | "class">
 
-export const LineComment = (props: CommentProps & Frame & Pick<AnchorProps, "onMouseEnter" | "onClick">) => {
+export const LineCommentV2 = (props: CommentProps & Frame & Pick<AnchorProps, "onMouseEnter" | "onClick">) => {
   installLineCommentStyles()
   const { t } = useI18n()
   const actions = children(() => props.actions)
@@ -36,7 +36,7 @@ export const LineComment = (props: CommentProps & Frame & Pick<AnchorProps, "onM
 }
 
 /** `heading` isn't shown: it names the field. */
-export const LineCommentEditor = (props: EditorProps & Frame & { heading?: string | undefined }) => {
+export const LineCommentEditorV2 = (props: EditorProps & Frame & { heading?: string | undefined }) => {
   installLineCommentStyles()
   const { t } = useI18n()
   return (
@@ -53,12 +53,12 @@ export const LineCommentEditor = (props: EditorProps & Frame & { heading?: strin
         <div data-slot="line-comment-v2-footer">
           <div data-slot="line-comment-v2-footer-meta">{props.selection}</div>
           <div data-slot="line-comment-v2-footer-actions">
-            <Button variant="ghost" size="small" {...cancelProps(props)}>
+            <ButtonV2 variant="ghost" size="small" {...cancelProps(props)}>
               {props.cancelLabel ?? t("ui.lineComment.cancel")}
-            </Button>
-            <Button variant="contrast" size="small" disabled={!props.value.trim()} onClick={() => submit(props)}>
+            </ButtonV2>
+            <ButtonV2 variant="contrast" size="small" disabled={!props.value.trim()} onClick={() => submit(props)}>
               {props.submitLabel ?? t("ui.lineComment.submit")}
-            </Button>
+            </ButtonV2>
           </div>
         </div>
       </div>

@@ -1,6 +1,6 @@
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 
 export interface CommentLabels {
   moreLabel: string
@@ -11,32 +11,32 @@ export interface CommentLabels {
 }
 
 /** A click in it isn't a click on its comment. */
-export const ReviewCommentMenu = (props: {
+export const ReviewCommentMenuV2 = (props: {
   labels: CommentLabels
   canEdit: boolean
   onEdit(): void
   onDelete(): void
 }) => (
   <div onClick={(event) => event.stopPropagation()}>
-    <Menu gutter={4} placement="bottom-end">
-      <Menu.Trigger
-        as={IconButton}
+    <MenuV2 gutter={4} placement="bottom-end">
+      <MenuV2.Trigger
+        as={IconButtonV2}
         data-slot="line-comment-v2-overflow"
         variant="ghost-muted"
         size="small"
         icon={<Icon name="outline-dots" />}
         aria-label={props.labels.moreLabel}
       />
-      <Menu.Portal>
-        <Menu.Content>
-          <Menu.Item disabled={!props.canEdit} onSelect={() => props.onEdit()}>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item disabled={!props.canEdit} onSelect={() => props.onEdit()}>
             {props.labels.editLabel}
-          </Menu.Item>
-          <Menu.Item data-tone="danger" onSelect={() => props.onDelete()}>
+          </MenuV2.Item>
+          <MenuV2.Item data-tone="danger" onSelect={() => props.onDelete()}>
             {props.labels.deleteLabel}
-          </Menu.Item>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   </div>
 )

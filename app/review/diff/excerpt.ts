@@ -2,7 +2,7 @@
 import type { FileDiffMetadata } from "@pierre/diffs"
 import type { Excerpt } from "../../state/prompt/state.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
-import { endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
+import { selectionSide, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
 import { diffRows, endRows } from "../viewer/rows.ts"
 
 /** The rows between the range's ends. In two columns, a range that stays in one has none of the other's changes. */
@@ -17,7 +17,7 @@ export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: S
     })
   const lines = { additions: inRange("additions"), deletions: inRange("deletions") }
   const isOutside = (side: Side) =>
-    style === "split" && endSideOf(range) !== side && (range.side ?? "additions") !== side
+    style === "split" && selectionSide(range) !== side && (range.side ?? "additions") !== side
   const wasAdded = changedLines(fileDiff, "additions")
   const wasRemoved = changedLines(fileDiff, "deletions")
   const current = lines.additions.filter(([number]) => !(isOutside("additions") && wasAdded.has(number)))
@@ -26,7 +26,7 @@ export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: S
   const span = (lines: [number, string][]) => ({ startLine: lines[0]![0], endLine: lines.at(-1)![0] })
   const text = (lines: [number, string][]) => lines.map(([, line]) => line).join("\n")
   return {
-    preview: text(lines[endSideOf(range)].slice(0, 2)),
+    preview: text(lines[selectionSide(range)].slice(0, 2)),
     ...(current.length > 0 && { quote: text(current) }),
     diffLines: {
       ...(current.length > 0 && { current: span(current) }),

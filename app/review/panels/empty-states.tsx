@@ -1,6 +1,6 @@
 import type { JSX, ParentProps } from "solid-js"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import "./session-review.css"
@@ -17,7 +17,7 @@ export const EmptyState = (
   </div>
 )
 
-export const SessionReviewEmptyChanges = () => {
+export const SessionReviewEmptyChangesV2 = () => {
   const { t } = useI18n()
   return (
     <EmptyState
@@ -36,13 +36,13 @@ interface InitGitProps {
 export const InitGitButton = (props: InitGitProps) => {
   const { t } = useI18n()
   return (
-    <Button disabled={props.pending} onClick={() => props.onInitGit()}>
+    <ButtonV2 disabled={props.pending} onClick={() => props.onInitGit()}>
       {t(props.pending ? "ui.sessionReviewV2.empty.noGit.actionLoading" : "ui.sessionReviewV2.empty.noGit.action")}
-    </Button>
+    </ButtonV2>
   )
 }
 
-export const SessionReviewEmptyNoGit = (props: InitGitProps) => {
+export const SessionReviewEmptyNoGitV2 = (props: InitGitProps) => {
   const { t } = useI18n()
   return (
     <EmptyState

@@ -3,7 +3,7 @@ import { checksum } from "../../../contract/encode.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
@@ -11,7 +11,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { visibleText } from "../../ui/visible-text.ts"
-import { createLineCommentController } from "../comments/controller.tsx"
+import { createLineCommentControllerV2 } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
 import type { ShownDiff } from "../diff/record.ts"
 import { lineThreshold } from "../settings.ts"
@@ -48,7 +48,7 @@ interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   onOpenOutside?: ((file: string) => void) | undefined
 }
 
-export const SessionReviewFilePreview = (props: FilePreviewProps) => {
+export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
   const { t } = useI18n()
   const language = useLanguage()
   const file = untrack(() => props.file)
@@ -61,7 +61,7 @@ export const SessionReviewFilePreview = (props: FilePreviewProps) => {
     props,
     state: createLineCommentSlots(),
     area,
-    createController: createLineCommentController,
+    createController: createLineCommentControllerV2,
   })
   createEffect(
     on(
@@ -117,7 +117,7 @@ export const SessionReviewFilePreview = (props: FilePreviewProps) => {
           fallback={
             <EmptyState title={t("ui.fileMedia.noLineDiff.title")} description={t(reasonForNoLines(props.diff))}>
               <Show when={status() !== "deleted" && props.onOpenOutside}>
-                {(open) => <Button onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</Button>}
+                {(open) => <ButtonV2 onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</ButtonV2>}
               </Show>
             </EmptyState>
           }

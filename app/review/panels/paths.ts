@@ -1,9 +1,9 @@
 // Puts git's changes, whose paths begin at the repository's root, in terms of the session's folder.
 import { pathKey } from "../../../contract/path-key.ts"
 import {
-  buildFileTreeModel,
-  flattenFileTree,
-  normalizeFileTreePath as normalizePath,
+  buildFileTreeV2Model,
+  flattenFileTreeV2,
+  normalizeFileTreeV2Path as normalizePath,
   type ChangeKind,
 } from "../../file-tree/tree-model.ts"
 import { withPaths, type FileDiff } from "../diff/record.ts"
@@ -76,8 +76,8 @@ export const reviewDiffKinds = (diffs: readonly Pick<FileDiff, "file" | "status"
 
 /** As the tree lists them, from top to bottom. */
 export const inTreeOrder = <Diff extends Pick<FileDiff, "file">>(diffs: readonly Diff[]): readonly Diff[] => {
-  const model = buildFileTreeModel(diffs.map(({ file }) => file))
-  const rows = flattenFileTree(
+  const model = buildFileTreeV2Model(diffs.map(({ file }) => file))
+  const rows = flattenFileTreeV2(
     (folder) => model.get(folder) ?? [],
     () => true,
   )

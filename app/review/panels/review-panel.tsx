@@ -2,22 +2,22 @@
 import { createElementSize } from "@solid-primitives/resize-observer"
 import { createEffect, createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
 import { textMatcher } from "../../../contract/text-match.ts"
-import { applyFileListKeyDown, SessionFileList } from "../../file-tree/file-list.tsx"
-import { FileTree } from "../../file-tree/file-tree.tsx"
-import { normalizeFileTreePath as normalizePath } from "../../file-tree/tree-model.ts"
+import { applyFileListKeyDown, SessionFileListV2 } from "../../file-tree/file-list.tsx"
+import { FileTreeV2 } from "../../file-tree/file-tree.tsx"
+import { normalizeFileTreeV2Path as normalizePath } from "../../file-tree/tree-model.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
 import type { FileDiff } from "../diff/record.ts"
 import { COMPACT_DIFF_WIDTH } from "../settings.ts"
 import { prepareDiffs } from "../viewer/lazy-file.tsx"
-import { SessionReviewFilePreview, type FocusRequest } from "./file-preview.tsx"
-import type { ReviewPanelState } from "./panel-state.ts"
+import { SessionReviewFilePreviewV2, type FocusRequest } from "./file-preview.tsx"
+import type { ReviewPanelV2State } from "./panel-state.ts"
 import { reviewDiffKinds } from "./paths.ts"
 import {
   answerFocusedComment,
@@ -27,8 +27,8 @@ import {
   type DiffLoader,
   type ReviewCommentProps,
 } from "./reviewed-file.ts"
-import { SessionReview } from "./session-review.tsx"
-import { SessionReviewSidebar, SidebarNotice, sidebarOf } from "./sidebar.tsx"
+import { SessionReviewV2 } from "./session-review.tsx"
+import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "./sidebar.tsx"
 
 interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest {
   title?: JSX.Element
@@ -43,7 +43,7 @@ interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest 
   onOpenOutside?: ((path: string) => void) | undefined
   diffStyle: DiffStyle
   onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
-  state: ReviewPanelState
+  state: ReviewPanelV2State
   lineCommentHint?: string | undefined
 }
 
@@ -52,7 +52,7 @@ export const filterReviewFiles = (paths: readonly string[], filter: string): rea
 
 export const preferredReviewFile = (diffs: readonly FileDiff[]) => (diffs.find(hasChangedLines) ?? diffs[0])?.file
 
-export const ReviewPanel = (props: ReviewPanelProps) => {
+export const ReviewPanelV2 = (props: ReviewPanelProps) => {
   const { t } = useLanguage()
   const readFile = useReadFile("session-review-v2")
   const records = createMemo(() => new Map(props.diffs().map((diff) => [diff.file, diff])))
@@ -76,7 +76,7 @@ export const ReviewPanel = (props: ReviewPanelProps) => {
     const record = createMemo<FileDiff>((last) => records().get(file) ?? last!)
     const diff = createLoadedDiff(record, props)
     return (
-      <SessionReviewFilePreview
+      <SessionReviewFilePreviewV2
         {...props}
         file={file}
         diff={diff()}
@@ -85,15 +85,15 @@ export const ReviewPanel = (props: ReviewPanelProps) => {
         readFile={readFile}
         fileAction={
           <Show when={props.onEditFile !== undefined && record().status !== "deleted"}>
-            <Tooltip value={t("corvane.files.edit")}>
-              <IconButton
+            <TooltipV2 value={t("corvane.files.edit")}>
+              <IconButtonV2
                 variant="ghost-muted"
                 size="small"
                 icon={<Icon name="edit" />}
                 aria-label={t("corvane.files.edit")}
                 onClick={() => props.onEditFile?.(file)}
               />
-            </Tooltip>
+            </TooltipV2>
           </Show>
         }
       />
@@ -101,12 +101,12 @@ export const ReviewPanel = (props: ReviewPanelProps) => {
   }
 
   return (
-    <SessionReview
+    <SessionReviewV2
       title={props.title}
       stats={<DiffChanges changes={props.diffs()} />}
       empty={props.empty}
       sidebarOpen={props.state.sidebarOpened()}
-      sidebar={<ReviewPanelSidebar panel={props} files={files()} isSearching={isSearching()} active={activeFile()} />}
+      sidebar={<ReviewPanelV2Sidebar panel={props} files={files()} isSearching={isSearching()} active={activeFile()} />}
       activeFile={activeFile()}
       files={files()}
       onSelectFile={props.onSelectFile}
@@ -125,7 +125,7 @@ export const ReviewPanel = (props: ReviewPanelProps) => {
   )
 }
 
-const ReviewPanelSidebar = (props: {
+const ReviewPanelV2Sidebar = (props: {
   panel: ReviewPanelProps
   files: readonly string[]
   isSearching: boolean
@@ -161,7 +161,7 @@ const ReviewPanelSidebar = (props: {
   }
 
   return (
-    <SessionReviewSidebar
+    <SessionReviewV2Sidebar
       {...sidebarOf(props.panel.state)}
       title={props.panel.title}
       stats={<DiffChanges changes={props.panel.diffs()} />}
@@ -170,12 +170,12 @@ const ReviewPanelSidebar = (props: {
       onFilterKeyDown={onKeyDown}
     >
       <Show when={props.panel.diffsReady()} fallback={<SidebarNotice kind="loading" />}>
-        <Menu.Context gutter={4} modal={false}>
-          <Menu.Context.Trigger>
+        <MenuV2.Context gutter={4} modal={false}>
+          <MenuV2.Context.Trigger>
             <div on:contextmenu={onContextMenu}>
               <Switch fallback={<SidebarNotice kind="empty" />}>
                 <Match when={!props.isSearching}>
-                  <FileTree
+                  <FileTreeV2
                     allowed={props.files}
                     kinds={treeKinds()}
                     active={props.active}
@@ -185,7 +185,7 @@ const ReviewPanelSidebar = (props: {
                   />
                 </Match>
                 <Match when={props.files.length}>
-                  <SessionFileList
+                  <SessionFileListV2
                     files={props.files}
                     kinds={treeKinds()}
                     active={props.active}
@@ -196,16 +196,16 @@ const ReviewPanelSidebar = (props: {
                 </Match>
               </Switch>
             </div>
-          </Menu.Context.Trigger>
-          <Menu.Context.Portal>
-            <Menu.Context.Content>
-              <Menu.Item disabled={!openable()} onSelect={() => props.panel.onOpenFileTab?.(openable()!)}>
+          </MenuV2.Context.Trigger>
+          <MenuV2.Context.Portal>
+            <MenuV2.Context.Content>
+              <MenuV2.Item disabled={!openable()} onSelect={() => props.panel.onOpenFileTab?.(openable()!)}>
                 {t("command.file.open")}
-              </Menu.Item>
-            </Menu.Context.Content>
-          </Menu.Context.Portal>
-        </Menu.Context>
+              </MenuV2.Item>
+            </MenuV2.Context.Content>
+          </MenuV2.Context.Portal>
+        </MenuV2.Context>
       </Show>
-    </SessionReviewSidebar>
+    </SessionReviewV2Sidebar>
   )
 }

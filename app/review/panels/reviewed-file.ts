@@ -1,5 +1,5 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
-import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
+import { createEffect, createMemo, createSignal, onCleanup, untrack, type Accessor } from "solid-js"
 import { useComments, type CommentMarker, type LineComment } from "../../state/prompt/comments.ts"
 import type { Excerpt } from "../../state/prompt/state.ts"
 import { useSDK } from "../../sync/contexts.ts"

@@ -2,13 +2,13 @@
 import { useLocale } from "@kobalte/core/i18n"
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createMemo, For, Show, type JSX, type ParentProps } from "solid-js"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
-import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n, type UiTextKey } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
-import { Keybind } from "../../ui/status/keybind.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { TOOLBAR_TOOLTIP_MS } from "../settings.ts"
 import { isAtHand } from "../viewer/find-keys.ts"
 import type { ExpandMode } from "./panel-state.ts"
@@ -24,7 +24,7 @@ interface FilePanelProps extends ParentProps {
   fileOpen: boolean
 }
 
-export const SessionFilePanel = (props: FilePanelProps) => (
+export const SessionFilePanelV2 = (props: FilePanelProps) => (
   <div
     ref={(root) => props.ref?.(root)}
     data-component="session-review-v2"
@@ -49,7 +49,7 @@ const scrollsSideways = (element: EventTarget) =>
   element.scrollWidth > element.clientWidth &&
   /auto|scroll/.test(getComputedStyle(element).overflowX)
 
-export const SessionReview = (props: {
+export const SessionReviewV2 = (props: {
   /** In the toolbar, while the sidebar that has them too is closed. */
   title?: JSX.Element
   stats?: JSX.Element
@@ -87,16 +87,16 @@ export const SessionReview = (props: {
   })
 
   const Step = (own: { step: number; label: UiTextKey }) => (
-    <Tooltip
+    <TooltipV2
       openDelay={TOOLBAR_TOOLTIP_MS}
       inactive={!props.files.length}
       value={
         <>
-          {t(own.label)} <Keybind keys={[pointsLeft(own.step) ? "←" : "→"]} />
+          {t(own.label)} <KeybindV2 keys={[pointsLeft(own.step) ? "←" : "→"]} />
         </>
       }
     >
-      <FirstIconButton
+      <IconButton
         icon={own.step < 0 ? "arrow-left" : "arrow-right"}
         variant="ghost"
         size="small"
@@ -104,11 +104,11 @@ export const SessionReview = (props: {
         disabled={!props.files.length}
         onClick={() => go(own.step)}
       />
-    </Tooltip>
+    </TooltipV2>
   )
 
   return (
-    <SessionFilePanel
+    <SessionFilePanelV2
       ref={(element) => (root = element)}
       previewRef={props.previewRef}
       sidebar={props.sidebar}
@@ -153,7 +153,7 @@ export const SessionReview = (props: {
       <Show when={props.hasDiffs && props.activeFile !== undefined} fallback={props.empty}>
         {props.preview}
       </Show>
-    </SessionFilePanel>
+    </SessionFilePanelV2>
   )
 }
 
@@ -166,20 +166,20 @@ const Segments = <Value extends DiffStyle | ExpandMode>(props: {
 }) => {
   const { t } = useI18n()
   return (
-    <SegmentedControl
+    <SegmentedControlV2
       aria-label={t(props.label)}
       value={props.value}
       onChange={(value) => value && props.onChange(value as Value)}
     >
       <For each={Object.keys(props.options) as Value[]}>
         {(value) => (
-          <Tooltip openDelay={TOOLBAR_TOOLTIP_MS} value={t(props.options[value])}>
-            <SegmentedControlItem value={value} aria-label={t(props.options[value])}>
+          <TooltipV2 openDelay={TOOLBAR_TOOLTIP_MS} value={t(props.options[value])}>
+            <SegmentedControlItemV2 value={value} aria-label={t(props.options[value])}>
               <Icon name={value} />
-            </SegmentedControlItem>
-          </Tooltip>
+            </SegmentedControlItemV2>
+          </TooltipV2>
         )}
       </For>
-    </SegmentedControl>
+    </SegmentedControlV2>
   )
 }

@@ -1,19 +1,19 @@
 import { createEffect, Show, type JSX, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { createSizing } from "../../session-layout/sizing.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import {
-  SESSION_REVIEW__SIDEBAR_WIDTH_DEFAULT as defaultWidth,
-  SESSION_REVIEW__SIDEBAR_WIDTH_MAX as maxWidth,
-  SESSION_REVIEW__SIDEBAR_WIDTH_MIN as minWidth,
+  SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT as defaultWidth,
+  SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX as maxWidth,
+  SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN as minWidth,
 } from "../settings.ts"
-import type { ReviewPanelState } from "./panel-state.ts"
+import type { ReviewPanelV2State } from "./panel-state.ts"
 import "./session-review.css"
 
 interface SidebarProps extends ParentProps {
@@ -37,7 +37,7 @@ interface SidebarProps extends ParentProps {
 }
 
 /** The props that follow from the panel's state. */
-export const sidebarOf = (state: ReviewPanelState) => ({
+export const sidebarOf = (state: ReviewPanelV2State) => ({
   open: state.sidebarOpened(),
   transition: state.sidebarTransition(),
   width: state.sidebarWidth(),
@@ -45,7 +45,7 @@ export const sidebarOf = (state: ReviewPanelState) => ({
   onCollapse: () => state.sidebarOpened() && state.toggleSidebar(),
 })
 
-export const SessionReviewSidebar = (props: SidebarProps) => {
+export const SessionReviewV2Sidebar = (props: SidebarProps) => {
   const { t } = useLanguage()
   const ui = useI18n()
   const sizing = createSizing()
@@ -105,7 +105,7 @@ const Filter = (props: SidebarProps) => {
   })
   return (
     <div data-slot="session-review-v2-sidebar-filter">
-      <TextInput
+      <TextInputV2
         ref={(element) => {
           field = element
           props.filterRef?.(element)
@@ -140,11 +140,11 @@ export const SidebarNotice = (props: { kind: "loading" | "empty" }) => {
   )
 }
 
-export const SessionReviewSidebarToggle = (props: { opened: boolean; disabled?: boolean; onToggle(): void }) => {
+export const SessionReviewV2SidebarToggle = (props: { opened: boolean; disabled?: boolean; onToggle(): void }) => {
   const { t } = useI18n()
   return (
-    <Tooltip value={t("ui.sessionReviewV2.toggleSidebar")}>
-      <IconButton
+    <TooltipV2 value={t("ui.sessionReviewV2.toggleSidebar")}>
+      <IconButtonV2
         class="session-review-v2-sidebar-toggle"
         variant="ghost"
         icon={<Icon name="filetree" />}
@@ -155,6 +155,6 @@ export const SessionReviewSidebarToggle = (props: { opened: boolean; disabled?: 
         disabled={props.disabled}
         onClick={() => props.onToggle()}
       />
-    </Tooltip>
+    </TooltipV2>
   )
 }

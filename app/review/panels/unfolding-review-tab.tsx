@@ -4,9 +4,9 @@ import { createEffect, on, onCleanup, type Accessor } from "solid-js"
 import { useLayout } from "../../state/layout/layout.ts"
 import type { SessionView } from "../../state/layout/session-view.ts"
 import { useReadFile } from "./reviewed-file.ts"
-import { UnfoldingReview, type UnfoldingReviewProps } from "./unfolding-review.tsx"
+import { SessionReview, type SessionReviewProps } from "./unfolding-review.tsx"
 
-interface SessionReviewTabProps extends UnfoldingReviewProps {
+interface SessionReviewTabProps extends SessionReviewProps {
   view: Accessor<SessionView>
   /** The page is scrolling the list to a file. */
   isSeeking: boolean
@@ -46,7 +46,7 @@ export const SessionReviewTab = (props: SessionReviewTabProps) => {
   onCleanup(() => props.onScrollRef?.(undefined))
 
   return (
-    <UnfoldingReview
+    <SessionReview
       {...props}
       open={props.view().review.open()}
       onOpenChange={(open) => props.view().review.setOpen(open)}

@@ -3,7 +3,7 @@ import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createSignal, onCleanup, untrack } from "solid-js"
 import { Portal } from "solid-js/web"
 import { normalizeKey } from "../../settings/keybind.ts"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import type { FileFind } from "./find.ts"
@@ -60,7 +60,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
           on:keydown={onKeyDown}
         />
         <output dir="ltr">{props.find.count() ? `${props.find.index() + 1}/${props.find.count()}` : "0/0"}</output>
-        <FirstIconButton
+        <IconButton
           icon="chevron-down"
           variant="ghost"
           size="small"
@@ -69,7 +69,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
           disabled={!props.find.count()}
           onClick={() => props.find.next(-1)}
         />
-        <FirstIconButton
+        <IconButton
           icon="chevron-down"
           variant="ghost"
           size="small"
@@ -77,7 +77,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
           disabled={!props.find.count()}
           onClick={() => props.find.next(1)}
         />
-        <FirstIconButton
+        <IconButton
           icon="close-small"
           variant="ghost"
           size="small"

@@ -1,6 +1,6 @@
 // Selects lines by keys, while the viewer itself has the focus: the arrows move, with Shift they extend, Enter ends.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { endSideOf } from "../../ui/line-range.ts"
+import { selectionSide } from "../../ui/line-range.ts"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
 import type { Selecting } from "./mouse.ts"
 import type { DrawnLine } from "./rows.ts"
@@ -28,7 +28,7 @@ export const selectByKeys = (
     const root = viewer.root()
     const lines = root ? linesInOrder(root) : []
     const selection = viewer.selection()
-    const end = selection && { lineNumber: selection.end, side: endSideOf(selection) }
+    const end = selection && { lineNumber: selection.end, side: selectionSide(selection) }
     if (!end) ends = undefined
     else ends ??= { anchor: end, head: end }
     const at = lines.findIndex((line) => ends && sameLine(addressOf(line), ends.head))

@@ -1,7 +1,7 @@
 // What a viewer knows of its lines without looking at the page, where most of a long file isn't drawn.
 import { getLineIndexForDiff, type FileDiffMetadata } from "@pierre/diffs"
 import type { LineAddress } from "../../ui/file-component.tsx"
-import { boundsOf, endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
+import { boundsOf, selectionSide, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
 import { linesByNumber } from "../diff/lines.ts"
 
 export type DrawnLine = LineAddress & { side: Side }
@@ -56,7 +56,7 @@ export const nearestLine = (rows: Rows, { lineNumber, side = "additions" }: Line
 /** The rows of a range's two ends; nothing when one of them isn't there. */
 export const endRows = (rows: Rows, range: SelectedLineRange) => {
   const start = rows.rowOf({ lineNumber: range.start, side: range.side })
-  const end = rows.rowOf({ lineNumber: range.end, side: endSideOf(range) })
+  const end = rows.rowOf({ lineNumber: range.end, side: selectionSide(range) })
   return start === undefined || end === undefined ? undefined : { start, end }
 }
 

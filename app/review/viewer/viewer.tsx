@@ -5,7 +5,7 @@ import { classesOf } from "../../ui/class-list.ts"
 import type { FileProps, LineAddress } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { marks } from "../../ui/icons/marks.ts"
-import { endSideOf, isSingleLineSelection, sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+import { isSingleLineSelection, sameLineRange, selectionSide, type SelectedLineRange } from "../../ui/line-range.ts"
 import { READ_OUT } from "../settings.ts"
 import { createDiffContent, createTextContent, type Content } from "./content.ts"
 import { FileSearchBar } from "./find-bar.tsx"
@@ -57,7 +57,7 @@ export const Viewer = (props: FileProps) => {
     const { start, end } = range
     if (!isSingleLineSelection(range)) return setChosen(texts.t("ui.fileViewer.chosenLines", { start, end }))
     const kind = lineKinds[dataset.lineType ?? ""] ?? "line"
-    const text = untrack(content)?.rows.lines(endSideOf(range)).get(start) ?? ""
+    const text = untrack(content)?.rows.lines(selectionSide(range)).get(start) ?? ""
     return setChosen(texts.t(`ui.fileViewer.${kind}`, { line: start, text: text.trim().slice(0, READ_OUT) }))
   }
 

@@ -7,9 +7,9 @@ import { KestruneTheme } from "../../markdown/kestrune-theme.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import {
   HIGHLIGHT_WORKERS,
-  LONGEST_CODE_LINE,
   LONGEST_COMPARED_PARAGRAPH,
   LONGEST_PARAGRAPH,
+  maxLineLengthForHighlighting,
   WORKER_START_MS,
 } from "../settings.ts"
 import { registerLanguages } from "./languages.ts"
@@ -26,11 +26,11 @@ export type PoolName = DiffStyle | "prose"
  * change a word of it. A pool's choice wins over a view's, so each has a pool.
  */
 export const lineOptions = {
-  unified: { lineDiffType: "none", maxLineDiffLength: 0, tokenizeMaxLineLength: LONGEST_CODE_LINE },
+  unified: { lineDiffType: "none", maxLineDiffLength: 0, tokenizeMaxLineLength: maxLineLengthForHighlighting },
   split: {
     lineDiffType: "word-alt",
-    maxLineDiffLength: LONGEST_CODE_LINE,
-    tokenizeMaxLineLength: LONGEST_CODE_LINE,
+    maxLineDiffLength: maxLineLengthForHighlighting,
+    tokenizeMaxLineLength: maxLineLengthForHighlighting,
   },
   prose: {
     lineDiffType: "word-alt",

@@ -75,7 +75,7 @@ export const createFollowups = (input: {
   const sendNow = async (id: string) => {
     if (isHeldBack()) takeAlong()
     const view = page.ownership.capture()
-    if (await sender.send(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
+    if (await sender.sendFollowup(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
   }
 
   const isOccupied = () =>

@@ -192,7 +192,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   }
 
   /** `manual`: the user has asked for it. True when it has arrived. */
-  const send = async (sessionID: string, id: string, { manual = false } = {}): Promise<boolean> => {
+  const sendFollowup = async (sessionID: string, id: string, { manual = false } = {}): Promise<boolean> => {
     const item = find(sessionID, id)
     if (!item || !mayLeave(sessionID) || sending[sessionID]) return false
     let isDelivered = false
@@ -235,7 +235,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     if (!queue.ready() || !serverSync().connections()) return
     for (const sessionID of queue.sessions()) {
       const around = { isSending: sending[sessionID] !== undefined, isWorking: isWorking(sessionID) }
-      if (stateOf(sessionID, around) === "ready") void untrack(() => send(sessionID, queue.items(sessionID)[0]!.id))
+      if (stateOf(sessionID, around) === "ready")
+        void untrack(() => sendFollowup(sessionID, queue.items(sessionID)[0]!.id))
     }
   })
 
@@ -335,5 +336,5 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   // nothing is over that this page hasn't seen: another window may still be writing the item that it has marked
   createEffect(on(waits, (waits, before) => before && !waits && places.mark(place, false)))
 
-  return { queue, place, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove, send }
+  return { queue, place, sending, isWorking, isSeenCutOff, canJoin, find, withNotes, remove, sendFollowup }
 }

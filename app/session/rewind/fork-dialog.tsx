@@ -2,7 +2,7 @@ import { untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
+import { Dialog } from "../../ui/overlays/first-dialog.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import { useWholeHistory } from "../timeline/model.ts"
 import type { SessionForkChoice } from "./fork.ts"
@@ -26,7 +26,7 @@ export const DialogFork = (props: {
     else pending = false
   }
   return (
-    <FirstDialog title={t("command.session.fork")} class="fork-dialog">
+    <Dialog title={t("command.session.fork")} class="fork-dialog">
       <List
         items={props.messages}
         key={({ id }) => id}
@@ -44,6 +44,6 @@ export const DialogFork = (props: {
           </span>
         )}
       </List>
-    </FirstDialog>
+    </Dialog>
   )
 }

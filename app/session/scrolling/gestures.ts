@@ -2,13 +2,13 @@
 import type { Accessor } from "solid-js"
 import { marks } from "../../ui/icons/marks.ts"
 import {
-  isRootGesture,
   isScrollKeyTarget,
   scrollKey,
   scrollKeyOwner,
+  shouldMarkBoundaryGesture,
   type ScrollKey,
 } from "../../ui/layout/scroll-keys.ts"
-import { GESTURE_PAUSE_MS, SCROLL_GESTURE_MS, SCROLL_LINE } from "../settings.ts"
+import { GESTURE_PAUSE_MS, SCROLL_LINE, scrollGestureWindowMs } from "../settings.ts"
 
 interface GesturesInput {
   readonly viewport: Accessor<HTMLElement | undefined>
@@ -23,21 +23,21 @@ export const normalizeWheelDelta = ({ deltaY, deltaMode }: Pick<WheelEvent, "del
   deltaY * ([1, SCROLL_LINE, page][deltaMode] ?? 1)
 
 export const createScrollGestures = (input: GesturesInput) => {
-  let last = -Infinity
+  let scrollGesture = -Infinity
   let touch: number | undefined
-  const renew = () => void (last = performance.now())
+  const renew = () => void (scrollGesture = performance.now())
   const mark = () => {
-    const isNew = performance.now() - last > GESTURE_PAUSE_MS
+    const isNew = performance.now() - scrollGesture > GESTURE_PAUSE_MS
     renew()
     input.onGesture(isNew)
   }
-  const move = (target: EventTarget | null, delta: number) => {
+  const markBoundaryGesture = (target: EventTarget | null, delta: number) => {
     const root = input.viewport()
-    if (!root || !delta || !isRootGesture(root, target, delta)) return
+    if (!root || !delta || !shouldMarkBoundaryGesture(root, target, delta)) return
     if (delta < 0) input.onUpward()
     mark()
   }
-  const press = ({ target }: Event) => {
+  const markScrollGesture = ({ target }: Event) => {
     const region = target instanceof Element ? target.closest(marks.scrollable) : null
     if (!region || region === input.viewport()) mark()
   }
@@ -54,24 +54,25 @@ export const createScrollGestures = (input: GesturesInput) => {
   }
 
   return {
-    hasScrollGesture: () => performance.now() - last < SCROLL_GESTURE_MS,
+    hasScrollGesture: () => performance.now() - scrollGesture < scrollGestureWindowMs,
     /** For the momentum that follows a gesture: it is the user's too. */
     renew,
     handlers: {
       onWheel(event: WheelEvent) {
-        if (!event.ctrlKey) move(event.target, normalizeWheelDelta(event, input.viewport()?.clientHeight ?? 0))
+        if (!event.ctrlKey)
+          markBoundaryGesture(event.target, normalizeWheelDelta(event, input.viewport()?.clientHeight ?? 0))
       },
       onTouchStart: (event: TouchEvent) => void (touch = event.touches[0]?.clientY),
       onTouchMove(event: TouchEvent) {
         const before = touch
         touch = event.touches[0]?.clientY
-        if (before !== undefined && touch !== undefined) move(event.target, before - touch)
+        if (before !== undefined && touch !== undefined) markBoundaryGesture(event.target, before - touch)
       },
       onTouchEnd: () => void (touch = undefined),
       onTouchCancel: () => void (touch = undefined),
-      onPointerDown: press,
+      onPointerDown: markScrollGesture,
       /** Dragging the thumb, or a selection. */
-      onPointerMove: (event: PointerEvent) => void (event.buttons === 1 && press(event)),
+      onPointerMove: (event: PointerEvent) => void (event.buttons === 1 && markScrollGesture(event)),
       onKeyDown(event: KeyboardEvent) {
         const root = input.viewport()
         const key = scrollKey(event)

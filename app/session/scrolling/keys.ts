@@ -3,7 +3,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
-import { createPromptInputStore } from "../../composer/editor/store.ts"
+import { createPromptInputV2Store } from "../../composer/editor/store.ts"
 import { pastes, writesLetter } from "../../settings/keybind.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
 import { promptLength } from "../../state/prompt/state.ts"
@@ -26,7 +26,7 @@ export const useKeyRouting = (
 ): void => {
   const dialog = useDialog()
   const prompt = usePrompt()
-  const draft = createPromptInputStore(() => prompt.capture().store)
+  const draft = createPromptInputV2Store(() => prompt.capture().store)
   const hidden = usePageHidden()
   /** The note on code that had the focus last. When the page takes it away, what is typed on isn't for the prompt. */
   let written: Element | undefined

@@ -7,7 +7,7 @@ import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { compareMessages } from "../../sync/ordered.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import type { SessionPageState } from "../page-state.ts"
-import { BOTTOM_THRESHOLD, DOUBLE_CLICK_MS, HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "../settings.ts"
+import { bottomThreshold, DOUBLE_CLICK_MS, HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "../settings.ts"
 import type { TimelineVirtualizer } from "../timeline/virtualizer.ts"
 import { createScrollGestures } from "./gestures.ts"
 import { useSessionHashScroll } from "./hash-scroll.ts"
@@ -25,7 +25,7 @@ interface TimelineList extends Pick<TimelineVirtualizer, "toEnd" | "reveal" | "t
 const distanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement) =>
   scrollHeight - clientHeight - scrollTop
 const isAtEnd = (viewport: HTMLElement | undefined) =>
-  viewport !== undefined && distanceFromEnd(viewport) < BOTTOM_THRESHOLD
+  viewport !== undefined && distanceFromEnd(viewport) < bottomThreshold
 const hasSelection = () => Boolean(getSelection()?.toString())
 const isScrollable = (viewport: HTMLElement | undefined) =>
   viewport !== undefined && viewport.scrollHeight - viewport.clientHeight > 1

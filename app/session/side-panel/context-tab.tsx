@@ -11,7 +11,7 @@ import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 import { useSync } from "../../sync/contexts.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { createCopy } from "../../ui/clipboard.ts"
-import { FirstButton } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { useFileComponent } from "../../ui/file-component.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
@@ -160,14 +160,14 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
             <section>
               <header>
                 <h3>{t("context.systemPrompt.title")}</h3>
-                <FirstButton
+                <Button
                   size="small"
                   variant="ghost"
                   icon={copied() ? "check" : "copy"}
                   onClick={() => void copy(prompt())}
                 >
                   {t(copied() ? "ui.message.copied" : "ui.message.copy")}
-                </FirstButton>
+                </Button>
               </header>
               <Markdown text={prompt()} translate="no" />
             </section>
@@ -176,14 +176,9 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
         <section>
           <header>
             <h3>{t("context.rawMessages.title")}</h3>
-            <FirstButton
-              size="small"
-              variant="ghost"
-              icon="download"
-              onClick={() => void exportSession(page.sessionID()!)}
-            >
+            <Button size="small" variant="ghost" icon="download" onClick={() => void exportSession(page.sessionID()!)}>
               {t("context.export.session")}
-            </FirstButton>
+            </Button>
           </header>
           <For each={messages().slice(0, listed())}>{(message) => <RawMessage message={message} />}</For>
         </section>

@@ -33,7 +33,7 @@ export const SessionSidePanel = (props: PanelProps) => {
   const kinds = createMemo(() => reviewDiffKinds(review.diffs()))
   return (
     <aside id="review-panel" class="corvane-session-panel sheet" aria-label={t("session.panel.reviewAndFiles")}>
-      <Show when={page.panel.sessionReviewOpen()}>
+      <Show when={page.panel.desktopV2ReviewOpen()}>
         <div data-slot="side-panel-tabs" ref={review.lists.setPanel}>
           <TabStrip page={page} review={review} actions={actions} />
           <TabViews page={page} review={review} actions={actions} kinds={kinds()} />

@@ -1,16 +1,16 @@
 // The column beside the session: the side panel above the terminals. In a narrow window only they, under the session.
 import { createEffect, on, Show, Suspense, untrack } from "solid-js"
 import type { SessionPageState } from "../page-state.ts"
-import { TerminalPanel } from "../terminal/panel.tsx"
+import { TerminalPanelV2 } from "../terminal/panel.tsx"
 import { SessionSidePanel } from "./panel.tsx"
 import type { SessionReview } from "./review.tsx"
 
 export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
   const { panel, focusInput } = untrack(() => props.page)
-  const showsSidePanel = () => panel.sessionReviewOpen() || panel.desktopFileTreeOpen()
+  const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
   const terminalsStandUnder = () => {
     if (!panel.isDesktop()) return "session"
-    return panel.desktopPanelLayout().stacked ? "side-panel" : undefined
+    return panel.desktopV2PanelLayout().stacked ? "side-panel" : undefined
   }
   // a panel that closes under the user's hands leaves the keys to the composer
   const passFocusOn = (isOpen: boolean) => !isOpen && document.activeElement === document.body && focusInput()
@@ -25,7 +25,7 @@ export const SessionSidePane = (props: { page: SessionPageState; review: Session
           </Suspense>
         </Show>
         <Show when={panel.terminalOpen()}>
-          <TerminalPanel stacked={terminalsStandUnder()} size={panel.size} />
+          <TerminalPanelV2 stacked={terminalsStandUnder()} size={panel.size} />
         </Show>
       </div>
     </Show>

@@ -5,7 +5,7 @@ import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
-import { Keybind } from "../../ui/status/keybind.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { START_PANEL_FILES } from "../settings.ts"
 
 /** Stands in place of a review while what was asked for has no changes. It only reports what the user chooses. */
@@ -95,7 +95,7 @@ const StartCard = (props: {
         {t(`corvane.start.${props.name}`)} <span>{props.count}</span>
       </b>
       <small>{t(`corvane.start.${props.name}Hint`)}</small>
-      <Show when={props.command}>{(id) => <Keybind keys={command.keybindParts(id())} />}</Show>
+      <Show when={props.command}>{(id) => <KeybindV2 keys={command.keybindParts(id())} />}</Show>
     </button>
   )
 }

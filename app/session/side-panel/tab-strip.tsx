@@ -3,8 +3,8 @@ import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { OpenInApp } from "../../preview/open-in-app.tsx"
-import { SessionReviewSidebarToggle } from "../../review/panels/sidebar.tsx"
+import { OpenInAppV2 } from "../../preview/open-in-app.tsx"
+import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
 import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { SessionContextUsage } from "../../session-layout/context-usage.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -12,10 +12,10 @@ import { useFile } from "../../state/files/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/layout/session-tabs.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { namesakePlaces } from "../../sync/namesakes.ts"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { FirstIcon, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
-import { FirstTabs } from "../../ui/layout/tabs.tsx"
+import { Tabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { PanelActions } from "./actions.tsx"
 import { useWaitingText } from "./kept-text.ts"
@@ -47,7 +47,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
   const ClosableTab = (
     own: ParentProps<{ tab: string; ref?: (trigger: HTMLElement) => void; onDblClick?: () => void }>,
   ) => (
-    <FirstTabs.Trigger
+    <Tabs.Trigger
       ref={(trigger: HTMLElement) => own.ref?.(trigger)}
       value={own.tab}
       data-temporary={own.tab === SESSION_OPEN_FILE_TAB || own.tab === tabs().preview() ? "" : undefined}
@@ -67,11 +67,11 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       onMiddleClick={() => tabs().close(own.tab)}
     >
       {own.children}
-    </FirstTabs.Trigger>
+    </Tabs.Trigger>
   )
   const pathOf = (tab: string) => file.pathFromTab(tab) ?? ""
   const places = createMemo(() => namesakePlaces(tabState.openedTabs().map((tab) => ({ worktree: pathOf(tab) }))))
-  const SortableTab = (own: { tab: string }) => {
+  const SortableTabV2 = (own: { tab: string }) => {
     const [trigger, setTrigger] = createSignal<HTMLElement>()
     const [element, setElement] = createSignal<HTMLElement>()
     const hasUnsaved = useWaitingText(
@@ -109,20 +109,20 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
 
   return (
     <header data-slot="side-panel-strip">
-      <SessionReviewSidebarToggle
+      <SessionReviewV2SidebarToggle
         opened={hasList() && list().sidebarOpened()}
         disabled={!hasList() || tabState.activeTab() === SESSION_OPEN_FILE_TAB}
         onToggle={() => list().toggleSidebar()}
       />
       {/* each tab chooses itself: the kit would choose its first tab whenever the active one isn't drawn yet */}
-      <FirstTabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
-        <FirstTabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
+      <Tabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
+        <Tabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
           <Show when={page.canReview()}>
-            <FirstTabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
+            <Tabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
               {review.hasReview()
                 ? t("session.review.filesChanged", { count: review.reviewCount() })
                 : t("corvane.start.tab")}
-            </FirstTabs.Trigger>
+            </Tabs.Trigger>
           </Show>
           <Show when={tabState.contextOpen()}>
             <ClosableTab tab="context">
@@ -144,12 +144,12 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
                   {t("command.file.open")}
                 </ClosableTab>
               ) : (
-                <SortableTab tab={tab} />
+                <SortableTabV2 tab={tab} />
               )
             }
           </For>
-        </FirstTabs.List>
-      </FirstTabs>
+        </Tabs.List>
+      </Tabs>
       <StripButton
         icon="plus-small"
         label={t("command.file.open")}
@@ -175,7 +175,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
             />
           )}
         </Show>
-        <OpenInApp directory={sdk().directory} />
+        <OpenInAppV2 directory={sdk().directory} />
         <StripButton
           icon="close-small"
           action="session-review-hide"
@@ -198,7 +198,7 @@ const StripButton = (props: {
   onClick(): void
 }) => (
   <CommandTooltip command={props.command} label={props.label}>
-    <FirstIconButton
+    <IconButton
       icon={props.icon}
       variant="ghost"
       size={props.size}

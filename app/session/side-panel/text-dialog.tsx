@@ -2,11 +2,11 @@ import { createMemo, createSignal, onMount, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { normalizeKey } from "../../settings/keybind.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
-import { Textarea } from "../../ui/controls/text-field.tsx"
+import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { editable, indented } from "./edited-text.ts"
 import type { KeptText } from "./kept-text.ts"
@@ -78,12 +78,12 @@ export const DialogWorkspaceText = (props: Props) => {
   }
 
   return (
-    <Dialog size="x-large" class="workspace-text">
+    <DialogV2 size="x-large" class="workspace-text">
       <DialogHeader>
         <DialogTitleGroup title={t("corvane.files.edit")} description={<bdi translate="no">{props.file}</bdi>} />
       </DialogHeader>
       <DialogBody>
-        <Textarea
+        <TextareaV2
           ref={field}
           autofocus
           dir="ltr"
@@ -98,7 +98,7 @@ export const DialogWorkspaceText = (props: Props) => {
           {(earlier) => (
             <>
               <p data-slot="workspace-text-earlier">{t("corvane.files.editEarlier")}</p>
-              <Textarea readOnly dir="ltr" rows={6} aria-label={t("corvane.files.editEarlier")} value={earlier()} />
+              <TextareaV2 readOnly dir="ltr" rows={6} aria-label={t("corvane.files.editEarlier")} value={earlier()} />
             </>
           )}
         </Show>
@@ -110,13 +110,13 @@ export const DialogWorkspaceText = (props: Props) => {
         <Checkbox checked={wrap()} onChange={setWrap}>
           {t("corvane.files.wordWrap")}
         </Checkbox>
-        <Button variant="ghost" disabled={pending()} onClick={cancelEdit}>
+        <ButtonV2 variant="ghost" disabled={pending()} onClick={cancelEdit}>
           {t("common.cancel")}
-        </Button>
-        <Button variant="contrast" disabled={!canSave()} onClick={() => void save()}>
+        </ButtonV2>
+        <ButtonV2 variant="contrast" disabled={!canSave()} onClick={() => void save()}>
           {t("common.save")}
-        </Button>
+        </ButtonV2>
       </DialogFooter>
-    </Dialog>
+    </DialogV2>
   )
 }

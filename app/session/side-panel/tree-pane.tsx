@@ -1,6 +1,6 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import type { ChangeKinds } from "../../file-tree/tree-model.ts"
-import { FirstFileTree } from "../../files/file-tree.tsx"
+import { FileTree } from "../../files/file-tree.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { EmptyState } from "../../review/panels/empty-states.tsx"
 import { FILE_TREE_WIDTH_MAX, FILE_TREE_WIDTH_MIN } from "../../session-layout/settings.ts"
@@ -8,7 +8,7 @@ import { useFile } from "../../state/files/file.ts"
 import { useLayout } from "../../state/layout/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { FirstTabs } from "../../ui/layout/tabs.tsx"
+import { Tabs } from "../../ui/layout/tabs.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { PanelActions } from "./actions.tsx"
 import type { SessionReview } from "./review.tsx"
@@ -26,25 +26,25 @@ export const TreePane = (props: {
   const { t } = useLanguage()
   return (
     <div id="file-tree-panel" style={{ width: `${page.panel.fileTreeWidth()}px` }}>
-      <FirstTabs
+      <Tabs
         variant="pill"
         value={fileTree.tab()}
         onChange={(tab: string) => fileTree.setTab(tab === "all" ? tab : "changes")}
       >
-        <FirstTabs.List>
-          <FirstTabs.Trigger value="changes">
+        <Tabs.List>
+          <Tabs.Trigger value="changes">
             {t("session.review.filesChanged", { count: review.reviewCount() })}
-          </FirstTabs.Trigger>
-          <FirstTabs.Trigger value="all">{t("session.files.all")}</FirstTabs.Trigger>
-        </FirstTabs.List>
-      </FirstTabs>
+          </Tabs.Trigger>
+          <Tabs.Trigger value="all">{t("session.files.all")}</Tabs.Trigger>
+        </Tabs.List>
+      </Tabs>
       <ScrollView role="tabpanel">
         <Switch
-          fallback={<FirstFileTree path="" kinds={props.kinds} onFileClick={({ path }) => actions.previewFile(path)} />}
+          fallback={<FileTree path="" kinds={props.kinds} onFileClick={({ path }) => actions.previewFile(path)} />}
         >
           <Match when={fileTree.tab() === "changes"}>
             <Show when={review.hasReview()} fallback={<review.NoChanges plain />}>
-              <FirstFileTree
+              <FileTree
                 path=""
                 allowed={review.diffs().map(({ file }) => file)}
                 kinds={props.kinds}

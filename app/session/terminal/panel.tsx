@@ -7,19 +7,19 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { focusTerminalById, isInTerminal } from "../../session-layout/terminal-focus.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { FirstButton, FirstIconButton } from "../../ui/controls/button.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
-import { FirstTabs } from "../../ui/layout/tabs.tsx"
+import { Tabs } from "../../ui/layout/tabs.tsx"
 import { createPanelHeight, TerminalHeightHandle, type StackedUnder } from "./height.tsx"
 import { dropKeysUntilPause } from "./late-keys.ts"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
-import { SortableTerminalTab } from "./tab.tsx"
+import { SortableTerminalTabV2 } from "./tab.tsx"
 import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
 /** Fills its column; under something else it has a height of its own. */
-export const TerminalPanel = (props: { stacked: StackedUnder; size: Sizing }) => {
+export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) => {
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
   const { t } = useLanguage()
@@ -150,15 +150,15 @@ const TabStrip = () => {
   return (
     <header data-slot="terminal-strip" onPointerDown={endRenaming}>
       {/* each tab chooses itself: the kit would choose the first whenever the active one isn't drawn yet */}
-      <FirstTabs variant="pill" activationMode="manual" value={terminals().active() ?? ""}>
-        <FirstTabs.List ref={strip} aria-label={t("terminal.title")}>
+      <Tabs variant="pill" activationMode="manual" value={terminals().active() ?? ""}>
+        <Tabs.List ref={strip} aria-label={t("terminal.title")}>
           <For each={terminals().all()}>
-            {(terminal, index) => <SortableTerminalTab terminal={terminal} index={index()} list={list} />}
+            {(terminal, index) => <SortableTerminalTabV2 terminal={terminal} index={index()} list={list} />}
           </For>
-        </FirstTabs.List>
-      </FirstTabs>
+        </Tabs.List>
+      </Tabs>
       <CommandTooltip command="terminal.new" label={t("command.terminal.new")}>
-        <FirstIconButton
+        <IconButton
           icon="plus-small"
           variant="ghost"
           aria-label={t("command.terminal.new")}
@@ -177,9 +177,9 @@ const Failure = (props: { message: string; onRetry?: () => void }) => {
       <span>{props.message}</span>
       <Show when={props.onRetry}>
         {(retry) => (
-          <FirstButton size="small" onClick={() => retry()()}>
+          <Button size="small" onClick={() => retry()()}>
             {t("terminal.retry")}
-          </FirstButton>
+          </Button>
         )}
       </Show>
     </div>
@@ -268,7 +268,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; typed: {
               terminals.trim(id)
             }}
             onLost={onLost}
-            onExit={() => terminals.exited(id)}
+            onExit={() => terminals.removeExited(id)}
             onConnectError={(failure) => void recoverTerminal(failure)}
             onCleanup={(screen) => terminals.all().some((other) => other.id === id) && void terminals.update(screen)}
           />

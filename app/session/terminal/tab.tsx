@@ -1,14 +1,14 @@
 import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
-import { FirstIconButton } from "../../ui/controls/button.tsx"
+import { IconButton } from "../../ui/controls/button.tsx"
 import { createSortableItem, type SortableList } from "../../ui/layout/sortable.ts"
-import { FirstTabs } from "../../ui/layout/tabs.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { Tabs } from "../../ui/layout/tabs.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
 
-export const SortableTerminalTab = (props: { terminal: LocalPTY; index: number; list: SortableList }) => {
+export const SortableTerminalTabV2 = (props: { terminal: LocalPTY; index: number; list: SortableList }) => {
   const terminals = useTerminal()
   const { t } = useLanguage()
   const [element, setElement] = createSignal<HTMLElement>()
@@ -45,13 +45,13 @@ export const SortableTerminalTab = (props: { terminal: LocalPTY; index: number; 
 
   return (
     <div ref={setElement} data-slot="terminal-tab" data-editing={editing() ? "" : undefined}>
-      <Menu.Context>
-        <Menu.Context.Trigger as="div" disabled={editing()}>
-          <FirstTabs.Trigger
+      <MenuV2.Context>
+        <MenuV2.Context.Trigger as="div" disabled={editing()}>
+          <Tabs.Trigger
             value={props.terminal.id}
             hideCloseButton
             closeButton={
-              <FirstIconButton
+              <IconButton
                 icon="close-small"
                 variant="ghost"
                 size="small"
@@ -71,15 +71,15 @@ export const SortableTerminalTab = (props: { terminal: LocalPTY; index: number; 
             onMiddleClick={close}
           >
             <bdi>{label()}</bdi>
-          </FirstTabs.Trigger>
-        </Menu.Context.Trigger>
-        <Menu.Context.Portal>
-          <Menu.Context.Content onCloseAutoFocus={onMenuClosed}>
-            <Menu.Item onSelect={() => (isRenameWanted = true)}>{t("common.rename")}</Menu.Item>
-            <Menu.Item onSelect={close}>{t("common.close")}</Menu.Item>
-          </Menu.Context.Content>
-        </Menu.Context.Portal>
-      </Menu.Context>
+          </Tabs.Trigger>
+        </MenuV2.Context.Trigger>
+        <MenuV2.Context.Portal>
+          <MenuV2.Context.Content onCloseAutoFocus={onMenuClosed}>
+            <MenuV2.Item onSelect={() => (isRenameWanted = true)}>{t("common.rename")}</MenuV2.Item>
+            <MenuV2.Item onSelect={close}>{t("common.close")}</MenuV2.Item>
+          </MenuV2.Context.Content>
+        </MenuV2.Context.Portal>
+      </MenuV2.Context>
       <Show when={editing()}>
         <RenameField title={label()} onEnd={endEditing} />
       </Show>

@@ -151,7 +151,7 @@ export const createWorkspaceTerminals = (
     return task
   }
   /** A program's end is told twice, as an event and over its socket: while one is broken, the other is heard. */
-  const exited = (id: string) => {
+  const removeExited = (id: string) => {
     if (replacing.has(id)) return
     // who has just opened the panel still waits for a terminal
     if (id === awaited && state.all.length === 1) void clone(id)
@@ -160,7 +160,7 @@ export const createWorkspaceTerminals = (
   // "deleted" tells of one that another window has closed
   for (const type of ["pty.exited", "pty.deleted"] as const)
     // oxlint-disable-next-line solid/reactivity -- an event handler
-    onCleanup(sdk.event.on(type, ({ properties }) => exited((properties as { id: string }).id)))
+    onCleanup(sdk.event.on(type, ({ properties }) => removeExited((properties as { id: string }).id)))
 
   return {
     ...focus,
@@ -177,7 +177,7 @@ export const createWorkspaceTerminals = (
     clone,
     /** From the moment in which the fresh one takes its place. */
     isReplaced: (id: string) => replaced.has(id),
-    exited,
+    removeExited,
     /** It was the last one, and has ended by itself or in another window. */
     wasLast: (id: string) => !state.all.length && id !== closed,
     await: (id: string | undefined) => void (awaited = id),

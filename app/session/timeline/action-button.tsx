@@ -1,8 +1,8 @@
 import { createCopy } from "../../ui/clipboard.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon, type SecondIconName } from "../../ui/icons/icon.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 
 /** A small button under a message. Pressing it moves neither the focus nor the selection. */
 export const MessageActionButton = (props: {
@@ -11,8 +11,8 @@ export const MessageActionButton = (props: {
   disabled?: boolean | undefined
   onClick: () => void
 }) => (
-  <Tooltip value={props.label} placement="top" class="message-action">
-    <IconButton
+  <TooltipV2 value={props.label} placement="top" class="message-action">
+    <IconButtonV2
       variant="ghost-muted"
       icon={<Icon name={props.icon === "copy" ? "outline-copy" : props.icon} size="small" />}
       aria-label={props.label}
@@ -20,7 +20,7 @@ export const MessageActionButton = (props: {
       onMouseDown={(event: MouseEvent) => event.preventDefault()}
       onClick={() => props.onClick()}
     />
-  </Tooltip>
+  </TooltipV2>
 )
 
 /** `text` is read at the click. */

@@ -14,7 +14,7 @@ import { SessionRetry } from "./retry.tsx"
 import { inputOf, isBusy, isToolPart, metadataOf, textOf, type Outcome } from "./rows/tool-call.ts"
 import { STAGE_ACTIONS } from "./settings.ts"
 import { getToolInfo, taskTitle, type ToolInfo } from "./tool-info.ts"
-import { TurnError } from "./turn-error.tsx"
+import { TimelineErrorRow } from "./turn-error.tsx"
 import "./agent-card.css"
 
 export interface AgentActivity {
@@ -134,7 +134,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
         </Show>
         <For each={actions()}>{(part) => <StageAction part={part} />}</For>
         <Switch>
-          <Match when={failure()}>{(failure) => <TurnError {...failure()} />}</Match>
+          <Match when={failure()}>{(failure) => <TimelineErrorRow {...failure()} />}</Match>
           <Match when={report() && status() === "error"}>
             <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
               {report()}

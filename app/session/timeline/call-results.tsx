@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { downloadSessionFile } from "../../navigation/organization/export.ts"
 import { RevealFile } from "../../session-layout/reveal-file.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -86,12 +86,12 @@ const PictureActions = (props: { url: string; name: string; original: string | u
   }
   return (
     <figcaption>
-      <Button variant="ghost-muted" size="small" onClick={save}>
+      <ButtonV2 variant="ghost-muted" size="small" onClick={save}>
         {t("common.save")}
-      </Button>
-      <Button variant="ghost-muted" size="small" onClick={() => void copy()}>
+      </ButtonV2>
+      <ButtonV2 variant="ghost-muted" size="small" onClick={() => void copy()}>
         {ui.t("ui.message.copy")}
-      </Button>
+      </ButtonV2>
       <Show when={props.original}>{(path) => <RevealFile path={path()} variant="ghost-muted" />}</Show>
     </figcaption>
   )

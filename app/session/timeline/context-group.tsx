@@ -21,7 +21,7 @@ import {
   wasLeft,
   type Outcome,
 } from "./rows/tool-call.ts"
-import { exploreDetails, exploreLine } from "./tool-info.ts"
+import { contextToolTrigger, exploreDetails } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
 import { errorInWords } from "./tool-words.ts"
 
@@ -62,7 +62,7 @@ export const ContextToolGroup = (props: {
 
   const trigger = (
     <Switch>
-      <Match when={single()}>{(part) => <CallLine part={part()} />}</Match>
+      <Match when={single()}>{(part) => <CompactContextLabel part={part()} />}</Match>
       <Match when={hasCommands()}>
         <ToolSign icon="console" />
         <ToolStatusTitle
@@ -106,12 +106,12 @@ export const ContextToolGroup = (props: {
 }
 
 /** With its error at the end, unless that is shown elsewhere. */
-const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
+const CompactContextLabel = (props: { part: ToolPart; hideError?: boolean }) => {
   const ui = useI18n()
   const data = useData()
   const outcomeOf = useOutcome()
   const outcome = createMemo(() => outcomeOf(props.part))
-  const line = createMemo(() => exploreLine(ui, props.part.tool, inputOf(props.part.state), data.directory))
+  const line = createMemo(() => contextToolTrigger(ui, props.part.tool, inputOf(props.part.state), data.directory))
   return (
     <>
       <ToolSign icon={line().icon} />
@@ -153,7 +153,7 @@ const GroupEntry = (props: { part: ToolPart }) => {
         aria-expanded={error() ? isExpanded() : undefined}
         onClick={() => error() && setExpanded(!isExpanded())}
       >
-        <CallLine part={props.part} hideError={isExpanded()} />
+        <CompactContextLabel part={props.part} hideError={isExpanded()} />
       </Dynamic>
       <Show when={isExpanded()}>
         <ErrorDetail part={props.part} />

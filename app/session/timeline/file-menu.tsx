@@ -6,7 +6,7 @@ import { dataUrlFromMediaValue, mediaKindFromPath } from "../../review/viewer/me
 import { useFile } from "../../state/files/file.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionReview } from "../side-panel/review.tsx"
 import { chatFileReference, linesOf, placeOf, type FileReference } from "./file-reference.ts"
@@ -22,7 +22,7 @@ const isPlace = (path: string) =>
   )
 
 /** `local`: the server's files are this computer's. `openFile` takes a path relative to the workspace. */
-export const createChatFileMenu = (input: { local: () => boolean; openFile: SessionReview["openFile"] }) => {
+export const createChatFileMenu = (input: { local: () => boolean; openFile: SessionReview["openReviewFile"] }) => {
   const platform = usePlatform()
   const sdk = useSDK()
   const sync = useSync()
@@ -98,41 +98,43 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: Sess
   const FileMenu = () => (
     <Show when={target()} keyed>
       {({ file, element, x, y }) => (
-        <Menu
+        <MenuV2
           open={isOpen()}
           onOpenChange={setOpen}
           placement="bottom-start"
           gutter={3}
           getAnchorRect={() => ({ x, y, width: 0, height: 0 })}
         >
-          <Menu.Portal>
-            <Menu.Content<"div">
+          <MenuV2.Portal>
+            <MenuV2.Content<"div">
               aria-label={t("corvane.files.actions", { name: file.reference })}
               onCloseAutoFocus={giveFocusBack}
             >
               <Show when={inWorkspace(file)}>
-                <Menu.Item onSelect={() => openFile(mentionOf(element)!)}>{t("corvane.files.open")}</Menu.Item>
+                <MenuV2.Item onSelect={() => openFile(mentionOf(element)!)}>{t("corvane.files.open")}</MenuV2.Item>
               </Show>
               <Show when={canOpen()}>
-                <Menu.Item onSelect={() => openNatively(file)}>
+                <MenuV2.Item onSelect={() => openNatively(file)}>
                   {t(file.folder ? "corvane.files.openFolder" : "corvane.files.openNative")}
-                </Menu.Item>
+                </MenuV2.Item>
               </Show>
               <Show when={canReveal()}>
-                <Menu.Item onSelect={() => reveal(file)}>{t("corvane.files.reveal")}</Menu.Item>
+                <MenuV2.Item onSelect={() => reveal(file)}>{t("corvane.files.reveal")}</MenuV2.Item>
               </Show>
               <Show when={inWorkspace(file) !== undefined || canOpen() || canReveal()}>
-                <Menu.Separator />
+                <MenuV2.Separator />
               </Show>
-              <Menu.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</Menu.Item>
+              <MenuV2.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</MenuV2.Item>
               <Show when={inWorkspace(file)}>
                 {(path) => (
-                  <Menu.Item onSelect={() => void copy(contentOf(path()))}>{t("corvane.files.copyContent")}</Menu.Item>
+                  <MenuV2.Item onSelect={() => void copy(contentOf(path()))}>
+                    {t("corvane.files.copyContent")}
+                  </MenuV2.Item>
                 )}
               </Show>
-            </Menu.Content>
-          </Menu.Portal>
-        </Menu>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
       )}
     </Show>
   )

@@ -6,10 +6,10 @@ import { openSessionContext } from "../../session-layout/context-usage.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { useSessionExport } from "../export.ts"
 import type { SessionPageState } from "../page-state.ts"
 import { useSessionRemoval } from "../removal.ts"
@@ -43,37 +43,37 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   }
 
   return (
-    <Menu placement="bottom-end" gutter={6}>
-      <Menu.Trigger
-        as={IconButton}
+    <MenuV2 placement="bottom-end" gutter={6}>
+      <MenuV2.Trigger
+        as={IconButtonV2}
         variant="ghost"
         icon={<Icon name="outline-dots" />}
         aria-label={t("common.moreOptions")}
       />
-      <Menu.Portal>
-        <Menu.Content onCloseAutoFocus={onCloseAutoFocus}>
+      <MenuV2.Portal>
+        <MenuV2.Content onCloseAutoFocus={onCloseAutoFocus}>
           <Show when={props.page.panel.isDesktop()}>
-            <Menu.Item
+            <MenuV2.Item
               onSelect={() => openSessionContext({ view: props.page.view(), tabs: props.page.tabs(), layout })}
             >
               {t("corvane.session.details")}
-            </Menu.Item>
+            </MenuV2.Item>
           </Show>
-          <Menu.Item onSelect={() => (pendingRename = true)}>{t("common.rename")}</Menu.Item>
-          <Menu.Item onSelect={() => void exportSession(sessionID())}>{t("common.export")}...</Menu.Item>
-          <Menu.Item
+          <MenuV2.Item onSelect={() => (pendingRename = true)}>{t("common.rename")}</MenuV2.Item>
+          <MenuV2.Item onSelect={() => void exportSession(sessionID())}>{t("common.export")}...</MenuV2.Item>
+          <MenuV2.Item
             disabled={!props.page.info() || !navigation.organization.ready() || navigation.forking()}
             onSelect={fork}
           >
             {t("corvane.dialog.fork")}
-          </Menu.Item>
-          <Menu.Item onSelect={() => void archive(sessionID())}>{t("common.archive")}</Menu.Item>
-          <Menu.Separator />
-          <Menu.Item data-tone="danger" onSelect={confirmDeletion}>
+          </MenuV2.Item>
+          <MenuV2.Item onSelect={() => void archive(sessionID())}>{t("common.archive")}</MenuV2.Item>
+          <MenuV2.Separator />
+          <MenuV2.Item data-tone="danger" onSelect={confirmDeletion}>
             {t("corvane.dialog.delete")}
-          </Menu.Item>
-        </Menu.Content>
-      </Menu.Portal>
-    </Menu>
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }

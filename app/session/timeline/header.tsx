@@ -31,7 +31,7 @@ export const TimelineHeader = (props: { page: SessionPageState }) => (
 )
 
 /** What the parent has asked of this session: the description of the last task that names it. */
-const taskDescription = (
+const childTaskDescription = (
   t: Language["t"],
   data: Pick<DirectoryData, "message" | "part">,
   parentID: string,
@@ -49,7 +49,9 @@ const taskDescription = (
 const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
   const sync = useSync()
   const { t } = useLanguage()
-  const description = createMemo(() => taskDescription(t, sync().data, props.parentID, props.page.sessionID() ?? ""))
+  const description = createMemo(() =>
+    childTaskDescription(t, sync().data, props.parentID, props.page.sessionID() ?? ""),
+  )
   const title = () => description() || sessionTitle(props.page.info()?.title, t)?.replace(agentSuffix, "")
   createEffect(() => {
     const { parentID } = props
@@ -87,7 +89,7 @@ const OwnTitle = (props: { page: SessionPageState }) => {
   return (
     <>
       <SessionTitleField editor={editor} />
-      <SessionActionsMenu page={props.page} onRename={editor.open} />
+      <SessionActionsMenu page={props.page} onRename={editor.openTitleEditor} />
     </>
   )
 }
@@ -101,20 +103,28 @@ const createTitleEditor = (info: () => Session | undefined) => {
   /** What stood there at first. The session may have got another name since, which is no change of the user's. */
   let before = ""
   const [pending, setPending] = createSignal(false)
-  const label = () => sessionTitle(info()?.title, t) ?? ""
-  const close = () => void (pending() || setDraft(undefined))
+  const titleLabel = () => sessionTitle(info()?.title, t) ?? ""
+  const closeTitleEditor = () => void (pending() || setDraft(undefined))
 
-  const save = async () => {
+  const saveTitleEditor = async () => {
     const title = draft()?.trim()
     const session = info()
     if (title === undefined || !session || pending()) return
-    if (!title || title === before || title === label()) return close()
+    if (!title || title === before || title === titleLabel()) return closeTitleEditor()
     setPending(true)
     const isRenamed = await navigation.sessions.session.actions(session, serverSDK().server).rename(title)
     if (isRenamed) setDraft(undefined)
     setPending(false)
   }
-  return { label, draft, setDraft, pending, open: () => void setDraft((before = label())), close, save }
+  return {
+    titleLabel,
+    draft,
+    setDraft,
+    pending,
+    openTitleEditor: () => void setDraft((before = titleLabel())),
+    closeTitleEditor,
+    saveTitleEditor,
+  }
 }
 
 const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor> }) => {
@@ -123,8 +133,8 @@ const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor>
     event.stopPropagation()
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
     event.preventDefault()
-    if (event.key === "Enter") void props.editor.save()
-    else props.editor.close()
+    if (event.key === "Enter") void props.editor.saveTitleEditor()
+    else props.editor.closeTitleEditor()
   }
   const begin = (field: HTMLInputElement) =>
     requestAnimationFrame(() => {
@@ -135,8 +145,14 @@ const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor>
     <Show
       when={props.editor.draft() !== undefined}
       fallback={
-        <h1 class="one-line" data-slot="session-title" data-editable translate="no" onClick={() => props.editor.open()}>
-          <bdi>{props.editor.label()}</bdi>
+        <h1
+          class="one-line"
+          data-slot="session-title"
+          data-editable
+          translate="no"
+          onClick={() => props.editor.openTitleEditor()}
+        >
+          <bdi>{props.editor.titleLabel()}</bdi>
         </h1>
       }
     >
@@ -148,7 +164,7 @@ const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor>
         readOnly={props.editor.pending()}
         onInput={(event) => props.editor.setDraft(event.currentTarget.value)}
         on:keydown={onKeyDown}
-        onBlur={() => void props.editor.save()}
+        onBlur={() => void props.editor.saveTitleEditor()}
       />
     </Show>
   )

@@ -52,7 +52,7 @@ export const createTimelineModel = (input: {
       let isOpen = true
       onCleanup(() => (isOpen = false))
       // the messages that are here are shown before newer ones are asked for
-      if (stored() && !server().session.fresh(id, settings.SESSION_FRESH_MS))
+      if (stored() && !server().session.fresh(id, settings.sessionFreshness))
         void afterPaint().then(() => (isOpen ? session.sync(id, { force: true }).catch(() => {}) : undefined))
       session.sync(id).catch((error: unknown) => isOpen && setFailed({ error, id }))
     }),

@@ -10,7 +10,7 @@ import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
 import { earlierNames } from "../../storage/renamed-folders.ts"
 import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { createGrowingCount } from "../../ui/growing-count.ts"
@@ -126,7 +126,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
         </BasicTool>
       </Show>
       <Show when={props.openDiff}>
-        <Button
+        <ButtonV2
           variant="ghost"
           size="small"
           icon="review"
@@ -134,7 +134,7 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
           onClick={(event: MouseEvent) => isFirst(event) && open(first().file)}
         >
           {t("corvane.files.reviewButton")}
-        </Button>
+        </ButtonV2>
       </Show>
     </div>
   )

@@ -3,7 +3,7 @@ import { createMemo, Show, untrack, type JSX } from "solid-js"
 import { sentContext } from "../../composer/send/sent-with.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { ActivityBlock } from "./activity.tsx"
@@ -15,7 +15,7 @@ import type { RowOf, TimelineRow } from "./rows/rows.ts"
 import { reasoningHeading } from "./rows/turn-result.ts"
 import { LONG_RETRY_MS } from "./settings.ts"
 import { MessageDivider } from "./text-parts.tsx"
-import { TurnError } from "./turn-error.tsx"
+import { TimelineErrorRow } from "./turn-error.tsx"
 import { Message } from "./user-message.tsx"
 import type { TimelineView } from "./view.ts"
 import "./row.css"
@@ -28,15 +28,15 @@ interface RowProps<Tag extends TimelineRow["_tag"] = TimelineRow["_tag"]> {
 
 const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.Element } = {
   TurnGap: () => <hr />,
-  UserMessage: (props) => <UserRow id={props.row.userMessageID} view={props.view} />,
-  TurnDivider: (props) => <DividerRow label={props.row.label} />,
+  UserMessage: (props) => <TimelineUserMessageRow id={props.row.userMessageID} view={props.view} />,
+  TurnDivider: (props) => <TimelineTurnDividerRow label={props.row.label} />,
   AssistantPart: (props) => <AssistantRow {...props} />,
   Activity: (props) => <ActivityBlock row={props.row} view={props.view} />,
   Closing: (props) => <TurnClosing view={props.view} userMessageID={props.row.userMessageID} words={props.row.words} />,
-  Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
+  Thinking: (props) => <TimelineThinkingRow id={props.row.userMessageID} view={props.view} />,
   Retry: (props) => <RetryRow {...props} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
-  Error: (props) => <TurnError {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
+  Error: (props) => <TimelineErrorRow {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
 }
 
 export const TimelineRowView = (props: RowProps) => {
@@ -55,7 +55,7 @@ export const TimelineRowView = (props: RowProps) => {
   )
 }
 
-const UserRow = (props: { id: string; view: TimelineView }) => {
+const TimelineUserMessageRow = (props: { id: string; view: TimelineView }) => {
   const { partsOf } = useParts()
   const message = createMemo(() => {
     const message = props.view.projection.message(props.id)
@@ -85,7 +85,7 @@ const dividerTexts = {
   programsEnded: "corvane.session.programsEnded",
 } as const
 
-const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
+const TimelineTurnDividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
   const { t } = useLanguage()
   return (
     <Show when={props.label === "compacting"} fallback={<MessageDivider label={t(dividerTexts[props.label])} />}>
@@ -117,7 +117,7 @@ const AssistantRow = (props: RowProps<"AssistantPart">) => {
   )
 }
 
-const ThinkingRow = (props: { id: string; view: TimelineView }) => {
+const TimelineThinkingRow = (props: { id: string; view: TimelineView }) => {
   const { t } = useLanguage()
   const { partsOf } = useParts()
   const heading = createMemo(() =>
@@ -159,9 +159,9 @@ const RetryRow = (props: RowProps<"Retry">) => {
         <SessionRetry status={status()}>
           <Show when={goOn()}>
             {(way) => (
-              <Button size="small" onClick={() => way().run()}>
+              <ButtonV2 size="small" onClick={() => way().run()}>
                 {t("corvane.retry.goOnWith", { model: way().model })}
-              </Button>
+              </ButtonV2>
             )}
           </Show>
         </SessionRetry>

@@ -13,7 +13,7 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { usePrompt } from "../../state/prompt/prompt.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useConversationCopy } from "../export.ts"
@@ -61,7 +61,7 @@ export const MessageTimeline = (props: TimelineProps) => {
 
   const menu = createChatFileMenu({
     local: () => ServerConnection.builtin(serverSDK().server),
-    openFile: (path, lines) => props.review.openFile(path, lines),
+    openFile: (path, lines) => props.review.openReviewFile(path, lines),
   })
   const prompt = usePrompt()
   const answer = (text: string) => {
@@ -88,8 +88,8 @@ export const MessageTimeline = (props: TimelineProps) => {
   const [viewport, setViewport] = createSignal<HTMLElement>()
   const [content, setContent] = createSignal<HTMLElement>()
   const list = createTimelineVirtualizer({
-    rows,
-    viewport,
+    timelineRows: rows,
+    listRoot: viewport,
     content,
     cached,
     shouldAnchorBottom: scroll.shouldAnchorBottom,
@@ -164,7 +164,7 @@ export const MessageTimeline = (props: TimelineProps) => {
             <HistorySlider list={list} view={view} goTo={scroll.goToMessage} history={page.timeline.history} />
           </Show>
           <div data-slot="timeline-jump" inert={!scroll.showsJump()}>
-            <IconButton
+            <IconButtonV2
               icon={<FirstIcon name="arrow-down-to-line" />}
               size="large"
               aria-label={t("session.messages.jumpToLatest")}

@@ -1,7 +1,7 @@
 // A tool call in a few words.
 import { getFilename } from "../../../contract/file-name.ts"
 import type { Session } from "../../../contract/session.ts"
-import { strategyIDs } from "../../../contract/strategy.ts"
+import { strategyIds } from "../../../contract/strategy.ts"
 import type { KnownTool } from "../../../contract/tools.ts"
 import { commandDescription } from "../../composer/wiring/labels.ts"
 import type { Language } from "../../i18n/language.tsx"
@@ -161,7 +161,7 @@ const linesOf = ({ offset = 1, limit }: Fields): string[] => {
 }
 
 /** The line of a call that reads or searches. Its error stands apart. */
-export const exploreLine = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine => {
+export const contextToolTrigger = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine => {
   const info = getToolInfo(ui, tool, input)
   if (tool === "read") return { ...info, args: linesOf(input) }
   const folder = folderLabel(textOf(input.path), directory)
@@ -191,7 +191,7 @@ export const args = (input: Fields, apart: ReadonlyArray<string> = labelKeys): s
 /** What a sub-agent was asked for. A strategy's stage is described in Russian, for the model: the page has its name. */
 export const taskTitle = (t: Language["t"], { corvaneStrategyStage: stage, description, command }: Fields): string => {
   if (stage === "plan") return t("corvane.agents.plan")
-  const strategy = strategyIDs.find((id) => id === stage)
+  const strategy = strategyIds.find((id) => id === stage)
   if (strategy) return t(`corvane.strategy.${strategy}`)
   return commandDescription(textOf(command), textOf(description), t) ?? ""
 }

@@ -8,7 +8,7 @@ import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useData } from "../../state/data.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { ToolSign } from "./basic-tool.tsx"
 import { remedyOf } from "./error-remedy.ts"
 import { textOf } from "./rows/tool-call.ts"
@@ -16,7 +16,7 @@ import { unwrapErrorMessage } from "./rows/turn-result.ts"
 import "./turn-error.css"
 
 /** Why an answer has failed, with what helps. */
-export const TurnError = (props: { error: MessageError; providerID: string; isNews?: boolean }) => {
+export const TimelineErrorRow = (props: { error: MessageError; providerID: string; isNews?: boolean }) => {
   const { t } = useLanguage()
   const data = useData()
   const connectProvider = useConnectProvider(() => data.directory)
@@ -45,14 +45,14 @@ export const TurnError = (props: { error: MessageError; providerID: string; isNe
           <SignInAgain />
         </Match>
         <Match when={remedy()?.help === "key" || remedy()?.help === "connect"}>
-          <Button size="small" onClick={() => enter()}>
+          <ButtonV2 size="small" onClick={() => enter()}>
             {t(remedy()?.help === "key" ? "corvane.error.enterKey" : "common.connect")}
-          </Button>
+          </ButtonV2>
         </Match>
         <Match when={remedy()?.help === "address"}>
-          <Button size="small" onClick={() => void editProvider(props.providerID)}>
+          <ButtonV2 size="small" onClick={() => void editProvider(props.providerID)}>
             {t("provider.custom.change")}
-          </Button>
+          </ButtonV2>
         </Match>
         <Match when={remedy()?.help === "plan" && pages()?.topUp}>
           {(address) => <ExternalLink href={address()}>{t("corvane.credits.manage")}</ExternalLink>}
@@ -67,9 +67,9 @@ const SignInAgain = () => {
   const connection = useCorvaneModelConnection(() => data.directory)
   return (
     <Show when={connection.needsSignIn()}>
-      <Button size="small" onClick={() => connection.connect()}>
+      <ButtonV2 size="small" onClick={() => connection.connect()}>
         {connection.signInLabel()}
-      </Button>
+      </ButtonV2>
     </Show>
   )
 }

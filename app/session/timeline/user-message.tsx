@@ -3,11 +3,11 @@ import { createMemo, createSignal, For, Index, Show, type ParentProps } from "so
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
-import { AttachmentCard, CommentCard, ImageTile } from "../../composer/attachments/cards.tsx"
+import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
 import { Markdown } from "../../markdown/markdown.tsx"
 import type { ContextItem } from "../../state/prompt/state.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { today } from "../../ui/day.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { formatSelectedLineLabel } from "../../ui/line-range.ts"
@@ -135,14 +135,14 @@ const Foldable = (props: ParentProps<{ id: string; piece: PromptPiece }>) => {
     >
       {props.children}
       <Show when={isLong()}>
-        <Button
+        <ButtonV2
           variant="ghost-muted"
           size="small"
           aria-expanded={!isFolded()}
           onClick={() => cards.setToolOpen(props.id, isFolded())}
         >
           {ui.t(isFolded() ? "ui.common.showMore" : "ui.sessionTurn.diffs.showLess")}
-        </Button>
+        </ButtonV2>
       </Show>
     </div>
   )
@@ -164,15 +164,15 @@ const UserMessageComments = (props: { comments: ReadonlyArray<ContextItem>; boun
         {(item) => (
           <Show when={item().comment} fallback={<Lines {...item()} />}>
             {(comment) => (
-              <CommentCard comment={comment()} path={item().path} selection={item().selection} tooltip wide />
+              <CommentCardV2 comment={comment()} path={item().path} selection={item().selection} tooltip wide />
             )}
           </Show>
         )}
       </Index>
       <Show when={isCut()}>
-        <Button variant="ghost-muted" size="small" onClick={() => setExpanded(true)}>
+        <ButtonV2 variant="ghost-muted" size="small" onClick={() => setExpanded(true)}>
           {ui.t("ui.common.showMore")}
-        </Button>
+        </ButtonV2>
       </Show>
     </div>
   )
@@ -182,9 +182,9 @@ const Lines = (props: Pick<ContextItem, "path" | "selection">) => {
   const ui = useI18n()
   const range = () => props.selection && { start: props.selection.startLine, end: props.selection.endLine }
   return (
-    <AttachmentCard title={getFilename(props.path)} hover={props.path}>
+    <AttachmentCardV2 title={getFilename(props.path)} hover={props.path}>
       {range() && formatSelectedLineLabel(range()!, ui.t)}
-    </AttachmentCard>
+    </AttachmentCardV2>
   )
 }
 
@@ -202,9 +202,9 @@ const Attachment = (props: { file: FilePart; open: MessageActions["openAttachmen
       when={kind(props.file) === "file"}
       fallback={<ImageTile src={props.file.url} alt={name()} onClick={enlarge} />}
     >
-      <AttachmentCard title={getFilename(name())} hover={name()} clickable onClick={() => props.open(props.file)}>
+      <AttachmentCardV2 title={getFilename(name())} hover={name()} clickable onClick={() => props.open(props.file)}>
         {typeLabel(name(), props.file.mime, ui.t("ui.common.file"))}
-      </AttachmentCard>
+      </AttachmentCardV2>
     </Show>
   )
 }

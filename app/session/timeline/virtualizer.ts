@@ -51,8 +51,8 @@ export const cacheTimeline = (sessionKey: string, timeline: CachedTimeline): voi
 }
 
 interface VirtualizerInput {
-  readonly rows: Accessor<ReadonlyArray<TimelineRow>>
-  readonly viewport: Accessor<HTMLElement | undefined>
+  readonly timelineRows: Accessor<ReadonlyArray<TimelineRow>>
+  readonly listRoot: Accessor<HTMLElement | undefined>
   /** Holds the rows. Its height is set here. */
   readonly content: Accessor<HTMLElement | undefined>
   readonly cached: Pick<CachedTimeline, "measurements" | "scrollTop"> | undefined
@@ -85,13 +85,13 @@ const createSelectedRows = (content: Accessor<HTMLElement | undefined>) => {
 }
 
 export const createTimelineVirtualizer = (input: VirtualizerInput) => {
-  const { rows, viewport, shouldAnchorBottom, line } = input
-  const [overscan, setOverscan] = createSignal(FIRST_OVERSCAN)
+  const { timelineRows, listRoot, shouldAnchorBottom, line } = input
+  const [renderOverscan, setOverscan] = createSignal(FIRST_OVERSCAN)
   onMount(() => void afterPaint().then(() => setOverscan(OVERSCAN)))
-  const getItemKey = createMemo(on(rows, (rows) => (index: number) => rows[index]?.key ?? `removed:${index}`))
+  const getItemKey = createMemo(on(timelineRows, (rows) => (index: number) => rows[index]?.key ?? `removed:${index}`))
   const selected = createSelectedRows(input.content)
   const selectedIndexes = createMemo(() => {
-    const [first = -1, last = -1] = selected().map((end) => rows().findIndex(({ key }) => key === end))
+    const [first = -1, last = -1] = selected().map((end) => timelineRows().findIndex(({ key }) => key === end))
     return first < 0 ? [] : Array.from({ length: last - first + 1 }, (_, index) => first + index)
   })
   /**
@@ -110,15 +110,15 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
 
   const { core, items, totalSize, firstVisible, lastVisible } = createVirtualizer<HTMLElement, HTMLElement>({
     get count() {
-      return rows().length
+      return timelineRows().length
     },
     get getItemKey() {
       return getItemKey()
     },
     get overscan() {
-      return overscan()
+      return renderOverscan()
     },
-    getScrollElement: () => viewport() ?? null,
+    getScrollElement: () => listRoot() ?? null,
     estimateSize: () => timelineFallbackItemSize,
     initialMeasurementsCache: input.cached?.measurements,
     initialOffset: (untrack(shouldAnchorBottom) ? undefined : input.cached?.scrollTop) ?? Number.MAX_SAFE_INTEGER,
@@ -144,7 +144,7 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     !untrack(follows) && item.end <= (core.scrollOffset ?? 0) + PADDING_START
 
   const toEnd = () => {
-    const element = viewport()
+    const element = listRoot()
     line.release()
     core.cancelScroll()
     resizeContent()
@@ -154,9 +154,9 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   createComputed(
     on(input.isWorking, (isWorking, was) => {
       if (isWorking || !was) return
-      const answer = rows().findLast(({ _tag }) => _tag === "AssistantPart")
+      const answer = timelineRows().findLast(({ _tag }) => _tag === "AssistantPart")
       // of a turn that was over at once the answer isn't in the page yet, and comes at the end
-      if (!answer || answer.userMessageID !== rows().at(-1)!.userMessageID) return
+      if (!answer || answer.userMessageID !== timelineRows().at(-1)!.userMessageID) return
       const drawn = input.content()?.querySelector(`:scope > [data-timeline-key="${CSS.escape(answer.key)}"]`)
       if (drawn) input.stayAt(drawn)
     }),
@@ -164,11 +164,11 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   const settle = () => {
     if (follows()) return toEnd()
     resizeContent()
-    const element = viewport()
+    const element = listRoot()
     if (element) line.keep(element)
   }
-  createEffect(on([totalSize, viewport, follows], settle))
-  createResizeObserver(viewport, (_, element) => {
+  createEffect(on([totalSize, listRoot, follows], settle))
+  createResizeObserver(listRoot, (_, element) => {
     // a list that was out of the page for a moment comes back at its top, and no event says so
     if (!element.scrollTop && core.scrollOffset) element.scrollTop = core.scrollOffset
     settle()
@@ -179,7 +179,9 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
 
   /** One for each message of the user. */
   const historyPositions = createMemo(() =>
-    rows().flatMap(({ _tag, userMessageID }, index) => (_tag === "UserMessage" ? [{ index, userMessageID }] : [])),
+    timelineRows().flatMap(({ _tag, userMessageID }, index) =>
+      _tag === "UserMessage" ? [{ index, userMessageID }] : [],
+    ),
   )
   const historyPosition = createMemo(() => {
     const positions = historyPositions()
@@ -195,7 +197,10 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     /** Gives whether a row is to be drawn: at once in the view and at the end, the others a few in each frame. */
     createIsDrawn(item: VirtualItem<string>): Accessor<boolean> {
       const isInView = () => item.index >= firstVisible() - 1 && item.index <= lastVisible() + 1
-      const isUrgent = createMemo<boolean>((was) => was || isInView() || item.index === rows().length - 1, false)
+      const isUrgent = createMemo<boolean>(
+        (was) => was || isInView() || item.index === timelineRows().length - 1,
+        false,
+      )
       // a row that can't wait gives up its turn, or those behind it would come too late as well
       const turn = createMemo(() => (isUrgent() ? undefined : inTurn()))
       return createMemo(() => turn()?.() ?? true)
@@ -205,14 +210,14 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     toEnd,
     /** Puts the turn's beginning at the top, and keeps it there until the rows around it have their heights. */
     reveal(userMessageID: string) {
-      const index = rows().findIndex((row) => row.userMessageID === userMessageID && row._tag !== "TurnGap")
+      const index = timelineRows().findIndex((row) => row.userMessageID === userMessageID && row._tag !== "TurnGap")
       line.release()
       if (index >= 0) core.scrollToIndex(index, { align: "start" })
     },
     /** The user's message of the turn that lies so far below the top of the view. */
     turnAt(distance: number): string | undefined {
-      const item = core.getVirtualItemForOffset((viewport()?.scrollTop ?? 0) + distance)
-      return item && rows()[item.index]?.userMessageID
+      const item = core.getVirtualItemForOffset((listRoot()?.scrollTop ?? 0) + distance)
+      return item && timelineRows()[item.index]?.userMessageID
     },
     historyPositions,
     historyPosition,

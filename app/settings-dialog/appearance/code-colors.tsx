@@ -1,9 +1,9 @@
 import { For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
-import { codeColorSlots, hexOf, previewColor, type CodeColorSlot } from "../../theme/code-colors.ts"
+import { codeColorSlots, hexOf, resolvePreviewSyntaxColor, type CodeColorSlot } from "../../theme/code-colors.ts"
 import { useTheme } from "../../theme/theme.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsSection } from "../page.tsx"
 
 const presets = [
@@ -27,9 +27,9 @@ export const CodeColorsSection = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
   const theme = useTheme()
-  const preview: typeof previewColor = (...choice) => {
+  const preview: typeof resolvePreviewSyntaxColor = (...choice) => {
     theme.painted()
-    return previewColor(...choice)
+    return resolvePreviewSyntaxColor(...choice)
   }
   const colorOf = (slot: CodeColorSlot) => preview(slot, appearance.codeColorPreset(), appearance.codeColors())
   return (
@@ -39,9 +39,9 @@ export const CodeColorsSection = () => {
         <>
           {t("corvane.settings.codeColors.title")}
           <Show when={Object.values(appearance.codeColors()).some(Boolean)}>
-            <Button size="small" variant="ghost-muted" onClick={appearance.resetCodeColors}>
+            <ButtonV2 size="small" variant="ghost-muted" onClick={appearance.resetCodeColors}>
               {t("corvane.settings.codeColors.reset")}
-            </Button>
+            </ButtonV2>
           </Show>
         </>
       }

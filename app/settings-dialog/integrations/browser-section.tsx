@@ -3,8 +3,8 @@ import { browserMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { browserExtension, offersBrowser } from "../../platform/browser-extension.ts"
 import { usePlatform, type BrowserBridgeState } from "../../platform/platform.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { keepFresh } from "./keep-fresh.ts"
@@ -43,31 +43,31 @@ const Section = (props: IntegrationsPlace) => {
       <Show when={platform.browserBridge}>
         <SettingsNote>{t("corvane.browser.windows")}</SettingsNote>
       </Show>
-      <SettingsList>
+      <SettingsListV2>
         <Show when={platform.browserBridge}>
           <BridgeRow {...props} />
         </Show>
         <Show when={browserExtension}>
-          <SettingsRow title={browsers.map(({ name }) => name).join(" · ")}>
-            <Button size="small" onClick={() => platform.openExternal?.(browserExtension)}>
+          <SettingsRowV2 title={browsers.map(({ name }) => name).join(" · ")}>
+            <ButtonV2 size="small" onClick={() => platform.openExternal?.(browserExtension)}>
               {t("corvane.browser.extension")}
-            </Button>
-          </SettingsRow>
+            </ButtonV2>
+          </SettingsRowV2>
         </Show>
         <Show when={browserExtension && platform.openBrowserBridgeSettings}>
-          <SettingsRow title={t("corvane.browser.extensionSettings")}>
+          <SettingsRowV2 title={t("corvane.browser.extensionSettings")}>
             <div data-slot="integrations-buttons">
               <For each={browsers}>
                 {({ name, target }) => (
-                  <Button size="small" onClick={() => void openSettings(target)}>
+                  <ButtonV2 size="small" onClick={() => void openSettings(target)}>
                     {name}
-                  </Button>
+                  </ButtonV2>
                 )}
               </For>
             </div>
-          </SettingsRow>
+          </SettingsRowV2>
         </Show>
-      </SettingsList>
+      </SettingsListV2>
     </SettingsSection>
   )
 }
@@ -116,19 +116,19 @@ const BridgeRow = (props: IntegrationsPlace) => {
     </Show>
   )
   return (
-    <SettingsRow title={<span role="status">{title()}</span>} description={description}>
+    <SettingsRowV2 title={<span role="status">{title()}</span>} description={description}>
       <div data-slot="integrations-buttons">
-        <Button
+        <ButtonV2
           size="small"
           disabled={browserBusy()}
           onClick={() => void configureBrowser(isOff() ? "install" : "uninstall")}
         >
           {t(isOff() ? "corvane.browser.enable" : "corvane.browser.disable")}
-        </Button>
-        <Button size="small" disabled={browserBusy()} onClick={refresh}>
+        </ButtonV2>
+        <ButtonV2 size="small" disabled={browserBusy()} onClick={refresh}>
           {t("corvane.browser.refresh")}
-        </Button>
+        </ButtonV2>
       </div>
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }

@@ -2,8 +2,8 @@ import { Show } from "solid-js"
 import { build } from "../../../contract/build.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 
@@ -22,27 +22,27 @@ export const GithubSection = (props: { directory: string | undefined }) => {
   return (
     <SettingsSection title="GitHub" label="GitHub" component="integrations-section">
       <SettingsNote>{t("corvane.github.description")}</SettingsNote>
-      <SettingsList>
-        <SettingsRow title={title()}>
+      <SettingsListV2>
+        <SettingsRowV2 title={title()}>
           <div data-slot="integrations-buttons">
             <Show when={repository.answer()}>
               {(address) => (
-                <Button size="small" onClick={() => platform.openExternal?.(address())}>
+                <ButtonV2 size="small" onClick={() => platform.openExternal?.(address())}>
                   {t("corvane.github.open")}
-                </Button>
+                </ButtonV2>
               )}
             </Show>
-            <Button size="small" onClick={repository.refresh}>
+            <ButtonV2 size="small" onClick={repository.refresh}>
               {t("corvane.browser.refresh")}
-            </Button>
+            </ButtonV2>
             <Show when={manual}>
-              <Button size="small" onClick={() => platform.openExternal?.(manual)}>
+              <ButtonV2 size="small" onClick={() => platform.openExternal?.(manual)}>
                 {t("corvane.github.signInHelp")}
-              </Button>
+              </ButtonV2>
             </Show>
           </div>
-        </SettingsRow>
-      </SettingsList>
+        </SettingsRowV2>
+      </SettingsListV2>
     </SettingsSection>
   )
 }

@@ -5,7 +5,7 @@ import { useSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { Switch } from "../../ui/controls/switch.tsx"
 import { List } from "../../ui/layout/list.tsx"
-import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
+import { Dialog } from "../../ui/overlays/first-dialog.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
 import { keepFresh } from "./keep-fresh.ts"
@@ -58,7 +58,7 @@ export const DialogSelectMcp = () => {
   }
 
   return (
-    <FirstDialog
+    <Dialog
       title={t("dialog.mcp.title")}
       description={t("dialog.mcp.description", { enabled: enabled(), total: items().length })}
     >
@@ -102,6 +102,6 @@ export const DialogSelectMcp = () => {
           </span>
         )}
       </List>
-    </FirstDialog>
+    </Dialog>
   )
 }

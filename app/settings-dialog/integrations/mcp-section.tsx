@@ -5,15 +5,15 @@ import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import type { McpStatus } from "../../sync/directory/directory-store.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 import { asRemote, createMcpActions, type McpActions, type OpenForm } from "./mcp-actions.ts"
@@ -51,9 +51,9 @@ export const McpSection = (props: IntegrationsPlace) => {
       <header data-slot="integrations-header">
         <h3 class="settings-v2-section-title">MCP</h3>
         <Show when={props.canConfigure() && !actions.form()}>
-          <Button ref={addButton} size="small" icon="plus" onClick={() => actions.showForm({})}>
+          <ButtonV2 ref={addButton} size="small" icon="plus" onClick={() => actions.showForm({})}>
             {t("corvane.integrations.add")}
-          </Button>
+          </ButtonV2>
         </Show>
       </header>
       <SettingsNote>
@@ -65,7 +65,7 @@ export const McpSection = (props: IntegrationsPlace) => {
           )}
         </Show>
       </SettingsNote>
-      <SettingsList>
+      <SettingsListV2>
         <Show when={offersStudio()}>
           <StudioRow actions={actions} />
         </Show>
@@ -77,7 +77,7 @@ export const McpSection = (props: IntegrationsPlace) => {
             <ServerRow name={name} status={mcp()[name]} actions={actions} isSwitched={props.project() !== undefined} />
           )}
         </For>
-      </SettingsList>
+      </SettingsListV2>
       <Show
         when={props.store()?.mcp_error}
         fallback={
@@ -118,7 +118,7 @@ const ServerRow = (props: {
     </>
   )
   return (
-    <SettingsRow
+    <SettingsRowV2
       title={props.name === studioMcpName ? t("corvane.integrations.studio") : props.name}
       description={description}
     >
@@ -126,23 +126,23 @@ const ServerRow = (props: {
         when={props.actions.isSigningIn(props.name)}
         fallback={
           <Show when={props.isSwitched || status() === "needs_auth"}>
-            <Button
+            <ButtonV2
               size="small"
               disabled={props.actions.busy() || !props.status}
               aria-label={`${t(actionLabel(status()))}: ${props.name}`}
               onClick={() => void props.actions.toggle(props.name)}
             >
               {t(actionLabel(status()))}
-            </Button>
+            </ButtonV2>
           </Show>
         }
       >
-        <Button size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>
+        <ButtonV2 size="small" onClick={() => void props.actions.giveUpSignIn(props.name)}>
           {t("common.cancel")}
-        </Button>
+        </ButtonV2>
       </Show>
       <ServerMenu {...props} />
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }
 
@@ -167,34 +167,34 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
   const canSignOut = () => props.status?.status === "connected" && props.status.signedIn === true
   return (
     <Show when={entry()}>
-      <Menu placement="bottom-end" gutter={6}>
-        <Menu.Trigger
-          as={IconButton}
+      <MenuV2 placement="bottom-end" gutter={6}>
+        <MenuV2.Trigger
+          as={IconButtonV2}
           variant="ghost-muted"
           size="small"
           aria-label={`${t("common.moreOptions")}: ${props.name}`}
           icon={<Icon name="outline-dots" />}
         />
-        <Menu.Portal>
-          <Menu.Content>
+        <MenuV2.Portal>
+          <MenuV2.Content>
             <Show when={asRemote(entry())}>
               <Show when={props.name !== studioMcpName}>
-                <Menu.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
+                <MenuV2.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
                   {t("common.edit")}
-                </Menu.Item>
+                </MenuV2.Item>
               </Show>
               <Show when={canSignOut()}>
-                <Menu.Item disabled={props.actions.busy()} onSelect={() => void props.actions.signOut(props.name)}>
+                <MenuV2.Item disabled={props.actions.busy()} onSelect={() => void props.actions.signOut(props.name)}>
                   {t("corvane.account.signOut")}
-                </Menu.Item>
+                </MenuV2.Item>
               </Show>
             </Show>
-            <Menu.Item data-tone="danger" disabled={props.actions.busy()} onSelect={askRemoval}>
+            <MenuV2.Item data-tone="danger" disabled={props.actions.busy()} onSelect={askRemoval}>
               {t("common.delete")}
-            </Menu.Item>
-          </Menu.Content>
-        </Menu.Portal>
-      </Menu>
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
     </Show>
   )
 }
@@ -221,14 +221,14 @@ const StudioRow = (props: { actions: McpActions }) => {
     else studio.refresh()
   }
   return (
-    <SettingsRow
+    <SettingsRowV2
       title={t("corvane.integrations.studio")}
       description={t(studio.loading() ? "common.loading" : studioLabel[state() ?? "unavailable"])}
     >
-      <Button size="small" disabled={studio.loading() || (state() === "ready" && props.actions.busy())} onClick={act}>
+      <ButtonV2 size="small" disabled={studio.loading() || (state() === "ready" && props.actions.busy())} onClick={act}>
         {t(state() === "ready" ? "corvane.integrations.connect" : "corvane.browser.refresh")}
-      </Button>
-    </SettingsRow>
+      </ButtonV2>
+    </SettingsRowV2>
   )
 }
 
@@ -278,9 +278,9 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
   return (
     // the browser's own messages would come in its language, and before ours
     <form data-slot="integrations-form" novalidate onInput={keep} onSubmit={submit}>
-      <Field>
-        <Field.Label>{t("corvane.integrations.name")}</Field.Label>
-        <TextInput
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.integrations.name")}</FieldV2.Label>
+        <TextInputV2
           ref={name}
           name="name"
           value={form.typed?.name ?? edited ?? ""}
@@ -291,10 +291,10 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           spellcheck={false}
           autocomplete="off"
         />
-      </Field>
-      <Field>
-        <Field.Label>{t("corvane.integrations.url")}</Field.Label>
-        <TextInput
+      </FieldV2>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.integrations.url")}</FieldV2.Label>
+        <TextInputV2
           ref={url}
           name="url"
           value={form.typed?.url ?? savedUrl() ?? ""}
@@ -305,12 +305,12 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           spellcheck={false}
           autocomplete="off"
         />
-      </Field>
+      </FieldV2>
       <Show when={props.actions.error()}>
         <p role="alert">{props.actions.error()}</p>
       </Show>
       <div data-slot="integrations-buttons">
-        <Button
+        <ButtonV2
           ref={cancel}
           type="button"
           size="small"
@@ -319,10 +319,10 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
           onClick={() => props.actions.showForm(undefined)}
         >
           {t("common.cancel")}
-        </Button>
-        <Button type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>
+        </ButtonV2>
+        <ButtonV2 type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>
           {t("common.save")}
-        </Button>
+        </ButtonV2>
       </div>
     </form>
   )

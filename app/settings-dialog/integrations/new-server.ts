@@ -1,5 +1,5 @@
 // The rules of the form that adds an MCP server.
-import { loopbackHosts } from "../../../contract/pelk.ts"
+import { LOOPBACK_HOSTS } from "../../../contract/pelk.ts"
 
 export const longestServerName = 48
 
@@ -13,7 +13,7 @@ export const checkNewServer = (typed: { name: string; url: string }, isTaken: (n
   if (!isName || name === "constructor" || name === "prototype") return { problem: "nameInvalid" }
   if (isTaken(name)) return { problem: "duplicate" }
   const url = URL.parse(typed.url.trim())
-  const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && loopbackHosts.includes(url.hostname))
+  const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname))
   if (!isSafe || url.username || url.password || /[{}]/.test(url.host)) return { problem: "urlInvalid" }
   // the configuration would put a variable or a file in place of "{env:…}" and "{file:…}"
   return { name, url: url.href.replace(/[{}]/g, encodeURIComponent) }

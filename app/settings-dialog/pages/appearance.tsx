@@ -11,28 +11,28 @@ import {
 } from "../../settings/fonts.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useTheme } from "../../theme/theme.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { Select } from "../../ui/controls/select.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { CodeColorsSection } from "../appearance/code-colors.tsx"
 import { SettingsPage, SettingsSection } from "../page.tsx"
 import "./appearance.css"
 
-export const SettingsAppearance = () => {
+export const SettingsAppearanceV2 = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
   return (
     <SettingsPage title={t("corvane.settings.appearance")}>
       <SettingsSection>
         <SchemeSetting />
-        <SettingsList>
+        <SettingsListV2>
           <ThemeSetting />
           <FontSetting kind="ui" value={appearance.uiFont()} onChange={appearance.setUIFont} />
           <FontSetting kind="code" value={appearance.font()} onChange={appearance.setFont} />
           <FontSetting kind="terminal" value={appearance.terminalFont()} onChange={appearance.setTerminalFont} />
           <InterfaceZoom />
-        </SettingsList>
+        </SettingsListV2>
       </SettingsSection>
       <CodeColorsSection />
     </SettingsPage>
@@ -71,11 +71,11 @@ const ThemeSetting = () => {
   const theme = useTheme()
   void theme.loadThemes() // for their own names
   return (
-    <SettingsRow
+    <SettingsRowV2
       title={t("settings.general.row.theme.title")}
       description={t("settings.general.row.theme.description")}
     >
-      <Select<string>
+      <SelectV2<string>
         appearance="inline"
         gutter={6}
         data-action="settings-theme"
@@ -85,7 +85,7 @@ const ThemeSetting = () => {
         label={theme.name}
         onSelect={(id) => id && theme.setTheme(id)}
       />
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }
 
@@ -125,9 +125,9 @@ const FontSetting = (props: { kind: keyof typeof fontSettings; value: string; on
     if (font !== customFont) props.onChange(font === defaultFont ? "" : font)
   }
   return (
-    <SettingsRow title={title()} description={t(`settings.general.row.${kind().row}.description`)}>
+    <SettingsRowV2 title={title()} description={t(`settings.general.row.${kind().row}.description`)}>
       <div data-component="font-setting">
-        <Select<string>
+        <SelectV2<string>
           appearance="inline"
           gutter={5}
           data-action={`settings-${props.kind}-font`}
@@ -138,7 +138,7 @@ const FontSetting = (props: { kind: keyof typeof fontSettings; value: string; on
           onSelect={select}
         />
         <Show when={selected() === customFont}>
-          <TextInput
+          <TextInputV2
             ref={(input) => editing() && queueMicrotask(() => input.focus())}
             value={props.value}
             placeholder={kind().placeholder}
@@ -155,7 +155,7 @@ const FontSetting = (props: { kind: keyof typeof fontSettings; value: string; on
           />
         </Show>
       </div>
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }
 
@@ -173,21 +173,21 @@ const InterfaceZoom = () => {
   ] as const
   return (
     <Show when={runDesktopMenuAction && webviewZoom}>
-      <SettingsRow title={t("corvane.settings.zoom")}>
+      <SettingsRowV2 title={t("corvane.settings.zoom")}>
         <div class="settings-v2-buttons">
           <For each={buttons}>
             {({ action, label, text }) => (
-              <Button
+              <ButtonV2
                 size="small"
                 aria-label={action === "view.resetZoom" ? `${t(label)}: ${text()}` : t(label)}
                 onClick={() => void runDesktopMenuAction?.(action)}
               >
                 {text()}
-              </Button>
+              </ButtonV2>
             )}
           </For>
         </div>
-      </SettingsRow>
+      </SettingsRowV2>
     </Show>
   )
 }

@@ -7,7 +7,7 @@ import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { compareSessionTime } from "../../state/projects/projects.ts"
 import { useServerTitle } from "../../sync/contexts.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { createGrowingList } from "../growing-list.ts"
 import { createOneAtATime } from "../one-at-a-time.ts"
@@ -15,7 +15,7 @@ import { SettingsNote, SettingsPage } from "../page.tsx"
 import "./archive.css"
 
 /** The archived sessions of the server that the home page has selected. Opening one leaves it in the archive. */
-export const SettingsArchive = () => {
+export const SettingsArchiveV2 = () => {
   const { t, intl } = useLanguage()
   const ofServerNamed = useServerTitle()
   const dialog = useDialog()
@@ -87,16 +87,20 @@ export const SettingsArchive = () => {
               <p>{t("corvane.dialog.delete.confirm", { title: titleOf(session()) })}</p>
               <p>{t("corvane.sessions.deleteLeaves")}</p>
               <div class="settings-v2-buttons">
-                <Button
+                <ButtonV2
                   ref={(button: HTMLElement) => queueMicrotask(() => button.focus())}
                   disabled={busy()}
                   onClick={() => setSelectedID(undefined)}
                 >
                   {t("common.cancel")}
-                </Button>
-                <Button variant="danger" disabled={busy()} onClick={() => void run(() => takeOut(session(), "delete"))}>
+                </ButtonV2>
+                <ButtonV2
+                  variant="danger"
+                  disabled={busy()}
+                  onClick={() => void run(() => takeOut(session(), "delete"))}
+                >
                   {t("corvane.dialog.delete.action")}
-                </Button>
+                </ButtonV2>
               </div>
             </div>
           )}

@@ -2,8 +2,8 @@ import { createSignal, For, Show } from "solid-js"
 import { desktopInputStore, readDesktopInput, type DesktopInputSettings } from "../../../contract/desktop-input.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { Select } from "../../ui/controls/select.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { SettingsNote, SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
 import { MacDesktopPermissions } from "./mac-permissions.tsx"
@@ -14,7 +14,7 @@ const switches = [
 ] as const
 
 /** How the agent works in other programs' windows. Its tools read the store before each action. */
-export const SettingsDesktopControl = () => {
+export const SettingsDesktopControlV2 = () => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const store = platform.storage?.(desktopInputStore)
@@ -49,12 +49,12 @@ export const SettingsDesktopControl = () => {
         {(access) => <MacDesktopPermissions access={access} />}
       </Show>
       <SettingsSection>
-        <SettingsList>
-          <SettingsRow
+        <SettingsListV2>
+          <SettingsRowV2
             title={t("corvane.settings.desktopExecutionMode.title")}
             description={t("corvane.settings.desktopExecutionMode.description")}
           >
-            <Select<DesktopInputSettings["executionMode"]>
+            <SelectV2<DesktopInputSettings["executionMode"]>
               appearance="inline"
               data-action="settings-desktop-execution-mode"
               aria-label={t("corvane.settings.desktopExecutionMode.title")}
@@ -64,7 +64,7 @@ export const SettingsDesktopControl = () => {
               disabled={locked()}
               onSelect={(mode) => mode && void save("executionMode", mode)}
             />
-          </SettingsRow>
+          </SettingsRowV2>
           <For each={switches.filter(isOffered)}>
             {({ key, stem, action }) => (
               <SettingsSwitchRow
@@ -77,7 +77,7 @@ export const SettingsDesktopControl = () => {
               />
             )}
           </For>
-        </SettingsList>
+        </SettingsListV2>
         <SettingsNote>{t("corvane.settings.desktopControl.hint")}</SettingsNote>
       </SettingsSection>
     </SettingsPage>

@@ -7,10 +7,10 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useLayout } from "../../state/layout/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
 import { useServerTitle } from "../../sync/contexts.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { Select, type SelectProps } from "../../ui/controls/select.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { createShellOptions, createShellSettingsController, type ShellOption } from "../general/shell.ts"
@@ -19,7 +19,7 @@ import { SettingsPage, SettingsSection, SettingsSwitchRow } from "../page.tsx"
 import { tourDelay } from "../settings.ts"
 
 /** Every control takes effect at once. */
-export const SettingsGeneral = () => {
+export const SettingsGeneralV2 = () => {
   const { t } = useLanguage()
   const { general, notifications } = useSettings()
   const { fileTree } = useLayout()
@@ -125,7 +125,7 @@ const Section = (props: ParentProps<{ title?: TextKey }>) => {
   const { t } = useLanguage()
   return (
     <SettingsSection title={props.title && t(props.title)}>
-      <SettingsList>{props.children}</SettingsList>
+      <SettingsListV2>{props.children}</SettingsListV2>
     </SettingsSection>
   )
 }
@@ -135,9 +135,12 @@ const Row = (props: ParentProps<{ stem: Stem; ofServer?: boolean | undefined }>)
   const ofServerNamed = useServerTitle()
   const title = () => t(`${props.stem}.title`)
   return (
-    <SettingsRow title={props.ofServer ? ofServerNamed(title()) : title()} description={t(`${props.stem}.description`)}>
+    <SettingsRowV2
+      title={props.ofServer ? ofServerNamed(title()) : title()}
+      description={t(`${props.stem}.description`)}
+    >
       {props.children}
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }
 
@@ -148,7 +151,7 @@ const Toggle = (props: { stem: Stem; action?: string; checked: boolean; onChange
 
 /** With `ofServer` it isn't the window's own. */
 type ChoiceProps<Option> = { stem: Stem; action: string; ofServer?: boolean } & Pick<
-  SelectProps<Option>,
+  SelectV2Props<Option>,
   "options" | "current" | "value" | "label" | "onSelect" | "onHighlight"
 >
 
@@ -156,7 +159,7 @@ const Choice = <Option,>(props: ChoiceProps<Option>) => {
   const { t } = useLanguage()
   return (
     <Row stem={props.stem} ofServer={props.ofServer}>
-      <Select<Option>
+      <SelectV2<Option>
         appearance="inline"
         gutter={6}
         data-action={props.action}
@@ -177,9 +180,9 @@ const LayoutRetirementNotice = (props: { onDismiss: () => void }) => {
   return (
     <Section>
       <Row stem="settings.general.row.newInterfaceNotice">
-        <Button size="small" variant="ghost-muted" onClick={() => props.onDismiss()}>
+        <ButtonV2 size="small" variant="ghost-muted" onClick={() => props.onDismiss()}>
           {t("settings.general.row.newInterfaceNotice.dismiss")}
-        </Button>
+        </ButtonV2>
       </Row>
     </Section>
   )
@@ -207,11 +210,11 @@ const TourSetting = () => {
     setTimeout(() => openCorvaneTour(0), tourDelay)
   }
   return (
-    <SettingsRow title={t("corvane.tour.settingsTitle")} description={t("corvane.tour.settingsDescription")}>
-      <Button size="small" variant="neutral" data-action="settings-start-tour" onClick={start}>
+    <SettingsRowV2 title={t("corvane.tour.settingsTitle")} description={t("corvane.tour.settingsDescription")}>
+      <ButtonV2 size="small" variant="neutral" data-action="settings-start-tour" onClick={start}>
         {t("corvane.tour.settingsAction")}
-      </Button>
-    </SettingsRow>
+      </ButtonV2>
+    </SettingsRowV2>
   )
 }
 

@@ -4,8 +4,8 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { ServerKey } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { BrowserSection } from "../integrations/browser-section.tsx"
 import { GithubSection } from "../integrations/github-section.tsx"
@@ -37,10 +37,10 @@ const LspSection = (props: IntegrationsPlace) => {
   const { t } = useLanguage()
   return (
     <SettingsSection title="LSP" label="LSP" component="integrations-section">
-      <SettingsList>
+      <SettingsListV2>
         <For each={props.store()?.lsp} fallback={<SettingsNote>{t("corvane.integrations.lspEmpty")}</SettingsNote>}>
           {(server) => (
-            <SettingsRow
+            <SettingsRowV2
               title={server.name || server.id}
               description={
                 <span data-slot="integrations-status" data-status={server.status}>
@@ -50,7 +50,7 @@ const LspSection = (props: IntegrationsPlace) => {
             />
           )}
         </For>
-      </SettingsList>
+      </SettingsListV2>
     </SettingsSection>
   )
 }
@@ -77,16 +77,16 @@ const PluginSection = (props: IntegrationsPlace) => {
         <h3 class="settings-v2-section-title">{t("status.popover.tab.plugins")}</h3>
         <Show when={props.canConfigure() && platform.openPath && server()?.path.config}>
           {(folder) => (
-            <Button size="small" icon="folder" onClick={() => void openConfig(folder())}>
+            <ButtonV2 size="small" icon="folder" onClick={() => void openConfig(folder())}>
               {t("corvane.integrations.config")}
-            </Button>
+            </ButtonV2>
           )}
         </Show>
       </header>
-      <SettingsList>
+      <SettingsListV2>
         <For each={plugins()} fallback={<SettingsNote>{t("corvane.integrations.pluginsEmpty")}</SettingsNote>}>
           {({ name, source, fault }) => (
-            <SettingsRow
+            <SettingsRowV2
               title={<bdi>{name}</bdi>}
               description={
                 <Show when={fault} fallback={<bdi>{source}</bdi>}>
@@ -100,7 +100,7 @@ const PluginSection = (props: IntegrationsPlace) => {
             />
           )}
         </For>
-      </SettingsList>
+      </SettingsListV2>
     </SettingsSection>
   )
 }

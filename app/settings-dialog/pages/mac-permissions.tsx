@@ -3,8 +3,8 @@ import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { MacDesktopAccess, MacDesktopDiagnosis } from "../../../contract/bridge.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform, type Platform } from "../../platform/platform.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { ExportLogsButton } from "../export-logs.tsx"
 
@@ -62,8 +62,8 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
   const capture = (word: string) => t(`${stem}.${captures.get(word) ?? "unknown"}`)
 
   return (
-    <SettingsList>
-      <SettingsRow
+    <SettingsListV2>
+      <SettingsRowV2
         title={t(`${stem}.control`)}
         description={t(`${stem}.controlStatus`, {
           app: access(status()?.application.accessibility),
@@ -71,34 +71,34 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
           input: access(status()?.helper?.postEvent),
         })}
       >
-        <Button size="small" onClick={() => void openPane("accessibility")}>
+        <ButtonV2 size="small" onClick={() => void openPane("accessibility")}>
           {t(`${stem}.openControl`)}
-        </Button>
-      </SettingsRow>
-      <SettingsRow
+        </ButtonV2>
+      </SettingsRowV2>
+      <SettingsRowV2
         title={t(`${stem}.screen`)}
         description={t(`${stem}.screenStatus`, {
           app: recording(status()?.application.screenRecording),
           helper: access(status()?.helper?.screenRecording),
         })}
       >
-        <Button size="small" onClick={() => void openPane("screen")}>
+        <ButtonV2 size="small" onClick={() => void openPane("screen")}>
           {t(`${stem}.openScreen`)}
-        </Button>
-      </SettingsRow>
-      <SettingsRow title={t(`${stem}.check`)} description={t(`${stem}.diagnosticHint`)}>
+        </ButtonV2>
+      </SettingsRowV2>
+      <SettingsRowV2 title={t(`${stem}.check`)} description={t(`${stem}.diagnosticHint`)}>
         <div class="settings-v2-buttons">
-          <Button size="small" disabled={isChecking()} onClick={() => void diagnose()}>
+          <ButtonV2 size="small" disabled={isChecking()} onClick={() => void diagnose()}>
             {t(`${stem}.${isChecking() ? "diagnosing" : "refresh"}`)}
-          </Button>
-          <Button size="small" onClick={() => void platform.restart?.()}>
+          </ButtonV2>
+          <ButtonV2 size="small" onClick={() => void platform.restart?.()}>
             {t(`${stem}.restart`)}
-          </Button>
+          </ButtonV2>
         </div>
-      </SettingsRow>
+      </SettingsRowV2>
       <Show when={result()}>
         {(found) => (
-          <SettingsRow
+          <SettingsRowV2
             title={t(`${stem}.diagnosticResult`)}
             description={t(`${stem}.diagnosticSummary`, {
               app: capture(found().applicationCapture),
@@ -107,9 +107,9 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
             })}
           >
             <ExportLogsButton />
-          </SettingsRow>
+          </SettingsRowV2>
         )}
       </Show>
-    </SettingsList>
+    </SettingsListV2>
   )
 }

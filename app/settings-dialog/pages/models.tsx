@@ -10,7 +10,7 @@ import { useServerSDK } from "../../sync/contexts.ts"
 import { useFreshProviders } from "../../sync/fresh-providers.ts"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { createGrowingList } from "../growing-list.ts"
 import { SettingsNote, SettingsPage, SettingsSwitchRow } from "../page.tsx"
@@ -21,7 +21,7 @@ const popularity = (id: string) =>
   popularProviders.includes(id) ? popularProviders.indexOf(id) : popularProviders.length
 
 /** Which models the pickers offer. */
-export const SettingsModels = () => {
+export const SettingsModelsV2 = () => {
   const { t } = useLanguage()
   const models = useModels()
   useFreshProviders()
@@ -75,9 +75,9 @@ export const SettingsModels = () => {
               {groups().get(id)?.[0]?.provider.name}
             </button>
             <Show when={isOpen(id)}>
-              <SettingsList>
+              <SettingsListV2>
                 <ModelRows models={groups().get(id) ?? []} />
-              </SettingsList>
+              </SettingsListV2>
             </Show>
           </section>
         )}
@@ -98,7 +98,7 @@ const ModelRow = (props: { model: ListedModel }) => {
   return (
     <Show
       when={props.model.provider.id !== CORVANE_PROVIDER_ID}
-      fallback={<SettingsRow title={props.model.name}>{t("corvane.models.native")}</SettingsRow>}
+      fallback={<SettingsRowV2 title={props.model.name}>{t("corvane.models.native")}</SettingsRowV2>}
     >
       <SettingsSwitchRow
         title={props.model.name}

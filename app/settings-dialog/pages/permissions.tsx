@@ -7,7 +7,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permissions/permission.ts"
 import { useServerTitle } from "../../sync/contexts.ts"
 import { useGlobal } from "../../sync/global.ts"
-import { RadioGroup, RadioItem } from "../../ui/controls/radio-group.tsx"
+import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import { SavedPermissions } from "./saved-permissions.tsx"
 
@@ -74,7 +74,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
               directory={directory}
               events={sdk.event}
               takeDesktopBack={
-                props.sessionID && state.isDesktopAllowed(props.sessionID, directory)
+                props.sessionID && state.isDesktopChatApproved(props.sessionID, directory)
                   ? () => state.takeDesktopBack(props.sessionID!, directory)
                   : undefined
               }
@@ -108,13 +108,13 @@ const PermissionChoices = (props: {
 }) => {
   const { t } = useLanguage()
   return (
-    <RadioGroup
+    <RadioGroupV2
       label={props.title}
       value={props.auto ? "auto" : "manual"}
       disabled={!props.enabled}
       onChange={(mode) => props.onChange(mode === "auto")}
     >
-      <For each={permissionModes}>{(mode) => <RadioItem value={mode} label={t(permissionLabel(mode))} />}</For>
-    </RadioGroup>
+      <For each={permissionModes}>{(mode) => <RadioItemV2 value={mode} label={t(permissionLabel(mode))} />}</For>
+    </RadioGroupV2>
   )
 }

@@ -14,11 +14,11 @@ import { popularProviders, useProviders } from "../../state/models/providers.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { useFreshProviders } from "../../sync/fresh-providers.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { CorvaneMark } from "../../ui/icons/corvane-mark.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
@@ -42,7 +42,7 @@ const PROVIDER_NOTES: Readonly<Record<string, TextKey>> = {
   vercel: "dialog.provider.vercel.note",
 }
 
-export const SettingsProviders = (props: { directory: Accessor<string | undefined>; onBack: () => void }) => {
+export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefined>; onBack: () => void }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const sdk = useServerSDK()
@@ -137,7 +137,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
   }
 
   const Connect = (button: { name: string; onClick: () => void }) => (
-    <Button
+    <ButtonV2
       size="small"
       variant="neutral"
       icon="plus"
@@ -145,48 +145,48 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
       onClick={() => button.onClick()}
     >
       {t("common.connect")}
-    </Button>
+    </ButtonV2>
   )
 
   return (
     <SettingsPage title={t("settings.providers.title")}>
       <Show when={own.provider()}>
         <SettingsSection label="Corvane AI">
-          <SettingsList>
+          <SettingsListV2>
             <Row
               icon={<CorvaneMark class="size-4" />}
               name="Corvane AI"
               description={own.message() ?? t("corvane.models.availableOnPlan")}
             >
               <Show when={own.needsSignIn()}>
-                <Button size="small" variant="contrast" onClick={own.connect}>
+                <ButtonV2 size="small" variant="contrast" onClick={own.connect}>
                   {own.signInLabel()}
-                </Button>
+                </ButtonV2>
               </Show>
             </Row>
-          </SettingsList>
+          </SettingsListV2>
         </SettingsSection>
       </Show>
       <SettingsSection component="connected-providers-section" title={t("settings.providers.section.connected")}>
-        <SettingsList>
+        <SettingsListV2>
           <For each={connected()} fallback={<SettingsNote>{t("settings.providers.connected.empty")}</SettingsNote>}>
             {(item) => (
               <Row icon={<ProviderIcon id={item.id} />} name={item.name} tag={t(type(item))} description={hint(item)}>
                 <Show when={canChange(item.id)}>
-                  <Button
+                  <ButtonV2
                     size="small"
                     variant="ghost-muted"
                     aria-label={`${t("common.edit")}: ${item.name}`}
                     onClick={() => showForm(item.id)}
                   >
                     {t("common.edit")}
-                  </Button>
+                  </ButtonV2>
                 </Show>
                 <Show when={wantsKey(item)}>
                   <Connect name={item.name} onClick={() => connect(item.id)} />
                 </Show>
                 <Show when={!hint(item)}>
-                  <Button
+                  <ButtonV2
                     size="small"
                     variant="ghost-muted"
                     disabled={busy()}
@@ -194,15 +194,15 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
                     onClick={() => void run(() => disconnect(item))}
                   >
                     {t("common.disconnect")}
-                  </Button>
+                  </ButtonV2>
                 </Show>
               </Row>
             )}
           </For>
-        </SettingsList>
+        </SettingsListV2>
       </SettingsSection>
       <SettingsSection title={t("corvane.models.connect")}>
-        <SettingsList>
+        <SettingsListV2>
           <For each={offered()}>
             {({ id, name }) => (
               <Row
@@ -234,11 +234,11 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
             </div>
           </Show>
           <Row icon={<Icon name="magnifying-glass" />} name={t("corvane.providers.all")}>
-            <Button size="small" variant="neutral" onClick={() => connect()}>
+            <ButtonV2 size="small" variant="neutral" onClick={() => connect()}>
               {t("common.open")}
-            </Button>
+            </ButtonV2>
           </Row>
-        </SettingsList>
+        </SettingsListV2>
       </SettingsSection>
     </SettingsPage>
   )
@@ -247,7 +247,7 @@ export const SettingsProviders = (props: { directory: Accessor<string | undefine
 const Row = (
   props: ParentProps<{ icon: JSX.Element; name: string; tag?: string; description?: string | undefined }>,
 ) => (
-  <SettingsRow
+  <SettingsRowV2
     title={
       <span data-component="provider-name">
         {props.icon}
@@ -262,5 +262,5 @@ const Row = (
     description={props.description}
   >
     {props.children}
-  </SettingsRow>
+  </SettingsRowV2>
 )

@@ -6,8 +6,8 @@ import type { EventStream, PageEvent } from "../../client/event.ts"
 import { grantText, toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { createOneAtATime } from "../one-at-a-time.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
@@ -54,22 +54,22 @@ export const SavedPermissions = (props: {
             when={items().length || props.takeDesktopBack}
             fallback={<SettingsNote>{t("corvane.permissions.savedEmpty")}</SettingsNote>}
           >
-            <SettingsList>
+            <SettingsListV2>
               <Show when={props.takeDesktopBack}>
                 {(takeBack) => (
-                  <SettingsRow
+                  <SettingsRowV2
                     title={t("settings.permissions.tool.desktop_control.title")}
                     description={t("corvane.permissions.session")}
                   >
-                    <Button size="small" onClick={() => takeBack()()}>
+                    <ButtonV2 size="small" onClick={() => takeBack()()}>
                       {t("corvane.permissions.takeBack")}
-                    </Button>
-                  </SettingsRow>
+                    </ButtonV2>
+                  </SettingsRowV2>
                 )}
               </Show>
               <For each={items()}>
                 {({ id, action, resource }) => (
-                  <SettingsRow
+                  <SettingsRowV2
                     title={toolLabel(t, action, "title") ?? action}
                     description={
                       resource === "*" ? (
@@ -83,13 +83,13 @@ export const SavedPermissions = (props: {
                       )
                     }
                   >
-                    <Button size="small" disabled={busy()} onClick={() => void run(() => takeBack(id))}>
+                    <ButtonV2 size="small" disabled={busy()} onClick={() => void run(() => takeBack(id))}>
                       {t("corvane.permissions.takeBack")}
-                    </Button>
-                  </SettingsRow>
+                    </ButtonV2>
+                  </SettingsRowV2>
                 )}
               </For>
-            </SettingsList>
+            </SettingsListV2>
           </Show>
         </SettingsSection>
       )}

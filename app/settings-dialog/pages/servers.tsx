@@ -4,20 +4,20 @@ import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { useWslServers } from "../../state/servers/wsl.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { SettingsList } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { SettingsNote, SettingsPage } from "../page.tsx"
-import { DialogServer } from "../servers/dialog.tsx"
+import { DialogServerV2 } from "../servers/dialog.tsx"
 import { useServerManagementController } from "../servers/management.ts"
 import { ServerRowMenu, ServerSettingsRow } from "../servers/row.tsx"
 import { DialogAddWslServer } from "../servers/wsl/dialog.tsx"
 import { isWslServer, useFilteredWslServers, WslServerSettings } from "../servers/wsl/rows.tsx"
 
-export const SettingsServers = () => {
+export const SettingsServersV2 = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const wsl = useWslServers()
@@ -42,16 +42,16 @@ export const SettingsServers = () => {
     <SettingsPage
       title={t("status.popover.tab.servers")}
       help={
-        <Tooltip value={t("corvane.servers.help")} placement="bottom-start" contentStyle={{ "max-width": "290px" }}>
-          <IconButton
+        <TooltipV2 value={t("corvane.servers.help")} placement="bottom-start" contentStyle={{ "max-width": "290px" }}>
+          <IconButtonV2
             variant="ghost-muted"
             size="small"
             aria-label={t("corvane.servers.helpLabel")}
             icon={<Icon name="help" />}
           />
-        </Tooltip>
+        </TooltipV2>
       }
-      actions={<AddServerMenu onAddServer={() => void dialog.push(() => <DialogServer mode="add" />)} />}
+      actions={<AddServerMenu onAddServer={() => void dialog.push(() => <DialogServerV2 mode="add" />)} />}
       search={
         hasSearch()
           ? { value: filter(), placeholder: t("dialog.server.search.placeholder"), onInput: setFilter }
@@ -68,7 +68,7 @@ export const SettingsServers = () => {
           </div>
         }
       >
-        <SettingsList>
+        <SettingsListV2>
           <WslServerSettings controller={controller} servers={wslRows} />
           <For each={matching()}>
             {(server) => (
@@ -81,12 +81,12 @@ export const SettingsServers = () => {
                 <ServerRowMenu
                   server={server}
                   controller={controller}
-                  onEdit={(server) => void dialog.push(() => <DialogServer mode="edit" server={server} />)}
+                  onEdit={(server) => void dialog.push(() => <DialogServerV2 mode="edit" server={server} />)}
                 />
               </ServerSettingsRow>
             )}
           </For>
-        </SettingsList>
+        </SettingsListV2>
       </Show>
     </SettingsPage>
   )
@@ -100,22 +100,24 @@ export const AddServerMenu = (props: { onAddServer: () => void }) => {
     <Show
       when={wslServers}
       fallback={
-        <Button variant="ghost-muted" icon="plus" onClick={() => props.onAddServer()}>
+        <ButtonV2 variant="ghost-muted" icon="plus" onClick={() => props.onAddServer()}>
           {t("dialog.server.add.button")}
-        </Button>
+        </ButtonV2>
       }
     >
-      <Menu placement="bottom-end" gutter={4}>
-        <Menu.Trigger as={Button} variant="ghost-muted" icon="plus">
+      <MenuV2 placement="bottom-end" gutter={4}>
+        <MenuV2.Trigger as={ButtonV2} variant="ghost-muted" icon="plus">
           {t("dialog.server.add.button")}
-        </Menu.Trigger>
-        <Menu.Portal>
-          <Menu.Content>
-            <Menu.Item onSelect={() => props.onAddServer()}>{t("dialog.server.add.button")}</Menu.Item>
-            <Menu.Item onSelect={() => void dialog.push(() => <DialogAddWslServer />)}>{t("wsl.server.add")}</Menu.Item>
-          </Menu.Content>
-        </Menu.Portal>
-      </Menu>
+        </MenuV2.Trigger>
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.Item onSelect={() => props.onAddServer()}>{t("dialog.server.add.button")}</MenuV2.Item>
+            <MenuV2.Item onSelect={() => void dialog.push(() => <DialogAddWslServer />)}>
+              {t("wsl.server.add")}
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
     </Show>
   )
 }

@@ -1,12 +1,12 @@
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import { createKeybindSettingsController } from "../shortcuts/controller.ts"
 import { GROUPS } from "../shortcuts/entries.ts"
 
-export const SettingsKeybinds = () => {
+export const SettingsKeybindsV2 = () => {
   const { t } = useLanguage()
   const { filtered, active, toggle, hasOverrides, reset } = createKeybindSettingsController()
   const [filter, setFilter] = createSignal("")
@@ -24,19 +24,19 @@ export const SettingsKeybinds = () => {
       title={t("settings.shortcuts.title")}
       search={{ value: filter(), placeholder: t("settings.shortcuts.search.placeholder"), onInput: setFilter }}
       actions={
-        <Button size="small" variant="ghost" disabled={!hasOverrides()} onClick={reset}>
+        <ButtonV2 size="small" variant="ghost" disabled={!hasOverrides()} onClick={reset}>
           {t("settings.shortcuts.reset.button")}
-        </Button>
+        </ButtonV2>
       }
     >
       <For each={GROUPS.filter((group) => idsOf(group).length)}>
         {(group) => (
           <SettingsSection component="settings-short-rows" title={t(`settings.shortcuts.group.${group}`)}>
-            <SettingsList>
+            <SettingsListV2>
               <For each={idsOf(group)}>
                 {(id) => (
-                  <SettingsRow title={shown().get(id)?.title}>
-                    <Button
+                  <SettingsRowV2 title={shown().get(id)?.title}>
+                    <ButtonV2
                       size="small"
                       variant={variantOf(id)}
                       data-keybind-id={id}
@@ -44,11 +44,11 @@ export const SettingsKeybinds = () => {
                       onClick={() => toggle(id)}
                     >
                       <bdi>{keysOf(id)}</bdi>
-                    </Button>
-                  </SettingsRow>
+                    </ButtonV2>
+                  </SettingsRowV2>
                 )}
               </For>
-            </SettingsList>
+            </SettingsListV2>
           </SettingsSection>
         )}
       </For>

@@ -4,12 +4,12 @@ import { usePlatform } from "../../platform/platform.ts"
 import { useReportProblem } from "../../report/open.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { useUpdaterAction } from "../../shell/updater-status.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { ExportLogsButton } from "../export-logs.tsx"
 import { SettingsPage, SettingsSwitchRow } from "../page.tsx"
 
-export const SettingsUpdates = (props: { onReleaseHistory: () => void }) => {
+export const SettingsUpdatesV2 = (props: { onReleaseHistory: () => void }) => {
   const { t } = useLanguage()
   const { general } = useSettings()
   const platform = usePlatform()
@@ -17,20 +17,20 @@ export const SettingsUpdates = (props: { onReleaseHistory: () => void }) => {
   const update = useUpdaterAction()
   return (
     <SettingsPage title={t("settings.general.section.updates")}>
-      <SettingsList>
-        <SettingsRow
+      <SettingsListV2>
+        <SettingsRowV2
           title={t("settings.updates.row.check.title")}
           description={<span role="status">{update.feedback() ?? t("settings.updates.row.check.description")}</span>}
         >
-          <Button
+          <ButtonV2
             size="small"
             data-action="settings-updates-check"
             disabled={!update.action().run}
             onClick={() => void update.run()}
           >
             {update.label()}
-          </Button>
-        </SettingsRow>
+          </ButtonV2>
+        </SettingsRowV2>
         <SettingsSwitchRow
           title={t("settings.general.row.releaseNotes.title")}
           description={t("settings.general.row.releaseNotes.description")}
@@ -38,24 +38,24 @@ export const SettingsUpdates = (props: { onReleaseHistory: () => void }) => {
           checked={general.releaseNotes()}
           onChange={general.setReleaseNotes}
         />
-        <SettingsRow title={t("corvane.release.history")} description={t("corvane.release.historyDescription")}>
-          <Button size="small" onClick={() => props.onReleaseHistory()}>
+        <SettingsRowV2 title={t("corvane.release.history")} description={t("corvane.release.historyDescription")}>
+          <ButtonV2 size="small" onClick={() => props.onReleaseHistory()}>
             {t("corvane.release.historyAction")}
-          </Button>
-        </SettingsRow>
+          </ButtonV2>
+        </SettingsRowV2>
         <Show when={platform.submitBugReport}>
-          <SettingsRow title={t("corvane.report.title")} description={t("corvane.report.settingsDescription")}>
-            <Button size="small" onClick={() => void report()}>
+          <SettingsRowV2 title={t("corvane.report.title")} description={t("corvane.report.settingsDescription")}>
+            <ButtonV2 size="small" onClick={() => void report()}>
               {t("corvane.report.settingsAction")}
-            </Button>
-          </SettingsRow>
+            </ButtonV2>
+          </SettingsRowV2>
         </Show>
         <Show when={platform.exportDebugLogs}>
-          <SettingsRow title={t("corvane.update.logs")} description={t("corvane.update.logsDescription")}>
+          <SettingsRowV2 title={t("corvane.update.logs")} description={t("corvane.update.logsDescription")}>
             <ExportLogsButton />
-          </SettingsRow>
+          </SettingsRowV2>
         </Show>
-      </SettingsList>
+      </SettingsListV2>
     </SettingsPage>
   )
 }

@@ -1,18 +1,18 @@
 import { createEffect, on, onCleanup, Show, splitProps, untrack } from "solid-js"
 import type { AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { TextInput, type TextInputProps } from "../../ui/controls/text-field.tsx"
-import { Divider } from "../../ui/layout/divider.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextInputV2, type TextInputV2Props } from "../../ui/controls/text-field.tsx"
+import { DividerV2 } from "../../ui/layout/divider.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { useTypedText } from "../../ui/overlays/layers.ts"
 import { useServerManagementController } from "./management.ts"
 import "./dialog.css"
 
 /** Adds a server by its address, or edits one. */
-export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
+export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const form = useServerManagementController()
@@ -32,7 +32,7 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
   // the fields have lost the focus while they were disabled
   createEffect(on(form.formBusy, (busy, before) => before && !busy && form.formError() && address.focus()))
 
-  interface TextFieldProps extends TextInputProps {
+  interface TextFieldProps extends TextInputV2Props {
     label: string
     error?: string
     warning?: string | undefined
@@ -41,9 +41,9 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
   const TextField = (field: TextFieldProps) => {
     const [own, input] = splitProps(field, ["label", "error", "warning", "onText"])
     return (
-      <Field invalid={Boolean(own.error)}>
-        <Field.Label>{own.label}</Field.Label>
-        <TextInput
+      <FieldV2 invalid={Boolean(own.error)}>
+        <FieldV2.Label>{own.label}</FieldV2.Label>
+        <TextInputV2
           {...input}
           appearance="large"
           autocomplete="off"
@@ -56,19 +56,19 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
             void form.submitForm()
           }}
         />
-        <Show when={own.error} fallback={own.warning && <Field.Suffix>{own.warning}</Field.Suffix>}>
-          <Field.Suffix role="alert">{own.error}</Field.Suffix>
+        <Show when={own.error} fallback={own.warning && <FieldV2.Suffix>{own.warning}</FieldV2.Suffix>}>
+          <FieldV2.Suffix role="alert">{own.error}</FieldV2.Suffix>
         </Show>
-      </Field>
+      </FieldV2>
     )
   }
 
   return (
-    <Dialog fit class="server-dialog">
+    <DialogV2 fit class="server-dialog">
       <DialogHeader hideClose>
         <DialogTitle>{t(isAdding ? "dialog.server.add.title" : "dialog.server.edit.title")}</DialogTitle>
       </DialogHeader>
-      <Divider />
+      <DividerV2 />
       <DialogBody>
         <TextField
           ref={address}
@@ -103,13 +103,13 @@ export const DialogServer = (props: { mode: "add" | "edit"; server?: AddedServer
         </div>
       </DialogBody>
       <DialogFooter>
-        <Button ref={cancel} variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
+        <ButtonV2 ref={cancel} variant="neutral" disabled={form.formBusy()} onClick={dialog.closeSelf}>
           {t("common.cancel")}
-        </Button>
-        <Button variant="contrast" disabled={form.formBusy()} onClick={() => void form.submitForm()}>
+        </ButtonV2>
+        <ButtonV2 variant="contrast" disabled={form.formBusy()} onClick={() => void form.submitForm()}>
           {t(form.formBusy() ? "dialog.server.add.checking" : isAdding ? "dialog.server.add.button" : "common.save")}
-        </Button>
+        </ButtonV2>
       </DialogFooter>
-    </Dialog>
+    </DialogV2>
   )
 }

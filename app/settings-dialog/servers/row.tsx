@@ -4,10 +4,10 @@ import { ServerConnection, type ServerKey } from "../../client/connection.ts"
 import type { ServerHealth } from "../../client/health.ts"
 import type { AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { IconButton } from "../../ui/controls/button.tsx"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { SettingsRow } from "../../ui/layout/settings-list.tsx"
-import { Menu } from "../../ui/overlays/menu.tsx"
+import { SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import type { Language, ServerManagement } from "./management.ts"
 import "./row.css"
@@ -50,38 +50,38 @@ export const serverMenuActions = (controller: ServerManagement, key: ServerKey):
 
 /** The entries that every server has, after those of its kind. */
 export const ServerMenu = (props: ParentProps<MenuProps & { gutter: number; permanent?: boolean }>) => (
-  <Menu
+  <MenuV2
     {...(props.open !== undefined && { open: props.open })}
     onOpenChange={(open) => props.onOpenChange?.(open)}
     placement="bottom-end"
     gutter={props.gutter}
   >
-    <Menu.Trigger
-      as={IconButton}
+    <MenuV2.Trigger
+      as={IconButtonV2}
       variant="ghost-muted"
       size="small"
       data-action="server-menu"
       aria-label={props.labels.more}
       icon={<Icon name="outline-dots" />}
     />
-    <Menu.Portal>
-      <Menu.Content>
-        <Menu.Group>
-          <Menu.GroupLabel>{props.labels.server}</Menu.GroupLabel>
+    <MenuV2.Portal>
+      <MenuV2.Content>
+        <MenuV2.Group>
+          <MenuV2.GroupLabel>{props.labels.server}</MenuV2.GroupLabel>
           {props.children}
           <Show when={props.canDefault}>
-            <Menu.Item onSelect={() => (props.isDefault ? props.onRemoveDefault() : props.onSetDefault())}>
+            <MenuV2.Item onSelect={() => (props.isDefault ? props.onRemoveDefault() : props.onSetDefault())}>
               {props.isDefault ? props.labels.defaultRemove : props.labels.default}
-            </Menu.Item>
+            </MenuV2.Item>
           </Show>
-          <Menu.Separator />
-          <Menu.Item data-tone="danger" disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
+          <MenuV2.Separator />
+          <MenuV2.Item data-tone="danger" disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
             {props.labels.delete}
-          </Menu.Item>
-        </Menu.Group>
-      </Menu.Content>
-    </Menu.Portal>
-  </Menu>
+          </MenuV2.Item>
+        </MenuV2.Group>
+      </MenuV2.Content>
+    </MenuV2.Portal>
+  </MenuV2>
 )
 
 interface Editable {
@@ -91,12 +91,12 @@ interface Editable {
 
 export const ServerRowMenuView = (props: MenuProps & Editable) => (
   <ServerMenu {...props} gutter={6} permanent={ServerConnection.builtin(props.server)}>
-    <Menu.Item
+    <MenuV2.Item
       disabled={props.server.type !== "http"}
       onSelect={() => props.server.type === "http" && props.onEdit(props.server)}
     >
       {props.labels.edit}
-    </Menu.Item>
+    </MenuV2.Item>
   </ServerMenu>
 )
 
@@ -123,7 +123,7 @@ interface RowProps extends ParentProps {
 export const ServerSettingsRow = (props: RowProps) => {
   const { t } = useLanguage()
   return (
-    <SettingsRow
+    <SettingsRowV2
       title={
         <span data-slot="server-name">
           <ServerHealthIndicator health={props.controller.status()[props.serverKey]} />
@@ -139,6 +139,6 @@ export const ServerSettingsRow = (props: RowProps) => {
         </Show>
         {props.children}
       </div>
-    </SettingsRow>
+    </SettingsRowV2>
   )
 }

@@ -57,7 +57,7 @@ export const createServerNotificationState = (
   onCleanup(() => (isDisposed = true))
 
   const lookup = async (id: string | undefined) => (id ? sync.session.resolve(id).catch(() => undefined) : undefined)
-  const isOnScreen = (id: string | undefined) => {
+  const viewedInCurrentSession = (id: string | undefined) => {
     const shown = route()
     return !covered() && shown.type === "session" && shown.sessionId === id && servers.scope(shown.server) === sdk.scope
   }
@@ -80,7 +80,7 @@ export const createServerNotificationState = (
       dismissToast(toast)
     }
   }
-  createEffect(on([route, covered], () => dismissToasts((sessions) => sessions.some(isOnScreen))))
+  createEffect(on([route, covered], () => dismissToasts((sessions) => sessions.some(viewedInCurrentSession))))
 
   /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
   const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from: string = id) => {
@@ -92,7 +92,7 @@ export const createServerNotificationState = (
     })
     const href = sessionHref(key, id)
     if (!showsToasts()) return notify(title, description, href)
-    if (isOnScreen(id) || isOnScreen(from)) return
+    if (viewedInCurrentSession(id) || viewedInCurrentSession(from)) return
     const actions = [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }]
     dismissToasts((sessions) => sessions.at(-1) === from) // the newest says how it stands
     toasts.set(showToast({ title, description, actions }), [id, from])
@@ -116,7 +116,7 @@ export const createServerNotificationState = (
       return
     }
     if (sounds.agentEnabled()) void playSoundById(sounds.agent())
-    list.append({ ...entry, viewed: isOnScreen(session.id) })
+    list.append({ ...entry, viewed: viewedInCurrentSession(session.id) })
     if (notifications.agent()) announce("notification.session.responseReady.title", session)
   }
 
@@ -128,7 +128,7 @@ export const createServerNotificationState = (
     if (sounds.errorsEnabled()) void playSoundById(sounds.errors())
     list.append({
       ...entry,
-      viewed: !sessionID || isOnScreen(sessionID), // a plug-in's has no page on which it could be seen
+      viewed: !sessionID || viewedInCurrentSession(sessionID), // a plug-in's has no page on which it could be seen
       ...(error !== undefined && { error: structuredClone(error) }),
     })
     if (!notifications.errors() || !sessionID) return // the folder's store tells of a plug-in
@@ -151,7 +151,8 @@ export const createServerNotificationState = (
       const ending = endings.get(properties.sessionID)
       endings.delete(properties.sessionID)
       // who has stopped it knows, and so does who waits for his command
-      const isKnown = ending === "stopped" || (ending === "own" && showsToasts() && isOnScreen(properties.sessionID))
+      const isKnown =
+        ending === "stopped" || (ending === "own" && showsToasts() && viewedInCurrentSession(properties.sessionID))
       if (!isKnown) void handleSessionIdle(directory, event, ending === "failed")
     }
     if (type === "session.updated" && properties.info.time.archived) settle(properties.info)

@@ -60,9 +60,9 @@ test("the computer that a sub-agent was allowed to control is the chat's, until 
   expect(permission.allowDesktopInChat(request as never, "/r")).toBe(true)
   ask("own", "root", "desktop_act")
   await vi.waitFor(() => expect(answered).toEqual(["first once", "own once"]))
-  expect(permission.isDesktopAllowed("child", "/r")).toBe(true)
+  expect(permission.isDesktopChatApproved("child", "/r")).toBe(true)
   permission.currentServerState().takeDesktopBack("child", "/r")
-  expect(permission.isDesktopAllowed("root", "/r")).toBe(false)
+  expect(permission.isDesktopChatApproved("root", "/r")).toBe(false)
 })
 
 test("a copy asks as its source does", async () => {

@@ -7,7 +7,7 @@ import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import type { ServerContext } from "../../sync/global.ts"
 import { attempt } from "../../ui/attempt.ts"
-import { createSimpleContext, createFacade } from "../../ui/context.tsx"
+import { createFacade, createSimpleContext } from "../../ui/context.tsx"
 import { createServerRoute } from "../servers/route.ts"
 import { createServerStates } from "../servers/states.ts"
 import { MAX_RESPONDED, RESPONDED_TTL_MS } from "../settings.ts"
@@ -40,26 +40,26 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
   const { session } = sync
   const [grants, change, isRead] = createGrants(sdk.scope)
   /** Requests that the page couldn't answer: the user has to. */
-  const [failed, setFailed] = createStore<Record<string, true | undefined>>({})
+  const [failedReplies, setFailedReplies] = createStore<Record<string, true | undefined>>({})
   const isNewAnswer = createAnswerMemory()
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
   const ready = () => !isDisposed && isRead()
 
   const parentOf: ParentOf = (id) => session.peek(id)?.parentID
-  const decide = (request: { sessionID: string; permission?: string }, directory?: string) =>
+  const shouldAutoRespond = (request: { sessionID: string; permission?: string }, directory?: string) =>
     !isDisposed && autoRespondsPermission(grants, parentOf, request, directory)
   const isPending = ({ id, sessionID }: { id: string; sessionID: string }) =>
     session.data.permission[sessionID]?.some((other) => other.id === id) ?? true
 
   const respond = ({ sessionID, permissionID: id, response: reply, directory }: Response) => {
     if (isDisposed) return
-    setFailed(id, undefined)
+    setFailedReplies(id, undefined)
     sdk.api.permission
       .reply({ sessionID, requestID: id, reply, ...(directory && { location: { directory } }) })
       .catch(() => {
         isNewAnswer.forget(id)
-        if (!isDisposed && isPending({ id, sessionID })) setFailed(id, true)
+        if (!isDisposed && isPending({ id, sessionID })) setFailedReplies(id, true)
       })
   }
   const respondOnce = ({ id, sessionID }: Request, directory?: string) => {
@@ -70,32 +70,32 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
 
   const pending = createMemo(() => Object.values(session.data.permission).flatMap((requests) => requests ?? []))
   const verdictOf = (request: Request): "answer" | "ask" | "unknown" => {
-    if (failed[request.id]) return "ask"
+    if (failedReplies[request.id]) return "ask"
     const directory = session.peek(request.sessionID)?.directory
     if (directory === undefined) return "unknown"
     if (lineageOpinion(grants, parentOf, request, directory) === undefined && !hasLineage(request.sessionID))
       return "unknown"
-    return decide(request, directory) ? "answer" : "ask"
+    return shouldAutoRespond(request, directory) ? "answer" : "ask"
   }
   /** Not with a circle of parents, on which resolving fails too. */
   const hasLineage = (sessionID: string) => attempt(() => session.lineage.peek(sessionID)) !== undefined
-  const act = (request: Request) => {
+  const respondPending = (request: Request) => {
     if (isDisposed || !isPending(request)) return
     const verdict = verdictOf(request)
     if (verdict === "answer") respondOnce(request, session.peek(request.sessionID)?.directory)
     if (verdict === "unknown")
       session.lineage
         .resolve(request.sessionID)
-        .catch(() => !isDisposed && isPending(request) && setFailed(request.id, true))
+        .catch(() => !isDisposed && isPending(request) && setFailedReplies(request.id, true))
   }
   createEffect(() => {
     if (!isRead()) return
     // not at once: a grant that is taken back in the same turn answers nothing
-    for (const request of pending()) if (verdictOf(request) !== "ask") queueMicrotask(() => act(request))
+    for (const request of pending()) if (verdictOf(request) !== "ask") queueMicrotask(() => respondPending(request))
   })
   createEffect(() => {
     const ids = new Set<string>(pending().map(({ id }) => id))
-    for (const id of untrack(() => Object.keys(failed))) if (!ids.has(id)) setFailed(id, undefined)
+    for (const id of untrack(() => Object.keys(failedReplies))) if (!ids.has(id)) setFailedReplies(id, undefined)
   })
 
   // ---- switches ----
@@ -104,7 +104,7 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
   const sweep = (directory?: string) => {
     if (directory) sync.loadRequests("permission", directory).catch(() => {})
   }
-  const isAutoAccepting = (sessionID: string, directory?: string) => decide({ sessionID }, directory)
+  const isAutoAccepting = (sessionID: string, directory?: string) => shouldAutoRespond({ sessionID }, directory)
   const isAutoAcceptingDirectory = (directory: string) =>
     !isDisposed && isDirectoryAutoAccepting(grants.autoAccept, directory)
   const enable = (sessionID: string, directory?: string) => {
@@ -131,7 +131,8 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     ready,
     respond,
     /** Whether the page answers the request by itself: then nobody shows it. */
-    autoResponds: (request: Request, directory?: string) => !failed[request.id] && decide(request, directory),
+    autoResponds: (request: Request, directory?: string) =>
+      !failedReplies[request.id] && shouldAutoRespond(request, directory),
     /** Approves desktop control for the whole conversation, whichever of its agents has asked, and answers the request. */
     allowDesktopInChat(request: Request, directory?: string): boolean {
       if (isDisposed || request.permission !== "desktop_control" || !isPending(request)) return false
@@ -140,7 +141,7 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
       respondOnce(request, directory)
       return true
     },
-    isDesktopAllowed: (sessionID: string, directory?: string) =>
+    isDesktopChatApproved: (sessionID: string, directory?: string) =>
       !isDisposed && sessionAutoAccept(grants.desktopApproved, parentOf, { sessionID }, directory) === true,
     takeDesktopBack,
     /** A copy asks as its source does. */

@@ -6,7 +6,7 @@ import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { Persist, type ServerScope } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 import { useSDK } from "../../sync/contexts.ts"
-import { createSimpleContext, createFacade } from "../../ui/context.tsx"
+import { createFacade, createSimpleContext } from "../../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 import { createScopedCache } from "../scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "../settings.ts"
@@ -56,13 +56,13 @@ interface CommentStore {
 }
 const inReview = "review "
 
-const WORKSPACE = "__workspace__"
+const WORKSPACE_KEY = "__workspace__"
 /** `dir` is the directory as routes carry it. */
-export const sessionKey = (dir: string, id?: string) => `${dir}\n${id ?? WORKSPACE}`
+export const sessionKey = (dir: string, id?: string) => `${dir}\n${id ?? WORKSPACE_KEY}`
 export const decodeSessionKey = (key: string): { dir: string; id?: string } => {
   const at = key.lastIndexOf("\n")
-  const [dir, id] = at < 0 ? [key, WORKSPACE] : [key.slice(0, at), key.slice(at + 1)]
-  return id === WORKSPACE ? { dir } : { dir, id }
+  const [dir, id] = at < 0 ? [key, WORKSPACE_KEY] : [key.slice(0, at), key.slice(at + 1)]
+  return id === WORKSPACE_KEY ? { dir } : { dir, id }
 }
 
 const clone = (comment: LineComment): LineComment => ({

@@ -16,11 +16,11 @@ export interface Changes {
   end(): void
 }
 interface Noted extends Changes {
-  readonly messages: Set<string>
+  readonly touchedMessages: Set<string>
   readonly removedMessages: Set<string>
   /** Messages with changed parts. Those that aren't known may be in the answer. */
   readonly owners: Set<string>
-  readonly parts: Set<string>
+  readonly touchedParts: Set<string>
   readonly removedParts: Set<string>
   /** Messages in its answer. */
   readonly fetched: Set<string>
@@ -64,17 +64,17 @@ export const createConversations = (
     const open = requests.get(sessionID) ?? new Set()
     requests.set(sessionID, open)
     const changes: Noted = {
-      messages: new Set(),
+      touchedMessages: new Set(),
       removedMessages: new Set(),
       owners: new Set(),
-      parts: new Set(),
+      touchedParts: new Set(),
       removedParts: new Set(),
       fetched: new Set(),
       end() {
         open.delete(changes)
         if (open.size) return
         if (requests.get(sessionID) === open) requests.delete(sessionID)
-        for (const messageID of changes.owners) if (!knows(sessionID, messageID)) dropParts(messageID)
+        for (const messageID of changes.owners) if (!knows(sessionID, messageID)) deleteMessageParts(messageID)
         for (const [partID, [first]] of held) {
           if (first?.sessionID !== sessionID) continue
           if (!knows(sessionID, first.messageID) || changes.fetched.has(first.messageID)) held.delete(partID)
@@ -101,13 +101,13 @@ export const createConversations = (
     changes: Changes,
     keeps: (message: Message) => boolean,
   ) => {
-    const { messages, removedMessages, owners, parts, removedParts, fetched: answered } = changes as Noted
+    const { touchedMessages, removedMessages, owners, touchedParts, removedParts, fetched: answered } = changes as Noted
     const own = optimistic.get(sessionID)
     const before = data.message[sessionID] ?? []
     const after = new Map<string, Message>(fetched.map(({ info }) => [info.id, info]))
     for (const message of before) {
       const { id } = message
-      if (messages.has(id) || (!after.has(id) && (own?.has(id) || owners.has(id) || keeps(message))))
+      if (touchedMessages.has(id) || (!after.has(id) && (own?.has(id) || owners.has(id) || keeps(message))))
         after.set(id, message)
     }
     for (const id of removedMessages) after.delete(id)
@@ -118,7 +118,7 @@ export const createConversations = (
       const unconfirmed = own?.get(messageID)?.parts
       for (const part of data.part[messageID] ?? []) {
         const other = result.get(part.id)
-        if (parts.has(part.id)) result.set(part.id, other ? withMoreText(part, other) : part)
+        if (touchedParts.has(part.id)) result.set(part.id, other ? withMoreText(part, other) : part)
         else if (other) result.set(part.id, withMoreText(other, part))
         else if (unconfirmed?.has(part.id)) result.set(part.id, part)
       }
@@ -127,12 +127,12 @@ export const createConversations = (
     }
     batch(() => {
       set("message", sessionID, reconcile([...after.values()].toSorted(compareMessages), { key: "id" }))
-      for (const { id } of before) if (!after.has(id)) dropParts(id)
+      for (const { id } of before) if (!after.has(id)) deleteMessageParts(id)
       for (const { info, parts } of fetched) {
         answered.add(info.id)
         if (!after.has(info.id)) continue
         putParts(info.id, mergeParts(info.id, parts))
-        for (const { id } of parts) confirm(sessionID, info.id, id)
+        for (const { id } of parts) confirmOptimistic(sessionID, info.id, id)
       }
     })
   }
@@ -148,17 +148,17 @@ export const createConversations = (
     set("part", messageID, parts.length ? reconcile(parts, { key: "id" }) : undefined)
     for (const { id } of parts) replay(id)
   }
-  const dropParts = (messageID: string) => putParts(messageID, [])
+  const deleteMessageParts = (messageID: string) => putParts(messageID, [])
 
   // ---- events ----
 
   const updateMessage = (message: Message) => {
     const { id, sessionID } = message
-    note(sessionID, ({ messages, removedMessages }) => {
-      messages.add(id)
+    note(sessionID, ({ touchedMessages, removedMessages }) => {
+      touchedMessages.add(id)
       removedMessages.delete(id)
     })
-    confirm(sessionID, id)
+    confirmOptimistic(sessionID, id)
     putMessage(message)
   }
 
@@ -180,15 +180,15 @@ export const createConversations = (
   }
 
   const removeMessage = ({ sessionID, messageID }: { sessionID: string; messageID: string }) => {
-    note(sessionID, ({ messages, removedMessages }) => {
-      messages.delete(messageID)
+    note(sessionID, ({ touchedMessages, removedMessages }) => {
+      touchedMessages.delete(messageID)
       removedMessages.add(messageID)
     })
-    forget(sessionID, messageID)
+    clearOptimistic(sessionID, messageID)
     batch(() => {
       if (knows(sessionID, messageID))
         set("message", sessionID, (list) => list!.filter((message) => message.id !== messageID))
-      dropParts(messageID)
+      deleteMessageParts(messageID)
     })
   }
 
@@ -199,12 +199,12 @@ export const createConversations = (
     // a part without its message is kept only while a request may bring that message
     if (!data.part[messageID] && !knows(sessionID, messageID))
       if (!open || [...open].some(({ removedMessages }) => removedMessages.has(messageID))) return
-    note(sessionID, ({ owners, parts, removedParts }) => {
+    note(sessionID, ({ owners, touchedParts, removedParts }) => {
       owners.add(messageID)
-      parts.add(id)
+      touchedParts.add(id)
       removedParts.delete(id)
     })
-    confirm(sessionID, messageID, id)
+    confirmOptimistic(sessionID, messageID, id)
     const list = data.part[messageID]
     const { found, index } = Binary.search(list ?? [], id, idOf)
     batch(() => {
@@ -225,11 +225,11 @@ export const createConversations = (
 
   const removePart = (input: { sessionID: string; messageID: string; partID: string }) => {
     const { sessionID, messageID, partID } = input
-    note(sessionID, ({ parts, removedParts }) => {
-      parts.delete(partID)
+    note(sessionID, ({ touchedParts, removedParts }) => {
+      touchedParts.delete(partID)
       removedParts.add(partID)
     })
-    confirm(sessionID, messageID, partID)
+    confirmOptimistic(sessionID, messageID, partID)
     held.delete(partID)
     const rest = data.part[messageID]?.filter(({ id }) => id !== partID)
     if (rest) batch(() => putParts(messageID, rest))
@@ -247,9 +247,9 @@ export const createConversations = (
     if (missing > 0) return hold(event)
     const more = isFinished(part) && length !== undefined ? "" : delta.slice(-missing)
     if (!more) return
-    note(sessionID, ({ owners, parts }) => {
+    note(sessionID, ({ owners, touchedParts }) => {
       owners.add(messageID)
-      parts.add(partID)
+      touchedParts.add(partID)
     })
     batch(() => {
       set("part", messageID, index, { [field]: text + more } as never)
@@ -292,7 +292,7 @@ export const createConversations = (
     const entry = optimistic.get(sessionID)?.get(messageID)
     if (!entry) return
     if (!entry.stored) return removeMessage({ sessionID, messageID })
-    forget(sessionID, messageID)
+    clearOptimistic(sessionID, messageID)
     putParts(
       messageID,
       (data.part[messageID] ?? []).filter(({ id }) => !entry.parts.has(id)),
@@ -300,14 +300,14 @@ export const createConversations = (
   }
 
   /** The server has the message, and the part. */
-  const confirm = (sessionID: string, messageID: string, partID?: string) => {
+  const confirmOptimistic = (sessionID: string, messageID: string, partID?: string) => {
     const entry = optimistic.get(sessionID)?.get(messageID)
     if (!entry) return
     entry.stored = true
     if (partID) entry.parts.delete(partID)
-    if (!entry.parts.size) forget(sessionID, messageID)
+    if (!entry.parts.size) clearOptimistic(sessionID, messageID)
   }
-  const forget = (sessionID: string, messageID: string) => {
+  const clearOptimistic = (sessionID: string, messageID: string) => {
     const own = optimistic.get(sessionID)
     own?.delete(messageID)
     if (!own?.size) optimistic.delete(sessionID)

@@ -7,7 +7,7 @@ import { retry } from "../retry.ts"
 
 export const createMessageRequests = (api: PageApi["session"]) => {
   /** Nothing for one that is gone. */
-  const one = async (id: string, messageID: string): Promise<WithParts | undefined> => {
+  const fetchMessage = async (id: string, messageID: string): Promise<WithParts | undefined> => {
     try {
       const found = await retry(() => api.stored({ sessionID: id, messageID }))
       if (!found?.info?.id) throw new Error(`Message not found: ${messageID}`)
@@ -19,8 +19,8 @@ export const createMessageRequests = (api: PageApi["session"]) => {
   }
 
   return {
-    one,
-    async page(id: string, limit: number, before?: string) {
+    fetchMessage,
+    async fetchMessages(id: string, limit: number, before?: string) {
       const { messages: listed, cursor } = await api.conversation({ sessionID: id, limit, before })
       const messages = listed.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
       return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor }
@@ -31,7 +31,7 @@ export const createMessageRequests = (api: PageApi["session"]) => {
       const parents = new Set(page.flatMap(({ info }) => (info.role === "assistant" ? [info.parentID] : [])))
       const questions: WithParts[] = []
       for (const messageID of parents.difference(users)) {
-        const question = await one(id, messageID)
+        const question = await fetchMessage(id, messageID)
         if (question && question.info.role !== "user")
           throw new Error(`Assistant parent is not a user message: ${messageID}`)
         if (question) questions.push(question)

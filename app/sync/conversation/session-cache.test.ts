@@ -282,7 +282,7 @@ test("records that no list shows are trimmed, but not those above one that is in
   add("ses_child", "ses_root")
   add("ses_asks", "ses_child")
   cache.set("permission", "ses_asks", [{ id: "per_1" } as never])
-  for (let index = 0; index < settings.SESSION_INFO_LIMIT; index++) add(`ses_${index}`, "ses_gone")
+  for (let index = 0; index < settings.sessionInfoLimit; index++) add(`ses_${index}`, "ses_gone")
   const isKept = (id: string) => cache.get(id) !== undefined
   expect(["ses_root", "ses_child", "ses_asks", "ses_0", "ses_1", "ses_2"].map(isKept)).toEqual([
     ...[true, true, true, false, false, true],

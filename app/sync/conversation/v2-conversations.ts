@@ -28,7 +28,7 @@ export const createHistories = (
   const changedEntries = new Map<string, Set<string>>()
 
   /** Shows a changed history; `touched` are its entries that aren't as before. */
-  const project = (id: string, history: SessionMessageV2[], touched: Iterable<string>) => {
+  const projectV2 = (id: string, history: SessionMessageV2[], touched: Iterable<string>) => {
     const shown = withTurns(history, touched)
     const { messages, parts } = normalizeSessionMessages(id, history)
     batch(() => {
@@ -50,11 +50,11 @@ export const createHistories = (
   }
 
   /** An input that was taken before this page began to listen. */
-  const fetchEntry = async (id: string, messageID: string, isLive: () => boolean) => {
+  const hydrateV2Message = async (id: string, messageID: string, isLive: () => boolean) => {
     const entry = await api.session.message({ sessionID: id, messageID })
     if (!entry || !isLive()) return
     const others = (data.session_message[id] ?? []).filter((other) => other.id !== messageID)
-    project(id, [...others, entry].toSorted(compareMessages), [messageID])
+    projectV2(id, [...others, entry].toSorted(compareMessages), [messageID])
   }
 
   return {
@@ -76,8 +76,8 @@ export const createHistories = (
       if (!reduction) return
       const { messages, touched, missing } = reduction
       for (const entry of touched) changedEntries.get(id)?.add(entry)
-      if (touched.length) project(id, messages, touched)
-      if (missing) fetchEntry(id, missing, isLive).catch(() => {})
+      if (touched.length) projectV2(id, messages, touched)
+      if (missing) hydrateV2Message(id, missing, isLive).catch(() => {})
     },
     /** Reads on until the page begins with a question. */
     async load(
@@ -87,8 +87,8 @@ export const createHistories = (
       isLive: () => boolean,
       edge: string,
     ): Promise<LoadedPage | undefined> {
-      const changed = new Set<string>()
-      changedEntries.set(id, changed)
+      const touchedSource = new Set<string>()
+      changedEntries.set(id, touchedSource)
       try {
         const fetched: SessionMessageV2[] = []
         let cursor = before
@@ -99,7 +99,7 @@ export const createHistories = (
           page = answer.data
           fetched.unshift(...page.toReversed())
           cursor = answer.cursor.next
-        } while (page.length && cursor && beginsWithinTurn(fetched))
+        } while (page.length && cursor && needsOlderTurnRoot(fetched))
         if (!isLive()) return undefined
         const here = data.session_message[id] ?? []
         const answered = new Set(fetched.map(idOf))
@@ -107,7 +107,7 @@ export const createHistories = (
         // those before the page are still right, unless there may be others between them
         const joins = cursor !== undefined && (!oldest || messageKey(oldest) <= edge)
         const placeOf = (entry: SessionMessageV2) => {
-          if (before !== undefined || changed.has(entry.id)) return "newer"
+          if (before !== undefined || touchedSource.has(entry.id)) return "newer"
           return joins && (!oldest || compareMessages(entry, oldest) < 0) ? "older" : "gone"
         }
         const {
@@ -119,12 +119,12 @@ export const createHistories = (
           placeOf,
         )
         const current = fetched.map(
-          (entry) => (changed.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
+          (entry) => (touchedSource.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
         )
         const history = [...older, ...current, ...newer]
         batch(() => {
           withdraw(id, gone)
-          project(id, history, history.map(idOf))
+          projectV2(id, history, history.map(idOf))
         })
         if (!data.message[id]) set("message", id, [])
         return { cursor, complete: !page.length }
@@ -139,7 +139,7 @@ const isTurnRoot = (entry: SessionMessageV2) =>
   entry.type === "user" || (entry.type === "synthetic" && Boolean(entry.description?.trim()))
 
 /** Whether the question to the first answer is on an older page. */
-const beginsWithinTurn = (history: ReadonlyArray<SessionMessageV2>) =>
+const needsOlderTurnRoot = (history: ReadonlyArray<SessionMessageV2>) =>
   history.find((entry) => isTurnRoot(entry) || entry.type === "shell" || entry.type === "assistant")?.type ===
   "assistant"
 

@@ -68,7 +68,7 @@ export const normalizeSessionMessages = (
 const record = <Record>(record: Data) => record as Record
 
 /** Parts are kept in the order of their ids: these sort by their place in the message. */
-const partID = (messageID: string, place: number) => `${messageID}:${String(place).padStart(6, "0")}`
+const sessionMessagePartID = (messageID: string, place: number) => `${messageID}:${String(place).padStart(6, "0")}`
 
 const modelRef = ({ providerID, id, variant }: ModelReference) => ({ providerID, modelID: id, variant })
 
@@ -81,7 +81,7 @@ const userMessage = (
 
 const textPart = (sessionID: string, messageID: string, place: number, text: string, synthetic?: boolean): Part =>
   record({
-    id: partID(messageID, place),
+    id: sessionMessagePartID(messageID, place),
     sessionID,
     messageID,
     type: "text",
@@ -97,7 +97,7 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
     const url = source.type === "uri" ? source.uri : `data:${mime};base64,${data}`
     const path = mention?.text.startsWith("@") ? mention.text.slice(1) : (name ?? mention?.text)
     return record({
-      id: partID(messageID, 1 + index),
+      id: sessionMessagePartID(messageID, 1 + index),
       sessionID,
       messageID,
       type: "file",
@@ -108,7 +108,7 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
     })
   }),
   ...agents.map(({ name, mention }, index): Part => {
-    const id = partID(messageID, 1 + files.length + index)
+    const id = sessionMessagePartID(messageID, 1 + files.length + index)
     return record({ id, sessionID, messageID, type: "agent", name, source: mention && spot(mention) })
   }),
 ]
@@ -141,14 +141,21 @@ const assistantParts = (sessionID: string, { id: messageID, time, content }: Ass
     // a blank item has its place too, or the others would move when it fills
     if (!item.text.trim()) return []
     if (item.type === "text") return [textPart(sessionID, messageID, place, item.text)]
-    const id = partID(messageID, place)
+    const id = sessionMessagePartID(messageID, place)
     const own = { start: item.time?.created ?? time.created, end: item.time?.completed }
     return [record({ id, sessionID, messageID, type: "reasoning", text: item.text, metadata: item.state, time: own })]
   })
 
 const toolPart = (sessionID: string, messageID: string, place: number, tool: ToolItemV2): Part => {
   const { id, name, state, time, providerState, providerResultState } = tool
-  const part = { id: partID(messageID, place), callID: id, sessionID, messageID, type: "tool", tool: name }
+  const part = {
+    id: sessionMessagePartID(messageID, place),
+    callID: id,
+    sessionID,
+    messageID,
+    type: "tool",
+    tool: name,
+  }
   const metadata = { providerState, providerResultState }
   if (state.status === "streaming") {
     const input = normalizeToolInput(name, decodeToolInput(state.input) ?? {})

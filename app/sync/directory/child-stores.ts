@@ -52,9 +52,9 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
   const owner = getOwner()
   const children = new Map<string, Child>()
   const pins = new Map<string, number>()
-  const pinnedBy = new WeakMap<Owner, Set<string>>()
+  const ownerPins = new WeakMap<Owner, Set<string>>()
 
-  const ensure = (directory: string): Child => {
+  const ensureChild = (directory: string): Child => {
     const key = pathKey(directory)
     const child = children.get(key) ?? createRoot((dispose) => createChild(input, directory, dispose), owner)
     children.set(key, child)
@@ -66,7 +66,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
     const child = children.get(key)
     if (child) child.lastAccessAt = Date.now()
     // not at once: a computation that runs again lets go of its stores, and takes them back in the same turn
-    if (spared === undefined) queueMicrotask(evict)
+    if (spared === undefined) queueMicrotask(runEviction)
     spared = key
   }
   const pin = (key: string) => {
@@ -83,9 +83,9 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
   const pinForCaller = (key: string) => {
     const caller = getOwner()
     if (!caller || caller === owner) return
-    const own = pinnedBy.get(caller) ?? new Set()
+    const own = ownerPins.get(caller) ?? new Set()
     if (own.has(key)) return
-    pinnedBy.set(caller, own.add(key))
+    ownerPins.set(caller, own.add(key))
     pin(key)
     onCleanup(() => {
       own.delete(key)
@@ -95,16 +95,16 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
 
   /** The store that was used last. The next eviction leaves it alone. */
   let spared: string | undefined
-  const evict = () => {
+  const runEviction = () => {
     const unpinned = [...children].filter(([key]) => !pins.has(key))
     const candidates = pickDirectoriesToEvict(
       unpinned.map(([key, { lastAccessAt }]) => ({ key, lastAccessAt })),
       children.size - settings.MAX_DIR_STORES,
     )
-    for (const key of candidates) if (key !== spared) dispose(key)
+    for (const key of candidates) if (key !== spared) disposeDirectory(key)
     spared = undefined
   }
-  const dispose = (key: string) => {
+  const disposeDirectory = (key: string) => {
     const child = children.get(key)
     if (!child || pins.has(key)) return
     children.delete(key)
@@ -114,14 +114,14 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
 
   return {
     /** Makes no request. */
-    ensure,
+    ensureChild,
     /** The store, if there is one. */
     get: (directory: string) => children.get(pathKey(directory)),
     all: () => [...children.values()],
     /** Keeps the store for the calling owner. It loads what it shows, unless `bootstrap` is false. */
     child(directory: string, { bootstrap = true, mcp = false } = {}): [DirectoryStore, SetDirectoryStore] {
       return untrack(() => {
-        const child = ensure(directory)
+        const child = ensureChild(directory)
         const { store, setStore } = child
         pinForCaller(pathKey(directory))
         // unwrapped: while a page is on its way in, the store itself still tells the former status, and each look would load
@@ -139,7 +139,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
     disableMcp: (directory: string) => children.get(pathKey(directory))?.setMcp(false),
     /** Without a patch it forgets all. */
     projectMeta(directory: string, patch: ProjectMeta | undefined) {
-      const { store, keepMeta } = ensure(directory)
+      const { store, keepMeta } = ensureChild(directory)
       const old = unwrap(store).projectMeta
       keepMeta(
         patch && {
@@ -151,7 +151,7 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
       )
     },
     projectIcon(directory: string, value: string | undefined) {
-      const { store, keepIcon } = ensure(directory)
+      const { store, keepIcon } = ensureChild(directory)
       if (unwrap(store).icon !== value) keepIcon(value)
     },
     mark: (directory: string) => mark(pathKey(directory)),

@@ -30,7 +30,7 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
   const request = (directory: string) =>
     listener.during(async (heard) => {
       const key = pathKey(directory)
-      const { store, setListed } = children.ensure(directory)
+      const { store, setListed } = children.ensureChild(directory)
       const limits = retained
       const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
       const most = limit() + settings.SESSION_RECENT_LIMIT
@@ -54,7 +54,7 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
     async load(directory: string): Promise<void> {
       const key = pathKey(directory)
       while (loads.has(key)) await loads.get(key)
-      if ((retained.get(key) ?? 0) >= children.ensure(directory).store.limit) return
+      if ((retained.get(key) ?? 0) >= children.ensureChild(directory).store.limit) return
       const ask = async () => {
         if (!children.get(directory)) return // later the page may have let it go
         children.pin(directory)

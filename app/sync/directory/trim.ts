@@ -30,7 +30,7 @@ export const trimSessions = (
   sessions: ReadonlyArray<Session>,
   { limit, waiting, now = Date.now() }: TrimOptions,
 ): Session[] => {
-  const cutoff = now - settings.SESSION_RECENT_WINDOW_MS
+  const cutoff = now - settings.SESSION_RECENT_WINDOW
   const current = sessions.filter(({ id, time }) => id && !time.archived)
   const roots = current.filter(({ parentID }) => !parentID).toSorted(compareSessionRecent)
   const shown = Math.max(0, limit)

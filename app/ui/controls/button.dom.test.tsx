@@ -2,23 +2,23 @@ import { expect, test } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { firstIcons, secondIcons, type SecondIconName } from "../icons/icon-drawings.ts"
 import { Icon } from "../icons/icon.tsx"
-import { Keybind } from "../status/keybind.tsx"
-import { FirstButton, Button, FirstIconButton, IconButton } from "./button.tsx"
+import { KeybindV2 } from "../status/keybind.tsx"
+import { Button, ButtonV2, IconButton, IconButtonV2 } from "./button.tsx"
 
 const data = (element: HTMLElement | undefined) => Object.fromEntries(Object.entries(element!.dataset))
 
 test("buttons carry the attributes that the style sheets select on", () => {
   const { container } = mountKit(() => (
     <>
-      <FirstButton class="own" classList={{ more: true }}>
+      <Button class="own" classList={{ more: true }}>
         a
-      </FirstButton>
-      <Button icon="plus" size="small" disabled>
-        b
       </Button>
-      <FirstIconButton icon="close" size="large" />
-      <FirstIconButton icon="close" iconSize="large" />
-      <IconButton icon={<Icon name="plus" size="large" />} state="pressed" variant="ghost" />
+      <ButtonV2 icon="plus" size="small" disabled>
+        b
+      </ButtonV2>
+      <IconButton icon="close" size="large" />
+      <IconButton icon="close" iconSize="large" />
+      <IconButtonV2 icon={<Icon name="plus" size="large" />} state="pressed" variant="ghost" />
     </>
   ))
   const [first, second, large, own, pressed] = container.querySelectorAll("button")
@@ -47,8 +47,8 @@ test("each set's drawings stand in the page once; an unknown name of the second 
     <>
       <Icon name={"unheard-of" as SecondIconName} />
       <Icon name="chevron-right" />
-      <FirstIconButton icon="close" />
-      <FirstIconButton icon="close" />
+      <IconButton icon="close" />
+      <IconButton icon="close" />
     </>
   ))
   const uses = [...container.querySelectorAll("use")].map((use) => use.getAttribute("href")!.slice(1))
@@ -61,8 +61,8 @@ test("each set's drawings stand in the page once; an unknown name of the second 
 test("a shortcut shows one cap for each key, and none without keys", () => {
   const { container } = mountKit(() => (
     <>
-      <Keybind keys={["Ctrl", "K"]} />
-      <Keybind keys={[]} />
+      <KeybindV2 keys={["Ctrl", "K"]} />
+      <KeybindV2 keys={[]} />
     </>
   ))
   const caps = [...container.querySelectorAll("[data-component=keybind-v2]")].map((each) => each.children.length)

@@ -1,19 +1,19 @@
 import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon, FirstIcon, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
+import { FirstIcon, Icon, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
 import "./button.css"
 
 type BaseProps = Omit<ComponentProps<"button">, "class" | "classList"> & ClassProps
 
 type ButtonSize = "small" | "normal" | "large"
 
-export type FirstButtonProps = BaseProps & {
+export type ButtonProps = BaseProps & {
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
   icon?: FirstIconName | undefined
 }
 
-export const FirstButton = (props: FirstButtonProps) => {
+export const Button = (props: ButtonProps) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
     <button
@@ -31,14 +31,14 @@ export const FirstButton = (props: FirstButtonProps) => {
   )
 }
 
-type FirstIconButtonProps = BaseProps & {
+type IconButtonProps = BaseProps & {
   icon: FirstIconName
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
   iconSize?: IconSize | undefined
 }
 
-export const FirstIconButton = (props: FirstIconButtonProps) => {
+export const IconButton = (props: IconButtonProps) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "iconSize", "class", "classList"])
   return (
     <button
@@ -55,7 +55,7 @@ export const FirstIconButton = (props: FirstIconButtonProps) => {
   )
 }
 
-export type ButtonVariant =
+export type ButtonV2Variant =
   | "neutral"
   | "ghost"
   | "ghost-muted"
@@ -65,13 +65,13 @@ export type ButtonVariant =
   | "warning"
   | "loading"
 
-type ButtonProps = BaseProps & {
-  variant?: ButtonVariant | undefined
+type ButtonV2Props = BaseProps & {
+  variant?: ButtonV2Variant | undefined
   size?: ButtonSize | undefined
   icon?: SecondIconName | undefined
 }
 
-export const Button = (props: ButtonProps) => {
+export const ButtonV2 = (props: ButtonV2Props) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
     <button
@@ -90,11 +90,11 @@ export const Button = (props: ButtonProps) => {
 }
 
 /** A link that looks like a button. */
-export const ButtonLink = (props: Omit<ComponentProps<"a">, "class" | "classList">) => (
+export const ButtonLinkV2 = (props: Omit<ComponentProps<"a">, "class" | "classList">) => (
   <a {...props} data-component="button-v2" data-size="normal" data-variant="neutral" />
 )
 
-type IconButtonProps = BaseProps & {
+type IconButtonV2Props = BaseProps & {
   /** The button's only content, usually an `Icon`. */
   icon: JSX.Element
   variant?: "neutral" | "ghost" | "ghost-muted" | "contrast" | undefined
@@ -103,7 +103,7 @@ type IconButtonProps = BaseProps & {
   state?: string | undefined
 }
 
-export const IconButton = (props: IconButtonProps) => {
+export const IconButtonV2 = (props: IconButtonV2Props) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "state", "class", "classList"])
   return (
     <button

@@ -3,20 +3,20 @@ import { expect, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { ProjectAvatar } from "../icons/project-avatar.tsx"
 import { Card } from "../layout/card.tsx"
-import { FirstTabs, Tabs } from "../layout/tabs.tsx"
-import { FirstProgressCircle } from "../status/progress.tsx"
-import { FirstRadioGroup } from "./radio-group.tsx"
-import { SegmentedControlItem, SegmentedControl, type SegmentedControlProps } from "./segmented-control.tsx"
+import { Tabs, TabsV2 } from "../layout/tabs.tsx"
+import { ProgressCircle } from "../status/progress.tsx"
+import { RadioGroup } from "./radio-group.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2, type SegmentedControlV2Props } from "./segmented-control.tsx"
 
-const segmented = (props: SegmentedControlProps) => {
+const segmented = (props: SegmentedControlV2Props) => {
   const { container } = mountKit(() => (
-    <SegmentedControl {...props}>
-      <SegmentedControlItem value="a">a</SegmentedControlItem>
-      <SegmentedControlItem value="b" disabled>
+    <SegmentedControlV2 {...props}>
+      <SegmentedControlItemV2 value="a">a</SegmentedControlItemV2>
+      <SegmentedControlItemV2 value="b" disabled>
         b
-      </SegmentedControlItem>
-      <SegmentedControlItem value="c">c</SegmentedControlItem>
-    </SegmentedControl>
+      </SegmentedControlItemV2>
+      <SegmentedControlItemV2 value="c">c</SegmentedControlItemV2>
+    </SegmentedControlV2>
   ))
   const items = [...container.querySelectorAll("button")]
   return {
@@ -52,14 +52,14 @@ test("the arrows move the focus past what is disabled, stop at the end and choos
   }
   expect(["ArrowRight", "ArrowRight", "ArrowLeft", "End", "Home"].map(press)).toEqual(["c", "c", "a", "c", "a"])
   expect(pressed()).toEqual(["a"])
-  expect(() => mountKit(() => <SegmentedControlItem value="a" />)).toThrow("must be used inside SegmentedControl")
+  expect(() => mountKit(() => <SegmentedControlItemV2 value="a" />)).toThrow("must be used inside SegmentedControl")
 })
 
 test("a radio group reports the option, not its key", () => {
   const options = [{ id: 1 }, { id: 2 }]
   const onSelect = vi.fn()
   const { container } = mountKit(() => (
-    <FirstRadioGroup
+    <RadioGroup
       options={options}
       current={options[0]}
       value={(option) => `key-${option.id}`}
@@ -72,8 +72,8 @@ test("a radio group reports the option, not its key", () => {
 })
 
 test.for([
-  ["Tabs", FirstTabs],
   ["Tabs", Tabs],
+  ["Tabs", TabsV2],
 ] as const)("a middle click on a trigger of %s is taken only when somebody wants it", ([, Component]) => {
   const close = vi.fn()
   const { container } = mountKit(() => (
@@ -127,7 +127,7 @@ test.for([
   [Number.NaN, 43.98],
   [140, 0],
 ])("a ring of %d %% leaves %d units open", ([percentage, open]) => {
-  const { container } = mountKit(() => <FirstProgressCircle percentage={percentage} strokeWidth={2} />)
+  const { container } = mountKit(() => <ProgressCircle percentage={percentage} strokeWidth={2} />)
   const ring = container.querySelector("[data-slot=progress-circle-progress]")!
   expect(Number(ring.getAttribute("stroke-dashoffset"))).toBeCloseTo(open!, 2)
 })

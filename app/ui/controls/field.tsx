@@ -10,7 +10,7 @@ import {
   type ComponentProps,
 } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Tooltip } from "../overlays/tooltip.tsx"
+import { TooltipV2 } from "../overlays/tooltip.tsx"
 import "./field.css"
 
 interface FieldContext {
@@ -36,7 +36,7 @@ export const useField = (): FieldContext => {
 
 const controls = ["text-input-v2-input", "textarea-v2-textarea", "inline-input-v2-input"]
 const shells = ["text-input-v2", "textarea-v2", "inline-input-v2"]
-const controlSelector = controls.map((slot) => `[data-slot="${slot}"]`).join(",")
+const CONTROL_SELECTOR = controls.map((slot) => `[data-slot="${slot}"]`).join(",")
 const shellSelector = shells.map((component) => `[data-component="${component}"]`).join(",")
 
 const createCount = () => {
@@ -50,7 +50,7 @@ const createCount = () => {
 
 type BlockProps = Omit<ComponentProps<"div">, "class" | "classList"> & ClassProps
 
-const Root = (props: BlockProps & { invalid?: boolean | undefined }) => {
+const FieldV2Root = (props: BlockProps & { invalid?: boolean | undefined }) => {
   const [own, rest] = splitProps(props, ["invalid", "class", "classList", "children"])
   const prefixes = createCount()
   const suffixes = createCount()
@@ -71,7 +71,7 @@ const Root = (props: BlockProps & { invalid?: boolean | undefined }) => {
   createEffect(() => {
     const describedBy = field.getDescribedBy()
     const invalid = field.invalid()
-    const control = root.querySelector(controlSelector)
+    const control = root.querySelector(CONTROL_SELECTOR)
     if (!control) return
     control.id = field.controlId
     control.setAttribute("aria-labelledby", field.labelId)
@@ -103,7 +103,7 @@ const FieldLabelInfoIcon = () => (
   </svg>
 )
 
-const Label = (
+const FieldLabel = (
   props: Omit<ComponentProps<"label">, "class" | "classList"> & ClassProps & { tooltip?: string | undefined },
 ) => {
   const [own, rest] = splitProps(props, ["tooltip", "class", "classList", "children"])
@@ -112,7 +112,7 @@ const Label = (
     <label {...rest} id={field.labelId} for={field.controlId} data-slot="field-v2-label" classList={classesOf(own)}>
       <span data-slot="field-v2-label-text">{own.children}</span>
       <Show when={own.tooltip}>
-        <Tooltip value={own.tooltip}>
+        <TooltipV2 value={own.tooltip}>
           <button
             type="button"
             data-slot="field-v2-label-info"
@@ -121,13 +121,13 @@ const Label = (
           >
             <FieldLabelInfoIcon />
           </button>
-        </Tooltip>
+        </TooltipV2>
       </Show>
     </label>
   )
 }
 
-const Prefix = (props: BlockProps) => {
+const FieldPrefix = (props: BlockProps) => {
   const [own, rest] = splitProps(props, ["class", "classList"])
   const field = useField()
   field.registerPrefix()
@@ -135,7 +135,7 @@ const Prefix = (props: BlockProps) => {
   return <div {...rest} id={field.prefixId} data-slot="field-v2-prefix" classList={classesOf(own)} />
 }
 
-const Suffix = (props: BlockProps) => {
+const FieldSuffix = (props: BlockProps) => {
   const [own, rest] = splitProps(props, ["class", "classList"])
   const field = useField()
   field.registerSuffix()
@@ -143,10 +143,15 @@ const Suffix = (props: BlockProps) => {
   return <div {...rest} id={field.suffixId} data-slot="field-v2-suffix" classList={classesOf(own)} />
 }
 
-const Control = (props: BlockProps) => {
+const FieldControl = (props: BlockProps) => {
   const [own, rest] = splitProps(props, ["class", "classList"])
   return <div {...rest} data-slot="field-v2-control" classList={classesOf(own)} />
 }
 
 /** A text control with its label and what describes it; assistive technology hears them together. */
-export const Field = Object.assign(Root, { Label, Prefix, Suffix, Control })
+export const FieldV2 = Object.assign(FieldV2Root, {
+  Label: FieldLabel,
+  Prefix: FieldPrefix,
+  Suffix: FieldSuffix,
+  Control: FieldControl,
+})

@@ -4,7 +4,7 @@ import { For, Show, splitProps, type ComponentProps, type JSX, type ParentProps 
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./radio-group.css"
 
-type FirstRadioGroupProps<Option> = Omit<
+type RadioGroupProps<Option> = Omit<
   ComponentProps<typeof Primitive<"div">>,
   "value" | "defaultValue" | "onChange" | "onSelect" | "children" | keyof ClassProps
 > &
@@ -22,7 +22,7 @@ type FirstRadioGroupProps<Option> = Omit<
   }
 
 /** A few options side by side, one of them chosen. */
-export const FirstRadioGroup = <Option,>(props: FirstRadioGroupProps<Option>) => {
+export const RadioGroup = <Option,>(props: RadioGroupProps<Option>) => {
   const [own, rest] = splitProps(props, [
     "options",
     "current",
@@ -77,11 +77,11 @@ interface Labelled extends ClassProps {
   hideLabel?: boolean | undefined
 }
 
-type RadioGroupProps = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
+type RadioGroupV2Props = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
   Labelled &
   ParentProps
 
-export const RadioGroup = (props: RadioGroupProps) => {
+export const RadioGroupV2 = (props: RadioGroupV2Props) => {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children", "class", "classList"])
   return (
     <RadioPrimitive {...rest} data-component="radio-v2" classList={classesOf(own)}>
@@ -103,9 +103,9 @@ export const RadioGroup = (props: RadioGroupProps) => {
   )
 }
 
-type RadioItemProps = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> & Labelled
+type RadioItemV2Props = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> & Labelled
 
-export const RadioItem = (props: RadioItemProps) => {
+export const RadioItemV2 = (props: RadioItemV2Props) => {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "class", "classList"])
   return (
     <RadioPrimitive.Item {...rest} data-slot="radio-v2-item" classList={classesOf(own)}>

@@ -19,7 +19,7 @@ const itemsAround = (element: Element): HTMLButtonElement[] => [
     ?.querySelectorAll<HTMLButtonElement>("button[data-slot=segmented-control-v2-item]:not(:disabled)") ?? []),
 ]
 
-export interface SegmentedControlProps
+export interface SegmentedControlV2Props
   extends Omit<ComponentProps<"div">, "onChange" | "ref" | "class" | "classList">, ClassProps {
   /** Controls the selection, also with nothing in it. */
   value?: string | null | undefined
@@ -30,7 +30,7 @@ export interface SegmentedControlProps
   ref?: ((element: HTMLDivElement) => void) | { value?: HTMLDivElement } | undefined
 }
 
-export const SegmentedControl = (props: SegmentedControlProps) => {
+export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
   const [own, rest] = splitProps(props, [
     "value",
     "defaultValue",
@@ -80,13 +80,13 @@ export const SegmentedControl = (props: SegmentedControlProps) => {
   )
 }
 
-interface SegmentedControlItemProps
+interface SegmentedControlItemV2Props
   extends Omit<ComponentProps<"button">, "value" | "class" | "classList" | "children">, ClassProps {
   value: string
   children?: JSX.Element
 }
 
-export const SegmentedControlItem = (props: SegmentedControlItemProps) => {
+export const SegmentedControlItemV2 = (props: SegmentedControlItemV2Props) => {
   const [own, rest] = splitProps(props, ["value", "disabled", "onClick", "onKeyDown", "class", "classList", "children"])
   const control = useContext(Context)
   if (!control) throw new Error("SegmentedControlItemV2 must be used inside SegmentedControlV2")

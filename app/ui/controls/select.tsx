@@ -1,9 +1,9 @@
 import { Select as Primitive } from "@kobalte/core/select"
 import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { Icon, FirstIcon } from "../icons/icon.tsx"
+import { FirstIcon, Icon } from "../icons/icon.tsx"
 import { aboveDialogs, OpenThing } from "../overlays/layers.ts"
-import { FirstButton, type FirstButtonProps } from "./button.tsx"
+import { Button, type ButtonProps } from "./button.tsx"
 import "../overlays/menu.css"
 import "./select.css"
 
@@ -118,7 +118,7 @@ type RootProps<Option> = Omit<
   keyof CommonProps<Option> | "onSelect" | "onChange"
 >
 
-export type SelectProps<Option> = RootProps<Option> &
+export type SelectV2Props<Option> = RootProps<Option> &
   CommonProps<Option> & {
     onSelect?: ((option: Option | null) => void) | undefined
     appearance?: "base" | "inline" | "large" | undefined
@@ -128,7 +128,7 @@ export type SelectProps<Option> = RootProps<Option> &
   }
 
 /** One choice from a list that looks like a menu. */
-export const Select = <Option,>(props: SelectProps<Option>) => {
+export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
   const [own, look, rest] = splitProps(props, common, ["appearance", "invalid", "numeric", "disabled", "triggerRef"])
   const inline = () => look.appearance === "inline"
   const choice = createChoice<Option>(own, (option) => {
@@ -201,17 +201,17 @@ export const Select = <Option,>(props: SelectProps<Option>) => {
   )
 }
 
-export type FirstSelectProps<Option> = RootProps<Option> &
+export type SelectProps<Option> = RootProps<Option> &
   CommonProps<Option> &
-  Pick<FirstButtonProps, "size" | "variant"> & {
+  Pick<ButtonProps, "size" | "variant"> & {
     onSelect?: ((option: Option | undefined) => void) | undefined
     /** "settings" for a row of settings. */
     triggerVariant?: "settings" | undefined
     triggerStyle?: JSX.CSSProperties | undefined
-    triggerProps?: Omit<FirstButtonProps, "variant" | "size"> | undefined
+    triggerProps?: Omit<ButtonProps, "variant" | "size"> | undefined
   }
 
-export const FirstSelect = <Option,>(props: FirstSelectProps<Option>) => {
+export const Select = <Option,>(props: SelectProps<Option>) => {
   const [own, look, rest] = splitProps(props, common, [
     "size",
     "variant",
@@ -252,7 +252,7 @@ export const FirstSelect = <Option,>(props: FirstSelectProps<Option>) => {
     >
       <Primitive.Trigger
         {...look.triggerProps}
-        as={FirstButton}
+        as={Button}
         aria-label={rest["aria-label"]}
         data-slot="select-select-trigger"
         size={look.size}

@@ -2,15 +2,15 @@ import { fireEvent } from "@solidjs/testing-library"
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
-import { Field } from "./field.tsx"
-import { InlineInput, Textarea, TextField, TextInput } from "./text-field.tsx"
+import { FieldV2 } from "./field.tsx"
+import { InlineInput, TextareaV2, TextField, TextInputV2 } from "./text-field.tsx"
 
 test("of two buttons a field has only the one that clears; disabled it has a disabled one", () => {
   const [clear, copy] = [vi.fn(), vi.fn()]
   const { container } = mountKit(() => (
     <>
-      <TextInput showClearButton showCopyButton onClearClick={clear} onCopyClick={copy} />
-      <TextInput showCopyButton onCopyClick={copy} disabled />
+      <TextInputV2 showClearButton showCopyButton onClearClick={clear} onCopyClick={copy} />
+      <TextInputV2 showCopyButton onCopyClick={copy} disabled />
     </>
   ))
   const [first, second, ...more] = container.querySelectorAll("button")
@@ -48,16 +48,16 @@ test("a field ties its label, its notes and its fault to the control", () => {
   const [invalid, setInvalid] = createSignal(false)
   const [suffix, setSuffix] = createSignal(true)
   const { container } = mountKit(() => (
-    <Field invalid={invalid()}>
-      <Field.Label>Script</Field.Label>
-      <Field.Prefix>before</Field.Prefix>
-      <Field.Control>
-        <Textarea />
-      </Field.Control>
+    <FieldV2 invalid={invalid()}>
+      <FieldV2.Label>Script</FieldV2.Label>
+      <FieldV2.Prefix>before</FieldV2.Prefix>
+      <FieldV2.Control>
+        <TextareaV2 />
+      </FieldV2.Control>
       <Show when={suffix()}>
-        <Field.Suffix>after</Field.Suffix>
+        <FieldV2.Suffix>after</FieldV2.Suffix>
       </Show>
-    </Field>
+    </FieldV2>
   ))
   const control = container.querySelector("textarea")!
   const described = () =>
@@ -74,7 +74,7 @@ test("a field ties its label, its notes and its fault to the control", () => {
   expect(container.querySelector("[data-component=textarea-v2]")).toHaveProperty("dataset.invalid", "")
   setInvalid(false)
   expect(control.hasAttribute("aria-invalid")).toBe(false)
-  expect(() => mountKit(() => <Field.Label />)).toThrow("Field subcomponents must be used within <Field>")
+  expect(() => mountKit(() => <FieldV2.Label />)).toThrow("Field subcomponents must be used within <Field>")
 })
 
 test.for([

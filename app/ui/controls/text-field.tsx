@@ -4,8 +4,8 @@ import { classesOf, type ClassProps } from "../class-list.ts"
 import { createCopy } from "../clipboard.ts"
 import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
-import { FirstTooltip } from "../overlays/tooltip.tsx"
-import { FirstIconButton } from "./button.tsx"
+import { Tooltip } from "../overlays/tooltip.tsx"
+import { IconButton } from "./button.tsx"
 import "./text-field.css"
 
 type InputProps = Omit<ComponentProps<"input">, "class" | "classList" | "value" | "onChange" | "onKeyDown" | "children">
@@ -65,8 +65,8 @@ export const TextField = (props: TextFieldProps) => {
           <Primitive.TextArea data-slot="input-input" {...(rest as object)} autoResize class={own.class} />
         </Show>
         <Show when={own.copyable}>
-          <FirstTooltip value={copyText()} placement="top" gutter={4} skipDelayDuration={0} forceOpen={copied()}>
-            <FirstIconButton
+          <Tooltip value={copyText()} placement="top" gutter={4} skipDelayDuration={0} forceOpen={copied()}>
+            <IconButton
               type="button"
               variant="ghost"
               size="small"
@@ -75,7 +75,7 @@ export const TextField = (props: TextFieldProps) => {
               icon={copied() ? "check" : own.copyKind === "link" ? "link" : "copy"}
               aria-label={copyText()}
             />
-          </FirstTooltip>
+          </Tooltip>
         </Show>
       </div>
       <Show when={own.description}>
@@ -88,7 +88,7 @@ export const TextField = (props: TextFieldProps) => {
 
 type ButtonClick = (event: MouseEvent) => void
 
-export interface TextInputProps extends Omit<ComponentProps<"input">, "class" | "classList">, ClassProps {
+export interface TextInputV2Props extends Omit<ComponentProps<"input">, "class" | "classList">, ClassProps {
   leadingIcon?: JSX.Element
   showClearButton?: boolean | undefined
   clearLabel?: string | undefined
@@ -102,7 +102,7 @@ export interface TextInputProps extends Omit<ComponentProps<"input">, "class" | 
 }
 
 /** A line of text with at most one button, which clears or copies. What that means is up to the caller. */
-export const TextInput = (props: TextInputProps) => {
+export const TextInputV2 = (props: TextInputV2Props) => {
   const [own, rest] = splitProps(props, [
     "leadingIcon",
     "showClearButton",
@@ -164,11 +164,11 @@ export const TextInput = (props: TextInputProps) => {
   )
 }
 
-interface TextareaProps extends Omit<ComponentProps<"textarea">, "class" | "classList">, ClassProps {
+interface TextareaV2Props extends Omit<ComponentProps<"textarea">, "class" | "classList">, ClassProps {
   invalid?: boolean | undefined
 }
 
-export const Textarea = (props: TextareaProps) => {
+export const TextareaV2 = (props: TextareaV2Props) => {
   const [own, rest] = splitProps(props, ["invalid", "disabled", "rows", "class", "classList"])
   return (
     <div

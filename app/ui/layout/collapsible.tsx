@@ -8,7 +8,7 @@ import "./collapsible.css"
 type RootProps = Omit<ComponentProps<typeof Primitive<"div">>, keyof ClassProps> &
   ClassProps & { variant?: string | undefined }
 
-const Root = (props: RootProps) => {
+const CollapsibleRoot = (props: RootProps) => {
   const [own, rest] = splitProps(props, ["variant", "class", "classList"])
   return (
     <Primitive
@@ -22,12 +22,12 @@ const Root = (props: RootProps) => {
 
 type TriggerProps = Omit<ComponentProps<typeof Primitive.Trigger<"button">>, keyof ClassProps> & ClassProps
 
-const Trigger = (props: TriggerProps) => {
+const CollapsibleTrigger = (props: TriggerProps) => {
   const [own, rest] = splitProps(props, ["class", "classList"])
   return <Primitive.Trigger data-slot="collapsible-trigger" classList={classesOf(own)} {...rest} />
 }
 
-const Arrow = (props: ComponentProps<"div">) => (
+const CollapsibleArrow = (props: ComponentProps<"div">) => (
   <div {...props} data-slot="collapsible-arrow">
     <span data-slot="collapsible-arrow-icon">
       <FirstIcon name="chevron-down" size="small" />
@@ -35,8 +35,8 @@ const Arrow = (props: ComponentProps<"div">) => (
   </div>
 )
 
-export const Collapsible = Object.assign(Root, {
-  Trigger,
+export const Collapsible = Object.assign(CollapsibleRoot, {
+  Trigger: CollapsibleTrigger,
   Content: part(Primitive.Content, { "data-slot": "collapsible-content" }),
-  Arrow,
+  Arrow: CollapsibleArrow,
 })

@@ -1,4 +1,6 @@
 import type { ComponentProps } from "solid-js"
 import "./divider.css"
 
-export const Divider = (props: ComponentProps<"div">) => <div role="separator" {...props} data-component="divider-v2" />
+export const DividerV2 = (props: ComponentProps<"div">) => (
+  <div role="separator" {...props} data-component="divider-v2" />
+)

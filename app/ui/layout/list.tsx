@@ -11,7 +11,7 @@ import {
   untrack,
   type JSX,
 } from "solid-js"
-import { FirstIconButton } from "../controls/button.tsx"
+import { IconButton } from "../controls/button.tsx"
 import { TextField } from "../controls/text-field.tsx"
 import { useI18n } from "../i18n.tsx"
 import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
@@ -318,7 +318,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
                 />
               </div>
               <Show when={internalFilter()}>
-                <FirstIconButton
+                <IconButton
                   icon="circle-x"
                   variant="ghost"
                   size="small"

@@ -34,12 +34,12 @@ export const canScrollKey = (region: Element, key: ScrollKey): boolean =>
     ? region.scrollTop > 0
     : region.scrollTop + region.clientHeight < region.scrollHeight
 
-const nearestRegion = (root: Element, target: EventTarget | null): Element =>
+const boundaryTarget = (root: Element, target: EventTarget | null): Element =>
   (target instanceof Element && target.closest(marks.scrollable)) || root
 
 /** The region that a key on `target` scrolls: `root`, one that it holds and that can still move, or one outside. */
 export const scrollKeyOwner = (root: Element, target: EventTarget | null, key: ScrollKey): Element => {
-  const region = nearestRegion(root, target)
+  const region = boundaryTarget(root, target)
   return !root.contains(region) || canScrollKey(region, key) ? region : root
 }
 
@@ -47,8 +47,8 @@ export const scrollKeyOwner = (root: Element, target: EventTarget | null, key: S
  * Whether a wheel or touch gesture on `target` moves `root`: it lies in no region of its own, or in one that the
  * gesture would take past its end. `delta` is in px, upward below 0.
  */
-export const isRootGesture = (root: Element, target: EventTarget | null, delta: number): boolean => {
-  const region = nearestRegion(root, target)
+export const shouldMarkBoundaryGesture = (root: Element, target: EventTarget | null, delta: number): boolean => {
+  const region = boundaryTarget(root, target)
   if (region === root) return true
   const range = region.scrollHeight - region.clientHeight
   if (range <= 1) return true

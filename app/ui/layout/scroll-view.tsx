@@ -22,20 +22,20 @@ const idleTime = 800
 
 interface ThumbPointer {
   pointer: number
-  trackTop: number
+  viewportTop: number
   grabOffset: number
-  trackHeight: number
-  viewportHeight?: number | undefined
-  contentHeight: number
+  clientHeight: number
+  scrollClientHeight?: number | undefined
+  scrollHeight: number
   thumbHeight: number
 }
 
 /** Where the content stands when the thumb is dragged to the pointer. */
 export const scrollTopFromThumbPointer = (at: ThumbPointer): number => {
-  const most = at.trackHeight - 2 * padding - at.thumbHeight
+  const most = at.clientHeight - 2 * padding - at.thumbHeight
   if (most <= 0) return 0
-  const top = Math.min(most, Math.max(0, at.pointer - at.trackTop - padding - at.grabOffset))
-  return (top / most) * Math.max(0, at.contentHeight - (at.viewportHeight ?? at.trackHeight))
+  const top = Math.min(most, Math.max(0, at.pointer - at.viewportTop - padding - at.grabOffset))
+  return (top / most) * Math.max(0, at.scrollHeight - (at.scrollClientHeight ?? at.clientHeight))
 }
 
 type Element$ = HTMLElement | undefined | (() => HTMLElement | undefined)
@@ -170,11 +170,11 @@ export const ScrollView = (props: ScrollViewProps) => {
       const track = container() ?? viewport
       viewport.scrollTop = scrollTopFromThumbPointer({
         pointer: to.clientY,
-        trackTop: track.getBoundingClientRect().top,
+        viewportTop: track.getBoundingClientRect().top,
         grabOffset,
-        trackHeight: track.clientHeight,
-        viewportHeight: viewport.clientHeight,
-        contentHeight: viewport.scrollHeight,
+        clientHeight: track.clientHeight,
+        scrollClientHeight: viewport.clientHeight,
+        scrollHeight: viewport.scrollHeight,
         thumbHeight: thumb()?.height ?? 0,
       })
     }

@@ -53,7 +53,7 @@ type TabsTriggerProps = TriggerPrimitiveProps & {
   classes?: { button?: string | undefined } | undefined
 }
 
-const Trigger = (props: TabsTriggerProps) => {
+const TabsTrigger = (props: TabsTriggerProps) => {
   const [own, rest] = splitProps(props, [
     "closeButton",
     "hideCloseButton",
@@ -89,14 +89,14 @@ const Trigger = (props: TabsTriggerProps) => {
   )
 }
 
-export const FirstTabs = Object.assign(root("tabs"), {
+export const Tabs = Object.assign(root("tabs"), {
   List: part(Primitive.List, { "data-slot": "tabs-list" }),
-  Trigger,
+  Trigger: TabsTrigger,
   Content: part(Primitive.Content, { "data-slot": "tabs-content" }),
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>,
 })
 
-const SecondTrigger = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => {
+const TabsV2Trigger = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => {
   const [own, rest] = splitProps(props, ["children", "subtext", "onMiddleClick", "class", "classList"])
   return (
     <div
@@ -117,7 +117,7 @@ const SecondTrigger = (props: TriggerPrimitiveProps & { subtext?: JSX.Element })
 type CloseButtonProps = Omit<ComponentProps<"div">, "onClick" | keyof ClassProps> &
   ClassProps & { onClick?: ((event: Event) => void) | undefined }
 
-const CloseButton = (props: CloseButtonProps) => {
+const TabsV2CloseButton = (props: CloseButtonProps) => {
   const [own, rest] = splitProps(props, ["onClick", "class", "classList"])
   const text = useI18n()
   const keep = (event: Event) => {
@@ -147,10 +147,10 @@ const CloseButton = (props: CloseButtonProps) => {
   )
 }
 
-export const Tabs = Object.assign(root("tabs-v2"), {
+export const TabsV2 = Object.assign(root("tabs-v2"), {
   List: part(Primitive.List, { "data-slot": "tabs-v2-list" }),
-  Trigger: SecondTrigger,
-  CloseButton,
+  Trigger: TabsV2Trigger,
+  CloseButton: TabsV2CloseButton,
   Content: part(Primitive.Content, { "data-slot": "tabs-v2-content" }),
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-v2-section-title">{props.children}</div>,
 })

@@ -1,8 +1,8 @@
 import type { JSX, ParentProps } from "solid-js"
-import { Button } from "../controls/button.tsx"
+import { ButtonV2 } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { useDialog } from "./dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitle, Dialog } from "./dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog.tsx"
 import { useTypedText } from "./layers.ts"
 import "./confirm-dialog.css"
 
@@ -36,26 +36,26 @@ export const ConfirmDialog = (props: ConfirmDialogProps) => {
     if (!props.incomplete && !props.busy) props.onConfirm()
   }
   return (
-    <Dialog fit>
+    <DialogV2 fit>
       <form data-component="confirm-dialog" onSubmit={submit}>
         <DialogHeader>
           <DialogTitle>{props.title}</DialogTitle>
         </DialogHeader>
         <DialogBody>{props.children}</DialogBody>
         <DialogFooter>
-          <Button ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
+          <ButtonV2 ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
             {t("ui.common.cancel")}
-          </Button>
-          <Button
+          </ButtonV2>
+          <ButtonV2
             type="submit"
             variant={props.variant ?? "contrast"}
             class={props.confirmClass}
             disabled={props.incomplete || props.busy}
           >
             {props.confirmLabel}
-          </Button>
+          </ButtonV2>
         </DialogFooter>
       </form>
-    </Dialog>
+    </DialogV2>
   )
 }

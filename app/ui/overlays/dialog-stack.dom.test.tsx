@@ -3,7 +3,7 @@ import { onCleanup } from "solid-js"
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { useDialog, type Dialogs } from "./dialog-stack.tsx"
-import { FirstDialog } from "./first-dialog.tsx"
+import { Dialog } from "./first-dialog.tsx"
 import { enterOpenThing } from "./layers.ts"
 
 beforeEach(() => void vi.useFakeTimers())
@@ -32,11 +32,11 @@ test("Escape closes the dialog on top, once, and reaches nobody else while one i
   onTestFinished(() => document.removeEventListener("keydown", heard))
   const closed: string[] = []
   await dialogs.show(
-    () => <FirstDialog title="one" />,
+    () => <Dialog title="one" />,
     () => closed.push("one"),
   )
   await dialogs.push(
-    () => <FirstDialog title="two" />,
+    () => <Dialog title="two" />,
     () => closed.push("two"),
   )
   expect(layers()).toEqual(["0 50 one", "1 60 two"])
@@ -58,7 +58,7 @@ test("Escape closes the dialog on top, once, and reaches nobody else while one i
 
 test("what opened last takes the Escape, and an Escape of the input method closes nothing", async () => {
   const dialogs = mount()
-  await dialogs.show(() => <FirstDialog title="one" />)
+  await dialogs.show(() => <Dialog title="one" />)
   const menu = vi.fn(() => leaveMenu())
   const leaveMenu = enterOpenThing({ escape: menu })
   escape({ isComposing: true })
@@ -78,11 +78,11 @@ test("showing a dialog replaces all others without their onClose; what they hold
   const cleanup = vi.fn()
   const Held = () => {
     onCleanup(cleanup)
-    return <FirstDialog title="held" />
+    return <Dialog title="held" />
   }
   await dialogs.show(() => <Held />, onClose)
   await dialogs.push(() => <Held />, onClose)
-  await dialogs.show(() => <FirstDialog title="new" />)
+  await dialogs.show(() => <Dialog title="new" />)
   expect(layers()).toEqual(["0 50 new"])
   expect(onClose).not.toHaveBeenCalled()
   expect(cleanup).toHaveBeenCalledTimes(2)
@@ -90,9 +90,9 @@ test("showing a dialog replaces all others without their onClose; what they hold
 
 test("a dialog that opens while another closes takes its place at once", async () => {
   const dialogs = mount()
-  await dialogs.show(() => <FirstDialog title="old" />)
+  await dialogs.show(() => <Dialog title="old" />)
   dialogs.close()
-  await dialogs.push(() => <FirstDialog title="new" />)
+  await dialogs.push(() => <Dialog title="new" />)
   expect(layers()).toEqual(["0 50 new"])
   leave()
   expect(layers()).toEqual(["0 50 new"])
@@ -104,7 +104,7 @@ test("a dialog that opens while another closes takes its place at once", async (
 test("an onClose that throws leaves no dialog behind that cannot be closed", async () => {
   const dialogs = mount()
   await dialogs.show(
-    () => <FirstDialog title="one" />,
+    () => <Dialog title="one" />,
     () => {
       throw new Error("broken")
     },
@@ -116,7 +116,7 @@ test("an onClose that throws leaves no dialog behind that cannot be closed", asy
 
 test("the overlay closes its dialog, dimmed or not, and a frame without title has no header", async () => {
   const dialogs = mount()
-  await dialogs.show(() => <FirstDialog>text</FirstDialog>, undefined, { dimBackground: false })
+  await dialogs.show(() => <Dialog>text</Dialog>, undefined, { dimBackground: false })
   const content = document.querySelector("[data-slot=dialog-content]")!
   expect(content.getAttribute("data-no-header")).toBe("")
   expect(content.querySelector("[data-slot=dialog-header]")).toBeNull()
@@ -129,7 +129,7 @@ test("the overlay closes its dialog, dimmed or not, and a frame without title ha
 
 test("a press that brings the window back to the front closes no dialog", async () => {
   const dialogs = mount()
-  await dialogs.show(() => <FirstDialog title="one" />)
+  await dialogs.show(() => <Dialog title="one" />)
   const press = () => {
     const overlay = document.querySelector("[data-component=dialog-overlay]")!
     fireEvent.pointerDown(overlay)

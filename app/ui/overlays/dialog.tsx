@@ -6,7 +6,7 @@ import { dialogContent } from "./layers.ts"
 import "./first-dialog.css"
 import "./dialog.css"
 
-interface DialogProps extends ParentProps, ClassProps {
+interface DialogV2Props extends ParentProps, ClassProps {
   size?: "normal" | "large" | "x-large" | undefined
   variant?: string | undefined
   fit?: boolean | undefined
@@ -14,7 +14,7 @@ interface DialogProps extends ParentProps, ClassProps {
 }
 
 /** The frame of a second-generation dialog: what `useDialog` shows renders one, with a `DialogHeader` in it. */
-export const Dialog = (props: DialogProps) => (
+export const DialogV2 = (props: DialogV2Props) => (
   <div
     data-component="dialog-v2"
     data-size={props.size ?? "normal"}

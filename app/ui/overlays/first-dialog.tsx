@@ -1,12 +1,12 @@
 import { Dialog as Primitive } from "@kobalte/core/dialog"
 import { createMemo, Show, type JSX, type ParentProps } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { FirstIconButton } from "../controls/button.tsx"
+import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { dialogContent } from "./layers.ts"
 import "./first-dialog.css"
 
-interface FirstDialogProps extends ParentProps, ClassProps {
+interface DialogProps extends ParentProps, ClassProps {
   title?: JSX.Element
   description?: JSX.Element
   /** Stands in the header instead of the close button. */
@@ -17,7 +17,7 @@ interface FirstDialogProps extends ParentProps, ClassProps {
 }
 
 /** The frame of a dialog: what `useDialog` shows renders one. */
-export const FirstDialog = (props: FirstDialogProps) => {
+export const Dialog = (props: DialogProps) => {
   const text = useI18n()
   // each look at such a property makes what it holds anew
   const title = createMemo(() => props.title)
@@ -46,7 +46,7 @@ export const FirstDialog = (props: FirstDialogProps) => {
                 when={action()}
                 fallback={
                   <Primitive.CloseButton
-                    as={FirstIconButton}
+                    as={IconButton}
                     data-slot="dialog-close-button"
                     icon="close"
                     variant="ghost"

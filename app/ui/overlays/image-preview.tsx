@@ -1,5 +1,5 @@
 import { Dialog as Primitive } from "@kobalte/core/dialog"
-import { FirstIconButton } from "../controls/button.tsx"
+import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { dialogContent } from "./layers.ts"
 import "./image-preview.css"
@@ -17,12 +17,7 @@ export const ImagePreview = (props: { src: string; alt?: string | undefined }) =
         translate={props.alt === undefined ? undefined : "no"}
       >
         <header>
-          <Primitive.CloseButton
-            as={FirstIconButton}
-            icon="close"
-            variant="ghost"
-            aria-label={text.t("ui.common.close")}
-          />
+          <Primitive.CloseButton as={IconButton} icon="close" variant="ghost" aria-label={text.t("ui.common.close")} />
         </header>
         <img src={props.src} alt={name()} />
       </Primitive.Content>

@@ -136,8 +136,8 @@ const AtPointer = Object.assign((props: ComponentProps<typeof ContextMenu>) => <
 
 const Root = (props: ComponentProps<typeof Primitive>) => <Primitive modal={false} {...props} />
 
-/** A menu at a button; `Menu.Context` opens at the pointer and takes the same items. */
-export const Menu = Object.assign(Root, {
+/** A menu at a button; `MenuV2.Context` opens at the pointer and takes the same items. */
+export const MenuV2 = Object.assign(Root, {
   Trigger: Primitive.Trigger,
   Portal: Primitive.Portal,
   RadioGroup: Primitive.RadioGroup,
@@ -156,7 +156,7 @@ export const Menu = Object.assign(Root, {
 
 const approaches = ["pointerenter", "pointerdown", "focusin", "contextmenu"]
 
-/** `Menu` for the rows of a list: until somebody comes near it, only its button is there. */
+/** `MenuV2` for the rows of a list: until somebody comes near it, only its button is there. */
 export const RowMenu = (props: ComponentProps<typeof Primitive> & { button: JSX.Element }) => {
   const [own, rest] = splitProps(props, ["button", "children"])
   const resolved = children(() => own.button)
@@ -168,18 +168,18 @@ export const RowMenu = (props: ComponentProps<typeof Primitive> & { button: JSX.
     <>
       {button}
       <Show when={isNeeded()}>
-        <Menu {...rest}>
-          <Menu.Trigger as={adopt(button)} />
-          <Menu.Portal>
-            <Menu.Content>{own.children}</Menu.Content>
-          </Menu.Portal>
-        </Menu>
+        <MenuV2 {...rest}>
+          <MenuV2.Trigger as={adopt(button)} />
+          <MenuV2.Portal>
+            <MenuV2.Content>{own.children}</MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
       </Show>
     </>
   )
 }
 
-/** The same for `Menu.Context`. `area` is where a right click opens it. */
+/** The same for `MenuV2.Context`. `area` is where a right click opens it. */
 export const RowContextMenu = (
   props: ComponentProps<typeof ContextMenu> & { area: JSX.Element; disabled?: boolean },
 ) => {
@@ -191,12 +191,12 @@ export const RowContextMenu = (
     <>
       {area}
       <Show when={isNeeded()}>
-        <Menu.Context {...rest}>
-          <Menu.Context.Trigger as={adopt(area)} disabled={own.disabled ?? false} />
-          <Menu.Context.Portal>
-            <Menu.Context.Content>{own.children}</Menu.Context.Content>
-          </Menu.Context.Portal>
-        </Menu.Context>
+        <MenuV2.Context {...rest}>
+          <MenuV2.Context.Trigger as={adopt(area)} disabled={own.disabled ?? false} />
+          <MenuV2.Context.Portal>
+            <MenuV2.Context.Content>{own.children}</MenuV2.Context.Content>
+          </MenuV2.Context.Portal>
+        </MenuV2.Context>
       </Show>
     </>
   )

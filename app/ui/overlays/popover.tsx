@@ -11,7 +11,7 @@ import {
   type ValidComponent,
 } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
-import { FirstIconButton } from "../controls/button.tsx"
+import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { aboveDialogs, useOpenThing } from "./layers.ts"
 import "./menu.css"
@@ -111,7 +111,7 @@ export const Popover = (props: PopoverProps) => {
           <div data-slot="popover-header">
             <Primitive.Title data-slot="popover-title">{title()}</Primitive.Title>
             <Primitive.CloseButton
-              as={FirstIconButton}
+              as={IconButton}
               data-slot="popover-close-button"
               icon="close"
               variant="ghost"

@@ -20,19 +20,19 @@ import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
 import "./second-toast.css"
 
-interface SecondToastAction {
+interface ToastV2Action {
   label: string
   /** "dismiss" for a button that only closes the toast. */
   onClick: (() => void) | "dismiss"
   variant?: "primary" | "secondary"
 }
 
-interface SecondToastOptions {
+interface ToastV2Options {
   title?: JSX.Element
   description?: JSX.Element
   variant?: string | undefined
   icon?: JSX.Element
-  actions?: readonly SecondToastAction[] | undefined
+  actions?: readonly ToastV2Action[] | undefined
   duration?: number | undefined
   persistent?: boolean | undefined
 }
@@ -40,7 +40,7 @@ interface SecondToastOptions {
 interface Entry {
   id: number
   key: string
-  options: SecondToastOptions
+  options: ToastV2Options
   actions: JSX.Element
   /** How often it was shown while it was there already. */
   repeats: number
@@ -62,7 +62,7 @@ const identity = (_: string, value: unknown) => {
   return { element: elementNumbers.get(value) }
 }
 
-const keyOf = ({ title, description, variant, duration, persistent }: SecondToastOptions) =>
+const keyOf = ({ title, description, variant, duration, persistent }: ToastV2Options) =>
   JSON.stringify({ title, description, variant, duration, persistent }, identity)
 
 const forget = (entry: Entry | undefined) => {
@@ -71,7 +71,7 @@ const forget = (entry: Entry | undefined) => {
   if (byId.get(entry.id) === entry) byId.delete(entry.id)
 }
 
-export const secondToaster = {
+export const toasterV2 = {
   /** A toast with a content of its own. */
   show(
     render: (props: { toastId: number }) => JSX.Element,
@@ -105,12 +105,12 @@ const lifetime = ({ duration, persistent }: { duration?: number | undefined; per
   return own === undefined ? {} : { duration: own }
 }
 
-const actionRow = (entry: Entry): JSX.Element => {
+const createToastV2Actions = (entry: Entry): JSX.Element => {
   const actions = entry.options.actions ?? []
   if (!actions.length) return undefined
   const run = ({ onClick }: (typeof actions)[number]) => {
     if (typeof onClick === "function") onClick()
-    secondToaster.dismiss(entry.id)
+    toasterV2.dismiss(entry.id)
   }
   return (
     <div data-slot="toast-v2-actions">
@@ -135,16 +135,16 @@ const actionRow = (entry: Entry): JSX.Element => {
 const usualTime = 5000
 
 /** In ms: long enough to be read, and to decide where there is something to press. */
-const timeFor = ({ title, description, actions }: SecondToastOptions): number => {
+const timeFor = ({ title, description, actions }: ToastV2Options): number => {
   const reading = 70 * [title, description].map((text) => (typeof text === "string" ? text : "")).join("").length
   return Math.max(actions?.length ? 12_000 : usualTime, reading)
 }
 
-const publish = (entry: Entry) => {
+const publishToastV2 = (entry: Entry) => {
   const { options, id, repeats } = entry
   // the stack counts anew only for another time
   const duration = (options.duration ?? timeFor(options)) + repeats
-  const released = () => {
+  const releaseToastV2 = () => {
     forget(entry)
     entry.dispose()
   }
@@ -158,13 +158,13 @@ const publish = (entry: Entry) => {
     class: `toast-v2 toast-v2--${options.variant ?? "default"}${options.persistent ? " toast-v2--lasting" : ""}`,
     testId: `toast-v2-${id}`,
     unstyled: true,
-    onDismiss: released,
-    onAutoClose: released,
+    onDismiss: releaseToastV2,
+    onAutoClose: releaseToastV2,
   })
 }
 
 /** Shows that a toast that is already there was meant again. */
-const pulse = (id: number) => {
+const pulseToastV2 = (id: number) => {
   if (typeof document === "undefined" || typeof requestAnimationFrame === "undefined") return
   requestAnimationFrame(() => {
     const element = document.querySelector(`[data-testid="toast-v2-${id}"]`)
@@ -173,7 +173,7 @@ const pulse = (id: number) => {
   })
 }
 
-export const showSecondToast = (given: SecondToastOptions | string): number => {
+export const showToastV2 = (given: ToastV2Options | string): number => {
   const options = typeof given === "string" ? { description: given } : given
   const key = keyOf(options)
   // two with a button may mean two things: each session that was archived can be brought back
@@ -183,21 +183,21 @@ export const showSecondToast = (given: SecondToastOptions | string): number => {
     if (shown.at(-1)?.id === found.id) {
       found.options = options
       found.repeats++
-      publish(found)
-      pulse(found.id)
+      publishToastV2(found)
+      pulseToastV2(found.id)
       return found.id
     }
-    if (shown.some((each) => each.id === found.id)) secondToaster.dismiss(found.id)
+    if (shown.some((each) => each.id === found.id)) toasterV2.dismiss(found.id)
     forget(found)
   }
   const entry: Entry = { id: --lastId, key, options, actions: undefined, repeats: 0, dispose: () => {} }
   createRoot((dispose) => {
     entry.dispose = dispose
-    entry.actions = actionRow(entry)
+    entry.actions = createToastV2Actions(entry)
   })
   if (!options.actions?.length) byKey.set(key, entry)
   byId.set(entry.id, entry)
-  publish(entry)
+  publishToastV2(entry)
   return entry.id
 }
 
@@ -216,7 +216,7 @@ const keepHiddenOut = (region: HTMLElement) => {
   return () => observer.disconnect()
 }
 
-export const SecondToastRegion = (props: ToasterProps & { overDialog?: boolean | undefined }) => {
+export const ToastV2Region = (props: ToasterProps & { overDialog?: boolean | undefined }) => {
   const text = useI18n()
   const [own, rest] = splitProps(props, ["class", "style", "toastOptions", "overDialog"])
   const rightToLeft = () => getReadingDirection(text.locale()) === "rtl"
@@ -272,13 +272,13 @@ const ShownToast = createContext<{ toastId: number }>()
 
 const part = (slot: string) => (props: JSX.HTMLAttributes<HTMLDivElement>) => <div {...props} data-slot={slot} />
 
-export const SecondToastCloseButton = (props: ComponentProps<"button">) => {
+export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
   const text = useI18n()
   const shown = useContext(ShownToast)
   const [own, rest] = splitProps(props, ["onClick", "children"])
   const dismiss: JSX.EventHandler<HTMLButtonElement, MouseEvent> = (event) => {
     callHandler(own.onClick, event)
-    if (!event.defaultPrevented && shown) secondToaster.dismiss(shown.toastId)
+    if (!event.defaultPrevented && shown) toasterV2.dismiss(shown.toastId)
   }
   return (
     <button type="button" aria-label={text.t("ui.common.dismiss")} {...rest} data-close-button="" onClick={dismiss}>
@@ -288,20 +288,20 @@ export const SecondToastCloseButton = (props: ComponentProps<"button">) => {
 }
 
 /**
- * The root of a toast with a content of its own (`secondToaster.show`), and its parts.
+ * The root of a toast with a content of its own (`toasterV2.show`), and its parts.
  * Offered to others; nothing here calls it.
  */
-export const SecondToast = Object.assign(
+export const ToastV2 = Object.assign(
   (props: ParentProps<{ toastId: number }>) => (
     <ShownToast.Provider value={props}>{props.children}</ShownToast.Provider>
   ),
   {
-    Region: SecondToastRegion,
+    Region: ToastV2Region,
     Icon: part("toast-v2-icon"),
     Content: part("toast-v2-content"),
     Title: part("toast-v2-title"),
     Description: part("toast-v2-description"),
     Actions: part("toast-v2-actions"),
-    CloseButton: SecondToastCloseButton,
+    CloseButton: ToastV2CloseButton,
   },
 )

@@ -1,14 +1,14 @@
 import { fireEvent } from "@solidjs/testing-library"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
-import { secondToaster, SecondToast } from "./second-toast.tsx"
-import { setSecondToast, showToast, ToastRegion } from "./toast.tsx"
+import { toasterV2, ToastV2 } from "./second-toast.tsx"
+import { setV2Toast, showToast, ToastRegion } from "./toast.tsx"
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "requestAnimationFrame", "cancelAnimationFrame"] })
 })
 afterEach(() => {
-  secondToaster.dismiss()
+  toasterV2.dismiss()
   vi.advanceTimersByTime(1000)
   vi.useRealTimers()
 })
@@ -111,12 +111,12 @@ test("where the text runs right to left toasts stand on the left", () => {
 test("a toast with a content of its own closes by its button, unless the caller says no", () => {
   mountKit(() => <></>)
   let allow = false
-  secondToaster.show(
+  toasterV2.show(
     (toast) => (
-      <SecondToast toastId={toast.toastId}>
-        <SecondToast.Title>Own</SecondToast.Title>
-        <SecondToast.CloseButton onClick={(event) => allow || event.preventDefault()} />
-      </SecondToast>
+      <ToastV2 toastId={toast.toastId}>
+        <ToastV2.Title>Own</ToastV2.Title>
+        <ToastV2.CloseButton onClick={(event) => allow || event.preventDefault()} />
+      </ToastV2>
     ),
     { persistent: true },
   )
@@ -133,7 +133,7 @@ test("a toast with a content of its own closes by its button, unless the caller 
 
 test("with the switch off toasts appear in the first generation's region", () => {
   mountKit(() => <ToastRegion />)
-  setSecondToast(false)
+  setV2Toast(false)
   const run = vi.fn()
   showToast({ title: "First", icon: "circle-check", actions: [{ label: "Go", onClick: run }] })
   const toast = document.querySelector("[data-component=toast]")!

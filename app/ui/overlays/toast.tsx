@@ -1,10 +1,10 @@
 import { Toast as Primitive, toaster } from "@kobalte/core/toast"
 import { createRoot, For, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { Portal } from "solid-js/web"
-import { FirstIconButton } from "../controls/button.tsx"
+import { IconButton } from "../controls/button.tsx"
 import { useI18n } from "../i18n.tsx"
 import { FirstIcon, type FirstIconName } from "../icons/icon.tsx"
-import { showSecondToast, secondToaster, SecondToastRegion } from "./second-toast.tsx"
+import { showToastV2, toasterV2, ToastV2Region } from "./second-toast.tsx"
 import "./toast.css"
 
 interface ToastAction {
@@ -29,7 +29,7 @@ export interface ToastOptions {
 let v2 = false
 
 /** Chooses the generation in which toasts appear; the page's layout turns the second on for good. */
-export const setSecondToast = (value: boolean): void => {
+export const setV2Toast = (value: boolean): void => {
   v2 = value
 }
 
@@ -43,11 +43,11 @@ const Region = (props: ComponentProps<typeof Primitive.Region>) => (
 
 const part = (slot: string) => (props: JSX.HTMLAttributes<HTMLDivElement>) => <div {...props} data-slot={slot} />
 
-const CloseButton = (props: Partial<ComponentProps<typeof FirstIconButton>>) => {
+const CloseButton = (props: Partial<ComponentProps<typeof IconButton>>) => {
   const text = useI18n()
   return (
     <Primitive.CloseButton
-      as={FirstIconButton}
+      as={IconButton}
       data-slot="toast-close-button"
       icon="close"
       variant="ghost"
@@ -86,7 +86,7 @@ const Toast = Object.assign(
 /** Where toasts appear. The page's layout mounts the second generation's. */
 export const ToastRegion = (props: { v2?: boolean | undefined; overDialog?: boolean | undefined }) => (
   <Show when={props.v2} fallback={<Region />}>
-    <SecondToastRegion overDialog={props.overDialog} />
+    <ToastV2Region overDialog={props.overDialog} />
   </Show>
 )
 
@@ -137,9 +137,9 @@ const showFirstGeneration = (given: ToastOptions | string): number => {
 }
 
 const showSecondGeneration = (options: ToastOptions | string): number => {
-  if (typeof options === "string") return showSecondToast(options)
+  if (typeof options === "string") return showToastV2(options)
   const icon = options.icon ?? (options.variant === "success" ? "check" : undefined)
-  return showSecondToast({
+  return showToastV2({
     ...options,
     icon: icon && createRoot(() => <FirstIcon name={icon} />),
     actions: options.actions?.map((action) => ({
@@ -154,4 +154,4 @@ export const showToast = (options: ToastOptions | string): number =>
   v2 ? showSecondGeneration(options) : showFirstGeneration(options)
 
 /** For one that isn't true any more. */
-export const dismissToast = (id: number): void => void (v2 ? secondToaster : toaster).dismiss(id)
+export const dismissToast = (id: number): void => void (v2 ? toasterV2 : toaster).dismiss(id)

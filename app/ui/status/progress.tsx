@@ -4,7 +4,7 @@ import "./progress.css"
 type DrawingProps = ComponentProps<"svg">
 
 /** A ring that turns for as long as something is on its way. */
-export const Loader = (props: DrawingProps) => (
+export const LoaderV2 = (props: DrawingProps) => (
   <svg width="16" height="16" aria-hidden="true" {...props} data-component="loader-v2" viewBox="0 0 16 16" fill="none">
     <circle data-slot="loader-v2-background" cx="8" cy="8" r="6" stroke-width="2" />
     <circle
@@ -54,5 +54,5 @@ const circle =
   }
 
 /** A percentage as a ring. */
-export const FirstProgressCircle = circle("progress-circle", 16, 3, ["background", "background-overlay"])
-export const ProgressCircle = circle("progress-circle-v2", 14, 1.5, ["background"])
+export const ProgressCircle = circle("progress-circle", 16, 3, ["background", "background-overlay"])
+export const ProgressCircleV2 = circle("progress-circle-v2", 14, 1.5, ["background"])

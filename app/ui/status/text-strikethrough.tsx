@@ -16,14 +16,14 @@ export const TextStrikethrough = (props: TextStrikethroughProps) => {
     () => (props.active ? 1 : 0),
     () => ({ visualDuration: props.visualDuration ?? 0.35, bounce: 0 }),
   )
-  const [size, setSize] = createSignal({ text: 0, container: 0, mirrored: false })
+  const [size, setSize] = createSignal({ textWidth: 0, containerWidth: 0, mirrored: false })
   let root!: HTMLSpanElement
   let base!: HTMLSpanElement
   onMount(() => {
     const measure = () =>
       setSize({
-        text: base.scrollWidth,
-        container: root.getBoundingClientRect().width, // a whole number would leave a bit of the line
+        textWidth: base.scrollWidth,
+        containerWidth: root.getBoundingClientRect().width, // a whole number would leave a bit of the line
         mirrored: getComputedStyle(root).direction === "rtl",
       })
     measure()
@@ -32,14 +32,14 @@ export const TextStrikethrough = (props: TextStrikethroughProps) => {
     onCleanup(() => observer.disconnect())
   })
 
-  const revealed = () => progress() * size().text
+  const revealed = () => progress() * size().textWidth
   /** Clips from the end of the line, or from its start. */
   const clip = (side: "start" | "end", by: string) =>
     (side === "start") === size().mirrored ? `inset(0 ${by} 0 0)` : `inset(0 0 0 ${by})`
   const struck = () => {
-    const { text, container } = size()
-    const unknown = text <= 0 || container <= 0
-    return clip("end", unknown ? `${(1 - progress()) * 100}%` : `${Math.max(0, container - revealed())}px`)
+    const { textWidth, containerWidth } = size()
+    const unknown = textWidth <= 0 || containerWidth <= 0
+    return clip("end", unknown ? `${(1 - progress()) * 100}%` : `${Math.max(0, containerWidth - revealed())}px`)
   }
   return (
     <span

@@ -2,7 +2,7 @@ import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { corvaneProjectName } from "../../state/projects/projects.ts"
-import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { barHeight, summarizeActivity, type ActivityDay } from "./activity-summary.ts"
 import "./activity.css"
 
@@ -26,15 +26,15 @@ export const CorvaneAccountActivity = () => {
     <section class="corvane-profile-activity" aria-label={t("corvane.profile.activity")}>
       <header>
         <h3>{t("corvane.profile.activity")}</h3>
-        <SegmentedControl
+        <SegmentedControlV2
           class="corvane-profile-periods"
           value={String(period())}
           onChange={(days) => setPeriod(Number(days))}
           onClick={() => select(undefined)}
         >
-          <SegmentedControlItem value="7">{t("corvane.profile.week")}</SegmentedControlItem>
-          <SegmentedControlItem value="30">{t("corvane.profile.month")}</SegmentedControlItem>
-        </SegmentedControl>
+          <SegmentedControlItemV2 value="7">{t("corvane.profile.week")}</SegmentedControlItemV2>
+          <SegmentedControlItemV2 value="30">{t("corvane.profile.month")}</SegmentedControlItemV2>
+        </SegmentedControlV2>
       </header>
       <Show
         when={!data.loading() && !data.activityFailed()}

@@ -2,9 +2,9 @@ import { Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePelkPages } from "../../platform/pelk-pages.ts"
 import { createCopy } from "../../ui/clipboard.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
-import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
+import { Dialog } from "../../ui/overlays/first-dialog.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { CorvaneProducts } from "../products.tsx"
 import { accountCopiedTime } from "../settings.ts"
@@ -17,7 +17,7 @@ export const DialogCorvaneAccount = () => {
   const { t } = useLanguage()
   const pages = usePelkPages()
   return (
-    <FirstDialog fit class="corvane-account-dialog" title={t("corvane.account.title")}>
+    <Dialog fit class="corvane-account-dialog" title={t("corvane.account.title")}>
       <Account />
       <CorvaneAccountActivity />
       <Show when={pages()}>
@@ -26,7 +26,7 @@ export const DialogCorvaneAccount = () => {
           <CorvaneProducts profile />
         </section>
       </Show>
-    </FirstDialog>
+    </Dialog>
   )
 }
 
@@ -68,19 +68,19 @@ const Account = () => {
           </p>
         </div>
         <Show when={account.needsSignIn()}>
-          <Button size="small" variant="contrast" onClick={() => account.connect()}>
+          <ButtonV2 size="small" variant="contrast" onClick={() => account.connect()}>
             {account.signInLabel()}
-          </Button>
+          </ButtonV2>
         </Show>
         <Show when={account.canSignOut()}>
-          <Button
+          <ButtonV2
             size="small"
             variant="ghost-muted"
             disabled={account.signingOut()}
             onClick={() => void account.signOut()}
           >
             {t("corvane.account.signOut")}
-          </Button>
+          </ButtonV2>
         </Show>
         <Show when={signedIn()}>
           <CorvaneAccountCredits credits={profile} />

@@ -11,11 +11,11 @@ import type { StudioModel } from "../../state/models/choice.ts"
 import type { Local } from "../../state/models/local.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { useFreshProviders } from "../../sync/fresh-providers.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogHeader, DialogTitleGroup, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { Chips } from "../chips.tsx"
 import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
 import { codeFilters, filterOf, providerFilter, studioFilters, type Filter } from "./filters.ts"
@@ -122,7 +122,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   ] as const
 
   return (
-    <Dialog class="corvane-models">
+    <DialogV2 class="corvane-models">
       <DialogHeader>
         <DialogTitleGroup title={t("corvane.models.title")} description={description()} />
       </DialogHeader>
@@ -191,20 +191,20 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         </List>
       </Show>
       <div class="corvane-models-footer">
-        <Button variant="ghost" icon="plus" onClick={openProviders}>
+        <ButtonV2 variant="ghost" icon="plus" onClick={openProviders}>
           {t("corvane.models.connect")}
-        </Button>
-        <Button variant="ghost" onClick={openModels}>
+        </ButtonV2>
+        <ButtonV2 variant="ghost" onClick={openModels}>
           {t("dialog.model.manage")}
-        </Button>
+        </ButtonV2>
         <Show when={pelk.offersSignIn()}>
-          <Button variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
+          <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
             {pelk.signInLabel()}
             <FirstIcon name="arrow-right" />
-          </Button>
+          </ButtonV2>
         </Show>
       </div>
-    </Dialog>
+    </DialogV2>
   )
 }
 
@@ -228,31 +228,31 @@ const FilterBar = (props: {
 
 const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp>; connect: () => void }) => {
   const { t } = useLanguage()
-  const needsAuth = () => ["needs_auth", "needs_client_registration"].includes(props.studio.status())
+  const studioNeedsAuth = () => ["needs_auth", "needs_client_registration"].includes(props.studio.status())
   const waiting = () => props.studio.busy() || props.studio.status() === "pending"
   const action = () => {
     if (props.studio.isSigningIn()) return t("common.cancel")
     if (waiting()) return t("corvane.models.mcpConnecting")
-    return t(needsAuth() ? "corvane.models.mcpAuthAction" : "corvane.models.mcpConnectAction")
+    return t(studioNeedsAuth() ? "corvane.models.mcpAuthAction" : "corvane.models.mcpConnectAction")
   }
   return (
     <div class="corvane-models-mcp-card">
       <div>
-        <h3>{t(needsAuth() ? "corvane.models.mcpAuthTitle" : "corvane.models.mcpConnectTitle")}</h3>
+        <h3>{t(studioNeedsAuth() ? "corvane.models.mcpAuthTitle" : "corvane.models.mcpConnectTitle")}</h3>
         <p>{t("corvane.models.mcpConnectDescription")}</p>
         <Show when={props.studio.isSigningIn()}>
           <small role="status">{t("provider.connect.status.waiting")}</small>
         </Show>
         <Show when={props.studio.errorMessage()}>{(error) => <small role="alert">{error()}</small>}</Show>
       </div>
-      <Button
+      <ButtonV2
         variant="contrast"
         class="corvane-models-mcp-cta"
         disabled={waiting() && !props.studio.isSigningIn()}
         onClick={() => void (props.studio.isSigningIn() ? props.studio.giveUp() : props.connect())}
       >
         {action()}
-      </Button>
+      </ButtonV2>
     </div>
   )
 }
@@ -262,14 +262,14 @@ const StudioGuard = (props: { active: boolean; onToggle: (active: boolean) => vo
   return (
     <div class="corvane-models-studio-guard">
       <p>{t(props.active ? "corvane.studioChip.hintOn" : "corvane.studioChip.hintOff")}</p>
-      <Button
+      <ButtonV2
         size="small"
         class="corvane-models-studio-toggle"
         aria-pressed={props.active}
         onClick={() => props.onToggle(!props.active)}
       >
         {`${t("corvane.studioChip.label")}: ${t(props.active ? "corvane.studioChip.on" : "corvane.studioChip.off")}`}
-      </Button>
+      </ButtonV2>
     </div>
   )
 }

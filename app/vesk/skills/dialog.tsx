@@ -1,11 +1,11 @@
 import { createMemo, createSignal, For, onMount, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { PromptSkill } from "../../state/prompt/state.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { FirstDialog } from "../../ui/overlays/first-dialog.tsx"
+import { Dialog } from "../../ui/overlays/first-dialog.tsx"
 import { matchingSections, skillSections, type ListedSkill, type SkillItem } from "./sections.ts"
 import "./dialog.css"
 
@@ -50,9 +50,9 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
   }
 
   return (
-    <FirstDialog fit class="corvane-skills-dialog" title={t("corvane.skills.title")}>
+    <Dialog fit class="corvane-skills-dialog" title={t("corvane.skills.title")}>
       <p>{t(props.newChat ? "corvane.skills.newChat" : "corvane.skills.insert")}</p>
-      <TextInput
+      <TextInputV2
         type="search"
         autofocus
         leadingIcon={<FirstIcon name="magnifying-glass" size="small" />}
@@ -89,13 +89,13 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
         </For>
       </div>
       <footer>
-        <Button variant="ghost" onClick={() => dialog.closeSelf()}>
+        <ButtonV2 variant="ghost" onClick={() => dialog.closeSelf()}>
           {t("common.cancel")}
-        </Button>
-        <Button variant="contrast" disabled={props.newChat && !selection().length} onClick={apply}>
+        </ButtonV2>
+        <ButtonV2 variant="contrast" disabled={props.newChat && !selection().length} onClick={apply}>
           {t("corvane.skills.apply")}
-        </Button>
+        </ButtonV2>
       </footer>
-    </FirstDialog>
+    </Dialog>
   )
 }

@@ -2,12 +2,12 @@
 import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
 import type { StudioCatalogModel, StudioKind } from "../../../contract/studio.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogHeader, DialogTitleGroup, Dialog } from "../../ui/overlays/dialog.tsx"
+import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { Chips } from "../chips.tsx"
 import { initialsOf, logoOf, modelFilters, rankOf, shownFilters, type ModelFilter } from "./catalogue-rules.ts"
@@ -44,7 +44,7 @@ export const StudioModelPicker = (props: StudioModelChoice) => {
   const dialog = useDialog()
   const { nameOf } = useModelTexts()
   return (
-    <Button
+    <ButtonV2
       variant="ghost"
       class="corvane-studio-model-trigger"
       aria-haspopup="dialog"
@@ -57,7 +57,7 @@ export const StudioModelPicker = (props: StudioModelChoice) => {
         {nameOf(props.current)}
       </span>
       <FirstIcon name="chevron-down" size="small" />
-    </Button>
+    </ButtonV2>
   )
 }
 
@@ -83,7 +83,7 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
     props.onNsfw()
   }
   return (
-    <Dialog class="corvane-models corvane-studio-model-dialog">
+    <DialogV2 class="corvane-models corvane-studio-model-dialog">
       <DialogHeader>
         <DialogTitleGroup title={t("corvane.studio.pickModel")} />
       </DialogHeader>
@@ -110,12 +110,12 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
         {(model) => <ModelRow model={model} kind={props.kind} />}
       </List>
       <div class="corvane-models-footer">
-        <Button variant="ghost" onClick={openNsfw}>
+        <ButtonV2 variant="ghost" onClick={openNsfw}>
           {t("corvane.studio.openNsfw")}
           <FirstIcon name="arrow-right" />
-        </Button>
+        </ButtonV2>
       </div>
-    </Dialog>
+    </DialogV2>
   )
 }
 

@@ -9,9 +9,9 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import type { StudioSection } from "../../navigation/studio/work.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { createOverlayWatch } from "../../preview/overlays.ts"
-import { Button } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { TextInput } from "../../ui/controls/text-field.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -95,16 +95,16 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
           <div class="corvane-studio-notice">
             <CorvaneProductIcon name="product-studio" />
             <h1>{t("corvane.studio.unavailable")}</h1>
-            <Button size="large" onClick={() => after(shell.reload())}>
+            <ButtonV2 size="large" onClick={() => after(shell.reload())}>
               {t("corvane.browser.refresh")}
-            </Button>
-            <Button
+            </ButtonV2>
+            <ButtonV2
               variant="ghost"
               size="large"
               onClick={() => platform.openExternal?.(studioPageUrl(studio.site()!, props.section))}
             >
               {t("corvane.studio.openWeb")}
-            </Button>
+            </ButtonV2>
           </div>
         </Match>
       </Switch>
@@ -132,20 +132,20 @@ const SignIn = (props: { tried: boolean; onSubmit: (username: string, password: 
         {t("corvane.studio.access")}
       </h1>
       <p>{t("corvane.studio.accessDescription")}</p>
-      <Field>
-        <Field.Label>{t("corvane.studio.username")}</Field.Label>
-        <TextInput ref={username} appearance="large" name="username" autocomplete="username" />
-      </Field>
-      <Field>
-        <Field.Label>{t("corvane.studio.password")}</Field.Label>
-        <TextInput ref={password} appearance="large" name="password" type="password" autocomplete="off" />
-      </Field>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.studio.username")}</FieldV2.Label>
+        <TextInputV2 ref={username} appearance="large" name="username" autocomplete="username" />
+      </FieldV2>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.studio.password")}</FieldV2.Label>
+        <TextInputV2 ref={password} appearance="large" name="password" type="password" autocomplete="off" />
+      </FieldV2>
       <Show when={props.tried}>
         <p role="alert">{t("corvane.studio.refused")}</p>
       </Show>
-      <Button type="submit" variant="contrast" size="large">
+      <ButtonV2 type="submit" variant="contrast" size="large">
         {t("corvane.studio.signIn")}
-      </Button>
+      </ButtonV2>
     </form>
   )
 }

@@ -5,16 +5,16 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { failureText } from "../../navigation/studio/service.ts"
 import type { StudioDraft } from "../../navigation/studio/work.ts"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { SegmentedControlItem, SegmentedControl } from "../../ui/controls/segmented-control.tsx"
-import { Select } from "../../ui/controls/select.tsx"
-import { Textarea } from "../../ui/controls/text-field.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
+import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { SettingsList, SettingsRow } from "../../ui/layout/settings-list.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Chips } from "../chips.tsx"
 import { modelLabelId, NsfwBadge, StudioModelPicker, useModelTexts } from "./catalogue.tsx"
 import { createDraftEditor, type DraftEditor } from "./editor-state.ts"
@@ -54,25 +54,25 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
         <div class="corvane-studio-column corvane-studio-workspace" data-example={!draft.previous}>
           <header>
             <h1>{title()}</h1>
-            <Tooltip value={t("corvane.studio.discard")}>
-              <IconButton
+            <TooltipV2 value={t("corvane.studio.discard")}>
+              <IconButtonV2
                 variant="ghost-muted"
                 icon={<FirstIcon name="trash" size="small" />}
                 aria-label={t("corvane.studio.discard")}
                 disabled={editor.busy()}
                 onClick={discard}
               />
-            </Tooltip>
-            <SegmentedControl aria-label={t("corvane.studio.mediaType")} value={draft.kind}>
+            </TooltipV2>
+            <SegmentedControlV2 aria-label={t("corvane.studio.mediaType")} value={draft.kind}>
               <For each={kinds}>
                 {(kind) => (
-                  <SegmentedControlItem value={kind} onClick={() => studio.newWork(draft.source, kind)}>
+                  <SegmentedControlItemV2 value={kind} onClick={() => studio.newWork(draft.source, kind)}>
                     <StudioKindIcon kind={kind} />
                     {t(`corvane.studio.kind.${kind}`)}
-                  </SegmentedControlItem>
+                  </SegmentedControlItemV2>
                 )}
               </For>
-            </SegmentedControl>
+            </SegmentedControlV2>
           </header>
           <div class="corvane-studio-form">
             <Brief editor={editor} />
@@ -108,9 +108,9 @@ const Brief = (props: { editor: DraftEditor }) => {
         )}
       </Show>
       <SourceLine source={draft.source} />
-      <Field>
-        <Field.Label>{t(draft.reference ? "corvane.studio.changes" : "corvane.studio.brief")}</Field.Label>
-        <Textarea
+      <FieldV2>
+        <FieldV2.Label>{t(draft.reference ? "corvane.studio.changes" : "corvane.studio.brief")}</FieldV2.Label>
+        <TextareaV2
           ref={field}
           rows={5}
           required
@@ -120,11 +120,11 @@ const Brief = (props: { editor: DraftEditor }) => {
           disabled={busy() || draft.attempt !== undefined}
           onInput={(event) => edit({ prompt: event.currentTarget.value })}
         />
-      </Field>
+      </FieldV2>
       <Show when={draft.source && draft.prompt === ""}>
-        <Button variant="ghost" disabled={busy()} onClick={importAnswer}>
+        <ButtonV2 variant="ghost" disabled={busy()} onClick={importAnswer}>
           {t("corvane.handoff.importAnswer")}
-        </Button>
+        </ButtonV2>
       </Show>
     </div>
   )
@@ -148,12 +148,12 @@ const Options = (props: { editor: DraftEditor }) => {
         <Match when={!catalog.loading()}>
           <p role="status">{whyNoModel()}</p>
           <div class="corvane-studio-actions">
-            <Button onClick={studio.media}>
+            <ButtonV2 onClick={studio.media}>
               {t(catalog.failure()?.status === 401 ? "corvane.studio.signIn" : "corvane.studio.media")}
-            </Button>
-            <Button variant="ghost" onClick={catalog.load}>
+            </ButtonV2>
+            <ButtonV2 variant="ghost" onClick={catalog.load}>
               {t("corvane.browser.refresh")}
-            </Button>
+            </ButtonV2>
           </div>
         </Match>
       </Switch>
@@ -171,8 +171,8 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
   const aspects = () => [undefined, ...props.model.aspects.filter((aspect) => aspect !== "auto")]
   const inSeconds = (seconds: number) => t("corvane.studio.seconds", { seconds })
   return (
-    <SettingsList>
-      <SettingsRow
+    <SettingsListV2>
+      <SettingsRowV2
         title={<span id={modelLabelId}>{t("corvane.studio.model")}</span>}
         description={
           <span class="corvane-studio-current-model">
@@ -198,9 +198,9 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
           onSelect={pick}
           onNsfw={studio.nsfw}
         />
-      </SettingsRow>
+      </SettingsRowV2>
       <Show when={props.model.aspects.length}>
-        <SettingsRow title={t("corvane.studio.aspect")}>
+        <SettingsRowV2 title={t("corvane.studio.aspect")}>
           <Chips
             label={t("corvane.studio.aspect")}
             options={aspects()}
@@ -209,15 +209,15 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
             disabled={busy()}
             onChoose={(aspect) => edit({ aspect })}
           />
-        </SettingsRow>
+        </SettingsRowV2>
       </Show>
       <Show when={props.model.seconds?.values}>
         {(durations) => (
-          <SettingsRow title={t("corvane.studio.duration")}>
+          <SettingsRowV2 title={t("corvane.studio.duration")}>
             <Show
               when={durations().length <= MOST_DURATION_CHIPS}
               fallback={
-                <Select
+                <SelectV2
                   appearance="inline"
                   numeric
                   aria-label={t("corvane.studio.duration")}
@@ -238,10 +238,10 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
                 onChoose={(seconds) => edit({ seconds })}
               />
             </Show>
-          </SettingsRow>
+          </SettingsRowV2>
         )}
       </Show>
-    </SettingsList>
+    </SettingsListV2>
   )
 }
 
@@ -255,13 +255,13 @@ const Example = (props: { editor: DraftEditor }) => {
       <div>
         <h2>{t("corvane.studio.exampleTitle")}</h2>
         <p>{prompt()}</p>
-        <Button
+        <ButtonV2
           variant="outline"
           disabled={busy() || draft.attempt !== undefined || draft.prompt.trim() !== ""}
           onClick={() => edit({ prompt: prompt() })}
         >
           {t("corvane.studio.useExample")}
-        </Button>
+        </ButtonV2>
       </div>
     </section>
   )
@@ -283,16 +283,16 @@ const Launch = (props: { editor: DraftEditor }) => {
               {problem()}
             </p>
             <Show when={offersRetry()}>
-              <Button variant="ghost" size="small" disabled={busy()} onClick={retryEstimate}>
+              <ButtonV2 variant="ghost" size="small" disabled={busy()} onClick={retryEstimate}>
                 {t("corvane.studio.retryEstimate")}
-              </Button>
+              </ButtonV2>
             </Show>
           </div>
         </Show>
         <p id={quoteId} aria-live="polite" aria-atomic="true">
           <small>{t("corvane.studio.cost")}</small> <strong>{cost()}</strong>
         </p>
-        <Button
+        <ButtonV2
           type="submit"
           variant="contrast"
           size="large"
@@ -302,7 +302,7 @@ const Launch = (props: { editor: DraftEditor }) => {
         >
           <span>{action()}</span>
           <FirstIcon name="arrow-right" />
-        </Button>
+        </ButtonV2>
       </div>
     </footer>
   )

@@ -4,7 +4,7 @@ import { SidebarAction } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { failureText } from "../../navigation/studio/service.ts"
 import { kindOf, type StudioDraft } from "../../navigation/studio/work.ts"
-import { Button } from "../../ui/controls/button.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { jobTitle, kindGlyph, StateMark } from "./marks.tsx"
 
@@ -36,9 +36,9 @@ export const CorvaneStudioHistory = (props: { compact: boolean }) => {
       <section class="corvane-studio-history" aria-label={t("corvane.studio.history")}>
         <header>
           <h2 class="one-line">{t("corvane.studio.history")}</h2>
-          <Button variant="ghost-muted" size="small" disabled={isLoading()} onClick={studio.refresh}>
+          <ButtonV2 variant="ghost-muted" size="small" disabled={isLoading()} onClick={studio.refresh}>
             {t("corvane.browser.refresh")}
-          </Button>
+          </ButtonV2>
         </header>
         <For each={studio.drafts()}>
           {(draft) => (

@@ -6,9 +6,9 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { createLatestAnswer, failureText } from "../../navigation/studio/service.ts"
 import { kindOf } from "../../navigation/studio/work.ts"
-import { ButtonLink, Button } from "../../ui/controls/button.tsx"
-import { Field } from "../../ui/controls/field.tsx"
-import { Textarea } from "../../ui/controls/text-field.tsx"
+import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -64,7 +64,7 @@ const Awaited = (props: ParentProps<{ loading: boolean; onRetry: () => void }>) 
     <div class="corvane-studio-awaited">
       <p role="status">{props.children}</p>
       <Show when={!props.loading}>
-        <Button onClick={() => props.onRetry()}>{t("corvane.browser.refresh")}</Button>
+        <ButtonV2 onClick={() => props.onRetry()}>{t("corvane.browser.refresh")}</ButtonV2>
       </Show>
     </div>
   )
@@ -176,36 +176,36 @@ const Result = (props: { job: StudioJob }) => {
         </Show>
         <div class="corvane-studio-actions">
           <Show when={isEditable()}>
-            <Button
+            <ButtonV2
               variant={followUp().trim() ? "neutral" : "contrast"}
               onClick={() => studio.continueWork(props.job, asset())}
             >
               {t("corvane.studio.editImage")}
-            </Button>
+            </ButtonV2>
           </Show>
           <Show when={props.job.state === "failed"}>
-            <Button variant="contrast" onClick={() => studio.repeat(props.job)}>
+            <ButtonV2 variant="contrast" onClick={() => studio.repeat(props.job)}>
               {t("corvane.studio.repeat")}
-            </Button>
+            </ButtonV2>
           </Show>
           <Show when={props.job.prompt && props.job.state === "done"}>
-            <Button onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</Button>
+            <ButtonV2 onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</ButtonV2>
           </Show>
           <Show when={hasImage()}>
-            <Button disabled={busy()} onClick={() => void sendImage("describe")}>
+            <ButtonV2 disabled={busy()} onClick={() => void sendImage("describe")}>
               {t("corvane.studio.describe")}
-            </Button>
+            </ButtonV2>
           </Show>
           <Show when={preview()}>
-            <ButtonLink href={preview()} download={asset()?.name} onClick={tellOfDownload}>
+            <ButtonLinkV2 href={preview()} download={asset()?.name} onClick={tellOfDownload}>
               <FirstIcon name="download" size="small" />
               {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
-            </ButtonLink>
+            </ButtonLinkV2>
           </Show>
           <Show when={hasImage() && studio.link(id)}>
-            <Button disabled={busy()} onClick={() => void sendImage("return")}>
+            <ButtonV2 disabled={busy()} onClick={() => void sendImage("return")}>
               {t("corvane.studio.return")}
-            </Button>
+            </ButtonV2>
           </Show>
         </div>
         <Show when={error()}>
@@ -238,33 +238,33 @@ const ChangeForm = (props: { text: string; onChange: (text: string) => void; onS
   }
   return (
     <form class="corvane-studio-followup" onSubmit={submit}>
-      <Field>
-        <Field.Label>{t("corvane.studio.changes")}</Field.Label>
-        <Textarea
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.studio.changes")}</FieldV2.Label>
+        <TextareaV2
           rows={2}
           maxLength={MAX_BRIEF}
           placeholder={t("corvane.studio.editPlaceholder")}
           value={props.text}
           onInput={(event) => props.onChange(event.currentTarget.value)}
         />
-      </Field>
+      </FieldV2>
       <div class="corvane-studio-actions">
         <For each={presets.map((id) => t(`corvane.studio.edit.${id}`))}>
           {(line) => (
-            <Button
+            <ButtonV2
               variant="outline"
               size="small"
               disabled={props.text.split("\n").includes(line) || withLine(line).length > MAX_BRIEF}
               onClick={() => props.onChange(withLine(line))}
             >
               {line}
-            </Button>
+            </ButtonV2>
           )}
         </For>
       </div>
-      <Button type="submit" variant={changes() ? "contrast" : "neutral"} disabled={!changes()}>
+      <ButtonV2 type="submit" variant={changes() ? "contrast" : "neutral"} disabled={!changes()}>
         {t("corvane.studio.prepareEdit")}
-      </Button>
+      </ButtonV2>
     </form>
   )
 }

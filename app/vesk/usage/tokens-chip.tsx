@@ -2,13 +2,13 @@ import { Index, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usageLevel } from "../../session-layout/context-figures.ts"
-import { ContextTooltipRow, toggleSessionContext } from "../../session-layout/context-usage.tsx"
+import { toggleSessionContext, TokenTooltipRow } from "../../session-layout/context-usage.tsx"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import { createIsDesktop } from "../../session-layout/sizing.ts"
 import { formatCompactCount } from "../../session-layout/token-figures.ts"
 import { useLayout } from "../../state/layout/layout.ts"
-import { Tooltip } from "../../ui/overlays/tooltip.tsx"
-import { FirstProgressCircle } from "../../ui/status/progress.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { ProgressCircle } from "../../ui/status/progress.tsx"
 import { useChatTokens } from "./chat-tokens.ts"
 import "./chips.css"
 
@@ -40,12 +40,12 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
       (percent) => ` (${percent}%)`,
     )
   return (
-    <Tooltip
+    <TooltipV2
       placement="top"
       gutter={8}
       value={
         <div class="corvane-token-tooltip" data-component="context-tooltip">
-          <Index each={rows()}>{(row) => <ContextTooltipRow name={row().name} value={row().value} />}</Index>
+          <Index each={rows()}>{(row) => <TokenTooltipRow name={row().name} value={row().value} />}</Index>
           <Show when={isDesktop()}>
             <span class="corvane-token-tooltip-hint">{t("corvane.chat.openContextTab")}</span>
           </Show>
@@ -62,7 +62,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
       >
         <span class="sr-only">{t("corvane.chat.tokensSummary")}</span>
         <span class="corvane-token-chip-ring" aria-hidden="true">
-          <FirstProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
+          <ProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
         </span>
         <bdi class="corvane-token-chip-text" dir="ltr">
           {label()}
@@ -71,6 +71,6 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
           <span class="corvane-token-chip-pct">{usage()}%</span>
         </Show>
       </Dynamic>
-    </Tooltip>
+    </TooltipV2>
   )
 }

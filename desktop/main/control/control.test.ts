@@ -113,7 +113,7 @@ test("macOS is asked through its own programs", async () => {
     ["/usr/bin/open", `${pane}?Privacy_Accessibility`],
     ["/usr/bin/open", pane],
   ])
-  expect(await mac.diagnose()).toEqual({
+  expect(await mac.diagnoseMacDesktopAccess()).toEqual({
     access: { application: { accessibility: true, screenRecording: "granted" }, helper },
     applicationPostEvent: null,
     applicationCapture: "failed",

@@ -93,7 +93,7 @@ export const createMacAccess = (
       const [application, helper] = await Promise.all([applicationAccess(), probe(false)])
       return { application, helper: helperAccess(helper) }
     },
-    diagnose: async (): Promise<MacDesktopDiagnosis> => {
+    diagnoseMacDesktopAccess: async (): Promise<MacDesktopDiagnosis> => {
       const start = Date.now()
       const application = await applicationAccess()
       const applicationInput = readPostEventAccess(app)

@@ -31,8 +31,8 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
 
   /** The tab that the window shows, else the window's own page. */
   const reload = (window: AppWindow) => {
-    const shown = tabsOf(window).find((tab) => tab.isWanted)
-    if (shown) void shown.reload()
+    const shown = tabsOf(window).find((tab) => tab.visibleWanted)
+    if (shown) void shown.reloadPreview()
     else window.page.reload()
   }
 
@@ -75,7 +75,7 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
     open,
     reload,
     /** Null, and a rectangle that can't be shown, hide the tab. */
-    place(window: AppWindow, id: string, bounds: PreviewBounds | null): PreviewState {
+    setPreviewView(window: AppWindow, id: string, bounds: PreviewBounds | null): PreviewState {
       const size = bounds && measuredSize(window, bounds)
       const frame = size && previewViewBounds(bounds, window.zoom(), size)
       if (frame) {

@@ -1,5 +1,5 @@
 // The models that an account can order from, out of the service's capabilities in their current and their older form.
-import type { StudioCapabilities, StudioCatalog, StudioKind, StudioCatalogModel } from "../../../contract/studio.ts"
+import type { StudioCapabilities, StudioCatalog, StudioCatalogModel, StudioKind } from "../../../contract/studio.ts"
 import {
   isAspect,
   isIdentifier,

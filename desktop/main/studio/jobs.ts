@@ -1,5 +1,5 @@
 // The service's jobs, as the page sees them.
-import { loopbackHosts } from "../../../contract/pelk.ts"
+import { LOOPBACK_HOSTS } from "../../../contract/pelk.ts"
 import type { StudioAsset, StudioJob } from "../../../contract/studio.ts"
 import { isIdentifier, number, record, records, text, type Fields } from "./fields.ts"
 import { isOnStudioSite } from "./site.ts"
@@ -34,7 +34,7 @@ export const studioAssets = (job: Fields): LocatedAsset[] => {
   const addresses: unknown[] = files.length ? files : Array.isArray(job.outputs) ? job.outputs : []
   return addresses.slice(0, 12).flatMap((address, index) => {
     const url = URL.parse(text(address))
-    const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && loopbackHosts.includes(url.hostname))
+    const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname))
     if (!url || !isSafe || url.username || url.password) return []
     const kind = /\.(mp4|webm|mov|m4v)$/i.test(url.pathname) ? "video" : "image"
     const name = url.pathname.split("/").at(-1)!

@@ -139,28 +139,32 @@ test("the view shows only a site that has loaded, and holds only the studio's ow
   const opened: string[] = []
   const studios = createStudioViews((_, url) => opened.push(url))
   const area = { x: 1000, y: 0, width: 500, height: 500 }
-  expect([studios.show(window, null), studios.show(window, { ...area, width: 0.5 }), window.views]).toEqual([
-    "loading",
-    "unavailable",
-    [],
-  ])
-  studios.show(window, area)
+  expect([
+    studios.showStudioView(window, null),
+    studios.showStudioView(window, { ...area, width: 0.5 }),
+    window.views,
+  ]).toEqual(["loading", "unavailable", []])
+  studios.showStudioView(window, area)
   const [view] = window.views
   const { page } = view!
   const asked = { url: `${site}/studio`, realm: "PELK Studio", scheme: "Basic", proxy: false }
   for (const change of [{ proxy: true }, { realm: "Other" }, { url: "https://example.com" }])
     expect(page.credentials({ ...asked, ...change })).toBeUndefined()
   const answers = [page.credentials(asked), page.credentials(asked)]
-  expect(studios.show(window, area)).toBe("access")
+  expect(studios.showStudioView(window, area)).toBe("access")
   studios.of(window)!.authorize("a", "b")
   expect([await answers[0], await answers[1]]).toEqual([null, ["a", "b"]])
 
   page.emit("loadFailed", { url: asked.url, code: -102, description: "", mainFrame: true, provisional: true })
   page.emit("loaded")
-  expect([studios.show(window, area, "nsfw"), view!.visible]).toEqual(["unavailable", false])
+  expect([studios.showStudioView(window, area, "nsfw"), view!.visible]).toEqual(["unavailable", false])
   page.emit("committed", { url: page.url(), httpStatus: 200 })
   page.emit("loaded")
-  expect([studios.show(window, area, "nsfw"), view!.visible, view!.bounds!.width]).toEqual(["ready", true, 280])
+  expect([studios.showStudioView(window, area, "nsfw"), view!.visible, view!.bounds!.width]).toEqual([
+    "ready",
+    true,
+    280,
+  ])
   expect([page.url(), page.navigates({ url: "https://example.com", redirect: true, from: [] })]).toEqual([
     `${site}/studio/nsfw`,
     false,
@@ -182,14 +186,14 @@ test("a sign-in in one window holds in the others", async () => {
   const area = { x: 0, y: 0, width: 500, height: 500 }
   const asked = { url: `${site}/studio`, realm: "PELK Studio", scheme: "Basic", proxy: false }
   const pages = [first, second].map((window) => {
-    studios.show(window, area)
+    studios.showStudioView(window, area)
     const { page } = window.views[0]!
     return { page, answer: page.credentials(asked) }
   })
-  expect(studios.show(second, area)).toBe("access")
+  expect(studios.showStudioView(second, area)).toBe("access")
   studios.of(first)!.authorize("a", "b")
   pages[0]!.page.emit("loaded")
-  expect([studios.show(first, area), await pages[1]!.answer, studios.show(second, area)]).toEqual([
+  expect([studios.showStudioView(first, area), await pages[1]!.answer, studios.showStudioView(second, area)]).toEqual([
     "ready",
     null,
     "loading",

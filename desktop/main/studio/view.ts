@@ -129,7 +129,7 @@ export const createStudioViews = (openOutside: (window: AppWindow, url: string) 
       views.clear()
     },
     /** Null hides it. */
-    show(window: AppWindow, rectangle: Rect | null, section = "home"): StudioViewStatus {
+    showStudioView(window: AppWindow, rectangle: Rect | null, section = "home"): StudioViewStatus {
       if (rectangle && !isUsable(rectangle)) return "unavailable"
       if (rectangle) (views.get(window) ?? open(window, section)).show(rectangle, section)
       else views.get(window)?.hide()

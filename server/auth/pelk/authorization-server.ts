@@ -4,14 +4,13 @@ import { isReservedAddress } from "../../../contract/pelk.ts"
 import { parseJson } from "../../../contract/record.ts"
 import { cancelled, explain, MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { adoptMirror, fetchWithMirror, mirrorHop, originOf, REDIRECTS, transportUrl } from "./mirror.ts"
-import { type Fetch, networkFetch, userAgent } from "./network.ts"
+import { networkFetch, userAgent, type Fetch } from "./network.ts"
 import {
   DISCOVERY_TIMEOUT_MS,
   env,
   errorCode,
   errorText,
   FORM_TIMEOUT_MS,
-  type Json,
   looksLikePaidOnly,
   METADATA_PATH,
   pelkClient,
@@ -19,6 +18,7 @@ import {
   record,
   text,
   TOKEN_LIFETIME_S,
+  type Json,
 } from "./protocol.ts"
 
 export interface Tokens {

@@ -12,8 +12,8 @@ import {
   isLow,
   lowText,
   record,
-  type Step,
   stepOf,
+  type Step,
 } from "./protocol.ts"
 import { post } from "./telemetry.ts"
 

@@ -1,6 +1,6 @@
 // Some networks do not let the service's main addresses through. Its mirrors then stand in, for as long as they can be
 // reached: the computer may have moved to another network.
-import { type Fetch, isUnsent } from "./network.ts"
+import { isUnsent, type Fetch } from "./network.ts"
 import { env, PROBE_TIMEOUT_MS } from "./protocol.ts"
 
 export const REDIRECTS: ReadonlyArray<number> = [301, 302, 303, 307, 308]

@@ -14,12 +14,11 @@ import { errorMessage } from "../../runtime/error.ts"
 import { Global } from "../../runtime/global.ts"
 import { writeAtomic } from "../../runtime/system/file-system.ts"
 import { cleanText } from "./credits.ts"
-import { type Fetch, redact, userAgent } from "./network.ts"
+import { redact, userAgent, type Fetch } from "./network.ts"
 import {
   DEFAULT_CONTEXT_TOKENS,
   DEFAULT_OUTPUT_TOKENS,
   env,
-  type Json,
   MODELS_TIMEOUT_MS,
   MODELS_WAIT_MS,
   positiveNumber,
@@ -27,6 +26,7 @@ import {
   text,
   usesMessages,
   whoami,
+  type Json,
 } from "./protocol.ts"
 import { translate } from "./transport.ts"
 

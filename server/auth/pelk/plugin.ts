@@ -1,5 +1,5 @@
 // Makes the maker's service a provider of models.
-import { type ProviderModel, ProviderID } from "../../../contract/model.ts"
+import { ProviderID, type ProviderModel } from "../../../contract/model.ts"
 import type { Options } from "../../llm/transform/merge.ts"
 import { markBuiltin } from "../../plugin/gate.ts"
 import type { AuthHook, Hooks, PluginFunction } from "../../plugin/hooks.ts"

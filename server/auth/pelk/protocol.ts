@@ -1,6 +1,6 @@
 // What the maker's service and its client agree on: names, limits, and how to read what the service says.
 import { createHash, randomBytes } from "node:crypto"
-import { type PelkEnvironment, pelkEnvironment } from "../../../contract/pelk.ts"
+import { pelkEnvironment, type PelkEnvironment } from "../../../contract/pelk.ts"
 import { isRecord, parseJson } from "../../../contract/record.ts"
 
 export { pelkClient } from "../../../contract/pelk.ts"

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { createTracker } from "./credits.ts"
 import { adoptMirror, fetchWithMirror } from "./mirror.ts"
-import { type Fetch, networkFetch } from "./network.ts"
+import { networkFetch, type Fetch } from "./network.ts"
 import { PROBE_TIMEOUT_MS, SESSION_HEADER } from "./protocol.ts"
 import { createGuardedFetch, sanitizeBody, shrinkBody } from "./transport.ts"
 

@@ -3,7 +3,7 @@ import { parseJson } from "../../../contract/record.ts"
 import { MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { tracker, type Tracker } from "./credits.ts"
 import { adoptMirror, fetchWithMirror, mirrorHop, originOf, transportUrl } from "./mirror.ts"
-import { type Fetch, networkFetch, redact } from "./network.ts"
+import { networkFetch, redact, type Fetch } from "./network.ts"
 import {
   ACCOUNT_TIMEOUT_MS,
   BIG_CONTEXT_TOKENS,
@@ -12,7 +12,6 @@ import {
   errorCode,
   format,
   isStep,
-  type Json,
   looksLikePaidOnly,
   LOW_BALANCE_MAX_TOKENS,
   MAX_REDIRECTS,
@@ -23,6 +22,7 @@ import {
   SHRINKABLE,
   whoami,
   whole,
+  type Json,
 } from "./protocol.ts"
 import type { PelkSession } from "./session.ts"
 import { reportFailure } from "./telemetry.ts"

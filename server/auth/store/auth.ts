@@ -2,12 +2,12 @@ import { Context, Effect, Layer, Option, Schema } from "effect"
 import { Auth as Stored } from "../../../contract/auth.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import {
-  type Entries,
   environmentEntries,
   locked,
   soundFileEntries,
   updateUnlocked,
   without,
+  type Entries,
 } from "./credential-file.ts"
 
 export class AuthError extends Schema.TaggedError<AuthError>()("AuthError", {

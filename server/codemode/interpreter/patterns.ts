@@ -2,7 +2,7 @@
 import type { ObjectPattern, Pattern } from "acorn"
 import { notData, refusal } from "../errors.ts"
 import type { Evaluation } from "../evaluation.ts"
-import { allowedKey, isObject, isOpaque, plainObject, isPlainObject } from "../values.ts"
+import { allowedKey, isObject, isOpaque, isPlainObject, plainObject } from "../values.ts"
 import type { Evaluator } from "./evaluator.ts"
 import { readKey } from "./members.ts"
 import type { Scope } from "./scopes.ts"

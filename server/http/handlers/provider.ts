@@ -15,8 +15,8 @@ import { defaultModelIDs, Provider, toPublicInfo } from "../../llm/provider/prov
 import { fromQuorbaProvider } from "../../llm/provider/quorba.ts"
 import type { QuorbaProvider } from "../../llm/provider/quorba.ts"
 import { Config } from "../../runtime/config/config.ts"
-import { CurrentInstance } from "../../runtime/project/instance.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { InstanceRef } from "../../runtime/project/instance.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { SessionSpending } from "../../session/spending.ts"
 import { signInFailed } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
@@ -24,8 +24,8 @@ import type { Handlers } from "../handler.ts"
 /** Every client and every directory gets to know: whoever began this may not be there any more. */
 const credentialChanged = Effect.fnUntraced(function* (integrationID: string) {
   yield* (yield* Provider).invalidateCatalog()
-  const events = yield* EventBridge
-  yield* Effect.provideService(events.publish(ConnectionUpdated, { integrationID }), CurrentInstance, undefined)
+  const events = yield* EventV2Bridge
+  yield* Effect.provideService(events.publish(ConnectionUpdated, { integrationID }), InstanceRef, undefined)
 })
 
 const conversions = new WeakMap<QuorbaProvider, ProviderInfo>()

@@ -9,7 +9,7 @@ import type { Delivery, Prompt } from "../../../contract/session-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { CommandV2 } from "../../session/command-v2.ts"
 import { expandTemplate } from "../../session/command/template.ts"
@@ -71,7 +71,7 @@ const admit = Effect.fnUntraced(function* <E, R>(
   yield* assertGeneration(sessionID, 2)
   const input =
     (yield* SessionInput.find(db, id)) ??
-    (yield* SessionInput.admit(db, yield* EventBridge, { id, sessionID, delivery, prompt: yield* read(id) }))
+    (yield* SessionInput.admit(db, yield* EventV2Bridge, { id, sessionID, delivery, prompt: yield* read(id) }))
   if (input.sessionID !== sessionID) return yield* new LifecycleConflict({ id })
   if (resume) yield* start(sessionID, pass(sessionID))
   return { data: shown(input) }

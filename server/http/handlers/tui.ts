@@ -10,18 +10,18 @@ import {
   TuiSessionSelect,
   TuiToastShow,
 } from "../../../contract/tui.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Session } from "../../session/session.ts"
 import { badRequest, refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
 import { toastDuration } from "../settings.ts"
 
-const append = (data: Fields<"tui.appendPrompt">) => EventBridge.use(({ publish }) => publish(TuiPromptAppend, data))
-const execute = (command: string) => EventBridge.use(({ publish }) => publish(TuiCommandExecute, { command }))
+const append = (data: Fields<"tui.appendPrompt">) => EventV2Bridge.use(({ publish }) => publish(TuiPromptAppend, data))
+const execute = (command: string) => EventV2Bridge.use(({ publish }) => publish(TuiCommandExecute, { command }))
 const toast = ({ duration = toastDuration, ...data }: Fields<"tui.showToast">) =>
-  EventBridge.use(({ publish }) => publish(TuiToastShow, { ...data, duration }))
+  EventV2Bridge.use(({ publish }) => publish(TuiToastShow, { ...data, duration }))
 const select = (data: { readonly sessionID: SessionID }) =>
-  EventBridge.use(({ publish }) => publish(TuiSessionSelect, data))
+  EventV2Bridge.use(({ publish }) => publish(TuiSessionSelect, data))
 
 const publishAny = Effect.fnUntraced(function* ({ type, properties }: Fields<"tui.publish">) {
   const read = <Data>(schema: Schema.Codec<Data, unknown>) =>

@@ -6,7 +6,7 @@ import type { EventID } from "../../../contract/identifier.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Session } from "../../session/session.ts"
 import { SessionExecution } from "../../session/v2/execution.ts"
 import { WorkspaceError } from "../../workspace/remote.ts"
@@ -71,7 +71,7 @@ export const workspaceHandlers = {
     const [{ aggregateID: sessionID, seq: first }] = events
     const details = { sessionID, events: events.length, first, last: events.at(-1)!.seq }
     yield* Effect.logInfo("sync replay requested", { ...details, directory })
-    yield* (yield* EventBridge).replayAll(events, { ownerID: yield* CurrentWorkspace, strictOwner: true })
+    yield* (yield* EventV2Bridge).replayAll(events, { ownerID: yield* CurrentWorkspace, strictOwner: true })
     yield* Effect.logInfo("sync replay complete", details)
     return { sessionID }
   }),

@@ -44,7 +44,7 @@ export const selectCopilotLanguageModel = (adapter: Adapter, id: string, endpoin
 const europe = ["eu-west-1", "eu-west-2", "eu-west-3", "eu-north-1", "eu-central-1", "eu-south-1", "eu-south-2"]
 
 /** Many of Bedrock's models are served only under an id that names a group of regions. */
-export const bedrockModelID = (id: string, region: string) => {
+export const resolveModelID = (id: string, region: string) => {
   if (/^(arn:|(global|us|eu|jp|apac|au)\.)/.test(id)) return id
   const holds = (...parts: string[]) => parts.some((part) => id.includes(part))
   const common = holds("claude", "nova-lite", "nova-micro")

@@ -20,11 +20,11 @@ import { Config as ConfigService, configNode } from "../../runtime/config/config
 import { Flag } from "../../runtime/flag.ts"
 import { Global } from "../../runtime/global.ts"
 import { group } from "../../runtime/node.ts"
-import { CurrentInstance } from "../../runtime/project/instance.ts"
+import { InstanceRef } from "../../runtime/project/instance.ts"
 import { llmSettings } from "../settings.ts"
 import { makeAdapter } from "./adapter.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
-import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
+import { modelSuggestions, parseModel, Provider, providerNode, sort, toPublicInfo } from "./provider.ts"
 
 const registry = await startRegistry()
 afterAll(registry.close)
@@ -35,7 +35,7 @@ const instance = (config: Config = {}) => {
   const directory = mkdtempSync(join(tmpdir(), "provider-"))
   writeFileSync(join(directory, "kestrune.json"), JSON.stringify(config))
   const project = { id: "global", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }
-  return Effect.provideService(CurrentInstance, { directory, worktree: directory, project })
+  return Effect.provideService(InstanceRef, { directory, worktree: directory, project })
 }
 const local = (baseURL = "http://127.0.0.1:1/v1"): Config => ({
   provider: {

@@ -4,7 +4,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { traitsOf } from "../provider/adapter-table.ts"
 import { llmSettings } from "../settings.ts"
 import { bindsThinking, hasGeminiSamplingDefaults, isKimi, isLegacyGemini } from "./families.ts"
-import { type Options, mergeDeep } from "./merge.ts"
+import { mergeDeep, type Options } from "./merge.ts"
 
 const any = (text: string, ...fragments: string[]) => fragments.some((fragment) => text.includes(fragment))
 

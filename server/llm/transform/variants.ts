@@ -1,7 +1,7 @@
 // Reasoning levels that the user can pick beside a model, each as request options for the model's adapter.
 import type { ModelConfig } from "../../../contract/config.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { type Traits, traitsOf } from "../provider/adapter-table.ts"
+import { traitsOf, type Traits } from "../provider/adapter-table.ts"
 import { llmSettings } from "../settings.ts"
 import { GEMINI_2_5_RE, hasAdaptiveEfforts, isKimi, isLegacyGemini, isOpus45, omitsThinking } from "./families.ts"
 import type { Options } from "./merge.ts"
@@ -59,7 +59,7 @@ export const familyVariants = (model: Target): Variants => {
   const { id } = model.api
   const { reasoning } = traitsOf(model.api.npm)
   const name = id.toLowerCase()
-  const efforts = (names: ReadonlyArray<string>) => collect(names, (effort) => reasoningEffort(model, effort))
+  const effortVariants = (names: ReadonlyArray<string>) => collect(names, (effort) => reasoningEffort(model, effort))
   // first of all without thinking: titles take the first variant, and a budget would be spent on each of them
   const orNone = (variants: Variants) => nonEmptyVariants({ ...reasoningToggle(model), ...variants })
   if (reasoning === "google") {
@@ -68,12 +68,12 @@ export const familyVariants = (model: Target): Variants => {
   }
   if (name.includes("claude")) {
     if (hasAdaptiveEfforts(id))
-      return efforts([...WIDELY_SUPPORTED_EFFORTS, ...(omitsThinking(id) ? ["xhigh"] : []), "max"])
-    return isOpus45(id) ? efforts(WIDELY_SUPPORTED_EFFORTS) : orNone(budgetVariants(model, 1024))
+      return effortVariants([...WIDELY_SUPPORTED_EFFORTS, ...(omitsThinking(id) ? ["xhigh"] : []), "max"])
+    return isOpus45(id) ? effortVariants(WIDELY_SUPPORTED_EFFORTS) : orNone(budgetVariants(model, 1024))
   }
-  if (/(?:^|\/)(?:gpt-\d|o\d)/.test(name)) return efforts(openaiReasoningEfforts(id, model.release_date))
+  if (/(?:^|\/)(?:gpt-\d|o\d)/.test(name)) return effortVariants(openaiReasoningEfforts(id, model.release_date))
   const known = name.includes("gpt-oss") || reasoning === "openrouter" || (isKimi(model) && reasoning === "anthropic")
-  return known ? efforts(WIDELY_SUPPORTED_EFFORTS) : {}
+  return known ? effortVariants(WIDELY_SUPPORTED_EFFORTS) : {}
 }
 
 export const budgetVariants = (model: Target, min = 0, max = Infinity): Variants => {

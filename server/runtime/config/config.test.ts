@@ -9,7 +9,7 @@ import { configTree } from "../../../testkit/fixtures/config-tree.ts"
 import { expectMode, makePipe } from "../../../testkit/fixtures/posix.ts"
 import { Global } from "../global.ts"
 import { compile, group, make } from "../node.ts"
-import { CurrentInstance, Location, locationNode } from "../project/instance.ts"
+import { InstanceRef, Location, locationNode } from "../project/instance.ts"
 import { fsUtilNode } from "../system/file-system.ts"
 import { appProcessNode } from "../system/process.ts"
 import { ConfigV2, configV2Node, latestConfigValue } from "./config-v2.ts"
@@ -24,7 +24,7 @@ const project = join(tree, "project")
 const globalFile = join(Global.directories.config, "kestrune.jsonc")
 const read = (file: string) => Effect.promise(() => readFile(file, "utf8"))
 const inside = (directory: string, worktree = directory) =>
-  Effect.provideService(CurrentInstance, {
+  Effect.provideService(InstanceRef, {
     directory,
     worktree,
     project: { id: "global", worktree, sandboxes: [], time: { created: 0, updated: 0 } },

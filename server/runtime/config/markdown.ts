@@ -18,7 +18,7 @@ export const beginsWithHead = (text: string): boolean => /^\s*---(?!-)/.test(tex
 
 const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "[": "]", "{": "}" }
 /** What people write without quotes, such as "description: Use when: tests fail" or "argument-hint: [file] [format]", is text. */
-const withTexts = (head: string, parse: (text: string) => unknown) =>
+const sanitize = (head: string, parse: (text: string) => unknown) =>
   head.replace(/^([\w-]+):[ \t]+(\S.*?)[ \t]*$/gm, (line, key: string, value: string) => {
     const end = closing[value[0]!]
     if (end && !value.includes(end, 1)) return line
@@ -50,7 +50,7 @@ export const readMarkdown = async (text: string): Promise<Markdown | string> => 
     try {
       return parse(head)
     } catch {
-      return parse(withTexts(head, parse))
+      return parse(sanitize(head, parse))
     }
   }
   try {

@@ -19,7 +19,7 @@ import { home } from "../../../testkit/setup/home.ts"
 const { compile } = await import("../node.ts")
 const { askForTrust } = await import("../config/agreements.ts")
 const { configNode, Config } = await import("../config/config.ts")
-const { CurrentInstance } = await import("../project/instance.ts")
+const { InstanceRef } = await import("../project/instance.ts")
 const { findRepository } = await import("./git-repository.ts")
 const { Git, gitNode } = await import("./git.ts")
 const { gitClaims, isJudged, strangeSettingsIn } = await import("./own-settings.ts")
@@ -39,7 +39,7 @@ const read = async (directory: string) => {
   const project = { id: "global", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }
   return Effect.runPromise(
     Effect.flatMap(Config, (config) => config.get()).pipe(
-      Effect.provideService(CurrentInstance, { directory, ...(worktree !== undefined && { worktree }), project }),
+      Effect.provideService(InstanceRef, { directory, ...(worktree !== undefined && { worktree }), project }),
       Effect.provide(compile(configNode)),
       Effect.scoped,
     ),

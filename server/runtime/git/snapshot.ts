@@ -7,7 +7,7 @@ import { Config, configNode } from "../config/config.ts"
 import { errorMessage } from "../error.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
-import { CurrentInstance } from "../project/instance.ts"
+import { InstanceRef } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
 import { explained } from "../system/disk-trouble.ts"
 import { contains } from "../system/path.ts"
@@ -258,7 +258,7 @@ const layer = Layer.effect(
     type Task<A, E> = (store: SnapshotStore | StateStore, place: Place, folder: string) => Effect.Effect<A, E>
     const withStore = <A, E>(otherwise: A, task: Task<A, E>) =>
       Effect.gen(function* () {
-        const instance = yield* CurrentInstance
+        const instance = yield* InstanceRef
         if (!instance || (yield* config.get()).snapshot === false) return otherwise
         const folder = instance.directory
         const found = instance.project.vcs && (yield* git.discover(folder))

@@ -7,9 +7,9 @@ import type { GlobalEvent } from "../../../contract/event.ts"
 import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { compile, group } from "../node.ts"
-import { CurrentInstance } from "../project/instance.ts"
+import { InstanceRef } from "../project/instance.ts"
 import { GlobalBus } from "../store/bus.ts"
-import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../store/event-bridge.ts"
 import { Vcs, vcsNode } from "./vcs.ts"
 
 let made: ReturnType<typeof makeRepository>
@@ -21,11 +21,11 @@ beforeEach(() => {
 afterEach(() => made.remove())
 
 const layer = Layer.fresh(compile(group([eventBridgeNode, vcsNode])))
-const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effect<A, E, EventBridge>) => {
+const run = <A, E>(directory: string, task: (vcs: Vcs["Service"]) => Effect.Effect<A, E, EventV2Bridge>) => {
   const project = { id: "p", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }
   const instance = { directory, worktree: directory, project }
   return Effect.runPromise(
-    Effect.flatMap(Vcs, task).pipe(Effect.provideService(CurrentInstance, instance), Effect.provide(layer)),
+    Effect.flatMap(Vcs, task).pipe(Effect.provideService(InstanceRef, instance), Effect.provide(layer)),
   )
 }
 
@@ -177,7 +177,7 @@ test("another branch is announced once when HEAD changes", async () => {
   await run(root, (vcs) =>
     Effect.gen(function* () {
       yield* vcs.branch()
-      const { publish } = yield* EventBridge
+      const { publish } = yield* EventV2Bridge
       const touch = publish(FileWatcherUpdated, { file: join(root, ".git/HEAD"), event: "change" })
       yield* touch
       git(root, "checkout", "--quiet", "-b", "other")

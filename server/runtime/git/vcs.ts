@@ -7,7 +7,7 @@ import { VcsBranchUpdated } from "../../../contract/vcs.ts"
 import { makeGlobalNode } from "../node.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
 import { largestDiff } from "../settings.ts"
-import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../store/event-bridge.ts"
 import { decodeOutput, mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
 import { isBare, readHead } from "./git-repository.ts"
 import { Git, gitNode } from "./git.ts"
@@ -45,7 +45,7 @@ export const vcsNode = makeGlobalNode({
     Vcs,
     Effect.gen(function* () {
       const git = yield* Git
-      const events = yield* EventBridge
+      const events = yield* EventV2Bridge
 
       // names in full everywhere: a tag may be called like a branch, and git would prefer the tag
       const readBranch = Effect.fnUntraced(function* (repository: Repository) {

@@ -7,7 +7,7 @@ import { Flag } from "../flag.ts"
 import { findRepository } from "../git/git-repository.ts"
 import { makeGlobalNode } from "../node.ts"
 import { SUBSCRIBE_TIMEOUT_MS } from "../settings.ts"
-import { EventBridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../store/event-bridge.ts"
 import { makeInstanceState } from "./instance-state.ts"
 import { getBackend, PATTERNS, protecteds } from "./watch-lists.ts"
 import { ignoring, watchFiles, watchTree } from "./watch-tree.ts"
@@ -39,7 +39,7 @@ export const fileWatcherNode = makeGlobalNode({
     FileWatcher,
     Effect.gen(function* () {
       const config = yield* Config
-      const events = yield* EventBridge
+      const events = yield* EventV2Bridge
 
       const watchInstance = Effect.fnUntraced(function* (directory: string) {
         const backend = getBackend()

@@ -1,17 +1,17 @@
 import { Effect } from "effect"
 import { expect, test } from "vitest"
 import { InstanceBridge, withAmbient } from "./instance-bridge.ts"
-import { CurrentInstance } from "./instance.ts"
+import { InstanceRef } from "./instance.ts"
 
 const instance = (directory: string) => {
   const project = { id: "p", worktree: directory, sandboxes: [], time: { created: 0, updated: 0 } }
   return { directory, worktree: directory, project }
 }
-const here = Effect.map(CurrentInstance, (current) => current?.directory)
+const here = Effect.map(InstanceRef, (current) => current?.directory)
 
 test("plain code works for the instance in which its bridge was made", async () => {
   const make = (directory: string) =>
-    Effect.runSync(Effect.provideService(InstanceBridge.make(), CurrentInstance, instance(directory)))
+    Effect.runSync(Effect.provideService(InstanceBridge.make(), InstanceRef, instance(directory)))
   const [a, b] = [make("/a"), make("/b")]
   const start = () => Effect.runPromise(withAmbient(Effect.andThen(Effect.sleep(1), here)))
   const later = (bridge: typeof a) =>

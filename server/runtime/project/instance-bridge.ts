@@ -1,7 +1,7 @@
 // For code that runs outside tasks (callbacks, plug-in hooks, timers) and still belongs to an instance.
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Cause, Context, Effect, Exit, Fiber } from "effect"
-import { CurrentInstance, CurrentWorkspace } from "./instance.ts"
+import { CurrentWorkspace, InstanceRef } from "./instance.ts"
 
 const ambient = new AsyncLocalStorage<Context.Context<never>>()
 
@@ -17,7 +17,7 @@ export const InstanceBridge = {
     Effect.gen(function* () {
       const services = yield* Effect.context<R>()
       const place = Context.empty().pipe(
-        Context.add(CurrentInstance, yield* CurrentInstance),
+        Context.add(InstanceRef, yield* InstanceRef),
         Context.add(CurrentWorkspace, yield* CurrentWorkspace),
       )
       const fork = <A, E>(task: Effect.Effect<A, E, R>) =>

@@ -4,7 +4,7 @@ import { disposeLimit } from "../settings.ts"
 import { AfterAnswer, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
 
-interface InstanceState<A, E = never> {
+interface InstanceStateCell<A, E = never> {
   /** The value of the current instance. */
   readonly get: Effect.Effect<A, E>
   /** The next use builds it anew. */
@@ -48,7 +48,7 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
     )
   })
   yield* whenInstanceGoes(dispose)
-  const state: InstanceState<A, E> = {
+  const state: InstanceStateCell<A, E> = {
     get: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.get(cache, directory)),
     forget: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.invalidate(cache, directory)),
   }

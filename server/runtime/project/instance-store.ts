@@ -10,7 +10,7 @@ import { disposeLimit, renewWait } from "../settings.ts"
 import { GlobalBus } from "../store/bus.ts"
 import { resolve } from "../system/path.ts"
 import { disposeInstance } from "./instance-state.ts"
-import { AfterAnswer, CurrentInstance, CurrentWorkspace, placeIn, requireInstance } from "./instance.ts"
+import { AfterAnswer, CurrentWorkspace, InstanceRef, placeIn, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
 import { Project, projectNode } from "./project.ts"
 
@@ -120,7 +120,7 @@ const layer = Layer.effect(
               }))
         const instance = { ...placeIn(directory, found.worktree), project: found.project }
         contexts.set(directory, instance)
-        yield* Effect.provideService(bootstrap.run, CurrentInstance, instance)
+        yield* Effect.provideService(bootstrap.run, InstanceRef, instance)
         return instance
       },
       (effect, directory) =>
@@ -343,12 +343,12 @@ const layer = Layer.effect(
       }),
       disposeAll: Effect.fn("InstanceStore.disposeAll")(() => disposeEvery(untilFree)),
       provide: (input, task) =>
-        Effect.flatMap(load(input), (instance) => Effect.provideService(task, CurrentInstance, instance)),
+        Effect.flatMap(load(input), (instance) => Effect.provideService(task, InstanceRef, instance)),
       holdInstance: (task) =>
         Effect.flatMap(requireInstance, ({ directory }) =>
           Effect.acquireUseRelease(
             hold(directory),
-            (instance) => Effect.provideService(asWork(task), CurrentInstance, instance),
+            (instance) => Effect.provideService(asWork(task), InstanceRef, instance),
             letGo,
           ),
         ),

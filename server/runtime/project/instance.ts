@@ -30,7 +30,7 @@ export const namingRoot = ({ directory, worktree = directory }: Place): string =
 export const publicWorktree = ({ directory, worktree = parse(directory).root }: Place): string => worktree
 
 /** `undefined` outside every instance. */
-export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@kestrune/CurrentInstance", {
+export const InstanceRef = Context.Reference<InstanceContext | undefined>("@kestrune/InstanceRef", {
   defaultValue: () => undefined,
 })
 /** The workspace that the code works for, if any. */
@@ -60,7 +60,7 @@ export const locationNode = unbound(Location, "location")
 
 /** The current instance, for code that only makes sense inside one. */
 export const requireInstance: Effect.Effect<InstanceContext> = Effect.filterOrElse(
-  CurrentInstance,
+  InstanceRef,
   (instance) => instance !== undefined,
   () => Effect.die(new Error("This runs only for a project directory")),
 )

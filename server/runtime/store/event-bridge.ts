@@ -2,15 +2,15 @@ import { Context, Effect, Layer } from "effect"
 import { versionedType } from "../../../contract/event.ts"
 import type { EventLocation, PublishedEvent } from "../../../contract/event.ts"
 import { makeGlobalNode } from "../node.ts"
-import { CurrentInstance, CurrentWorkspace } from "../project/instance.ts"
+import { CurrentWorkspace, InstanceRef } from "../project/instance.ts"
 import { GlobalBus } from "./bus.ts"
 import { Event, eventNode } from "./event.ts"
 
 /** The event service for code inside an instance: `publish` adds the current instance's location. */
-export class EventBridge extends Context.Service<EventBridge, Event["Service"]>()("@kestrune/EventBridge") {}
+export class EventV2Bridge extends Context.Service<EventV2Bridge, Event["Service"]>()("@kestrune/EventV2Bridge") {}
 
 const currentLocation = Effect.gen(function* () {
-  const instance = yield* CurrentInstance
+  const instance = yield* InstanceRef
   const workspaceID = yield* CurrentWorkspace
   if (!instance) return undefined
   const { directory, project } = instance
@@ -37,14 +37,14 @@ const relay = ({ id, type, data, durable, location }: PublishedEvent) => {
 }
 
 const layer = Layer.effect(
-  EventBridge,
+  EventV2Bridge,
   Effect.gen(function* () {
     const event = yield* Event
     const stop = yield* event.listen((published) => Effect.sync(() => relay(published)))
     yield* Effect.addFinalizer(() => stop)
     return {
       ...event,
-      publish: Effect.fn("EventBridge.publish")(function* (definition, data, options) {
+      publish: Effect.fn("EventV2Bridge.publish")(function* (definition, data, options) {
         const location = options?.location ?? (yield* currentLocation)
         return yield* event.publish(definition, data, { ...options, ...(location && { location }) })
       }),
@@ -53,7 +53,7 @@ const layer = Layer.effect(
 )
 
 export const eventBridgeNode = makeGlobalNode({
-  service: EventBridge,
+  service: EventV2Bridge,
   implementation: layer,
   dependencies: [eventNode],
 })

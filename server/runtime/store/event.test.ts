@@ -5,10 +5,10 @@ import { define, durableManifest } from "../../../contract/event.ts"
 import type { GlobalEvent, PublishedEvent } from "../../../contract/event.ts"
 import { Project } from "../../../contract/project.ts"
 import { compile, group } from "../node.ts"
-import { CurrentInstance, CurrentWorkspace, Location } from "../project/instance.ts"
+import { CurrentWorkspace, InstanceRef, Location } from "../project/instance.ts"
 import { GlobalBus } from "./bus.ts"
 import { Database, databaseNode } from "./database.ts"
-import { EventBridge, eventBridgeNode } from "./event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "./event-bridge.ts"
 import { Event, eventNode, latestSequence, readAggregate } from "./event.ts"
 import type { SerializedEvent } from "./event.ts"
 
@@ -171,7 +171,7 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
 
   it.effect("the bridge adds the instance's location and relays to the global bus, stored events twice", () =>
     Effect.gen(function* () {
-      const { publish } = yield* EventBridge
+      const { publish } = yield* EventV2Bridge
       const sent: GlobalEvent[] = []
       const listener = (event: GlobalEvent) => sent.push(event)
       const broken = () => {
@@ -182,7 +182,7 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
       const project = { id: "p1", worktree: "/work" } as Project
       const inside = <A, E, R>(effect: Effect.Effect<A, E, R>) =>
         effect.pipe(
-          Effect.provideService(CurrentInstance, { directory: "/work/app", worktree: "/work", project }),
+          Effect.provideService(InstanceRef, { directory: "/work/app", worktree: "/work", project }),
           Effect.provideService(CurrentWorkspace, "wrk_1"),
         )
       const { id } = yield* inside(publish(Noted, { book: "g" }))

@@ -220,7 +220,7 @@ const layer = Layer.effect(
      * A caller that goes away leaves neither half an event nor one that nobody has heard of. Nobody else gets his turn
      * between the two, or listeners would hear of his event first.
      */
-    const commit = (tell: boolean, ...event: Parameters<typeof store>) =>
+    const commitDurableEvent = (tell: boolean, ...event: Parameters<typeof store>) =>
       Effect.gen(function* () {
         const stored = yield* Effect.orDie(transaction(store(...event)))
         if (!stored) return undefined
@@ -249,7 +249,8 @@ const layer = Layer.effect(
       }
       const durable = live ? undefined : definition.durable
       if (hook && !durable) return yield* invalid(definition.type, "Local commit hooks require a durable event")
-      if (durable) return (yield* commit(true, definition, durable, event, undefined, hook)) as PublishedEvent<D>
+      if (durable)
+        return (yield* commitDurableEvent(true, definition, durable, event, undefined, hook)) as PublishedEvent<D>
       yield* db.afterCommit(notify(event))
       return event
     })
@@ -260,7 +261,11 @@ const layer = Layer.effect(
       const data = yield* Effect.orDie(Schema.decodeEffect(definition.data)(serialized.data))
       const event = { id: EventID.ascending(serialized.id), type: definition.type, data }
       const { seq, aggregateID } = serialized
-      yield* commit(options.publish ?? false, definition, definition.durable, event, { seq, aggregateID, ...options })
+      yield* commitDurableEvent(options.publish ?? false, definition, definition.durable, event, {
+        seq,
+        aggregateID,
+        ...options,
+      })
     })
 
     const replayAll = Effect.fn("EventV2.replayAll")(function* (

@@ -13,7 +13,7 @@ import type { Session as Info } from "../../../contract/session.ts"
 import { rulesetOf, rulesOf } from "../../runtime/config/document-v2.ts"
 import type { PermissionRule } from "../../runtime/config/document-v2.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { AgentV2, agentV2Node } from "../agent/agent-v2.ts"
 import type { AgentRecord } from "../agent/agent-v2.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -75,7 +75,7 @@ const requestOf = ({
 const layer = Layer.effect(
   PermissionV2,
   Effect.gen(function* () {
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const agents = yield* AgentV2
     const sessions = yield* Session
     const scope = yield* Effect.scope

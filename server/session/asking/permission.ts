@@ -17,7 +17,7 @@ import { answerTrust, hasAgreed } from "../../runtime/config/agreements.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
 
 const rejected = "The user rejected permission to use this specific tool call"
@@ -124,7 +124,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   readonly asked: (request: PermissionRequest) => Effect.Effect<unknown>
   readonly replied: (reply: typeof PermissionReplied.data.Type) => Effect.Effect<unknown>
 }) {
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   const saved = yield* PermissionSaved
   const turns = new Map<SessionID, PermissionRule[]>()
   const state = yield* makeInstanceState(() =>
@@ -263,7 +263,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
 const layer = Layer.effect(
   Permission,
-  Effect.flatMap(EventBridge, ({ publish }) =>
+  Effect.flatMap(EventV2Bridge, ({ publish }) =>
     makePermission({
       asked: (request) => publish(PermissionAsked, request),
       replied: (reply) => publish(PermissionReplied, reply),

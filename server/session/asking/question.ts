@@ -4,7 +4,7 @@ import { QuestionAsked, QuestionRejected, QuestionReplied } from "../../../contr
 import type { QuestionAnswer, QuestionRequest } from "../../../contract/question.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { makeQuestionTable } from "./question-table.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
@@ -38,7 +38,7 @@ export class Question extends Context.Service<
 const layer = Layer.effect(
   Question,
   Effect.gen(function* () {
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const state = yield* makeInstanceState(() => makeQuestionTable(() => new QuestionRejectedError()))
     const settle = Effect.fnUntraced(function* (requestID: QuestionID, answer: string) {
       const found = (yield* state.get).take(requestID)

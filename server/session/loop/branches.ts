@@ -124,8 +124,8 @@ const layer = Layer.effect(
       const { agent, model } = session
       // it may have got its name only since it handed out the task
       const source = yield* Effect.orElseSucceed(sessions.get(delivery.sourceID), () => undefined)
-      const name = source && nameOf(source)?.slice(0, settings.branches.title)
-      const text = `Поручение из ${name ? `ветки «${name}»` : "другой ветки"}\n\n${delivery.task}`
+      const sourceTitle = source && nameOf(source)?.slice(0, settings.branches.title)
+      const text = `Поручение из ${sourceTitle ? `ветки «${sourceTitle}»` : "другой ветки"}\n\n${delivery.task}`
       const asked = yield* sessions.lastAsked(target)
       yield* ops.prompt({
         sessionID: session.id,

@@ -20,7 +20,7 @@ import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { group, make } from "../../runtime/node.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { application } from "../../services.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { ToolError } from "../../tool/tool.ts"
@@ -31,7 +31,7 @@ import { settings } from "../settings.ts"
 import { SessionStatus } from "../status.ts"
 import { TurnTools } from "../turn.ts"
 import type { Turn } from "../turn.ts"
-import { sessionPromptNode, SessionPrompt } from "./prompt.ts"
+import { SessionPrompt, sessionPromptNode } from "./prompt.ts"
 
 Object.assign(settings, { storeAgain: 10, restAfter: 10 })
 const modalities = { text: true, audio: false, image: false, video: false, pdf: false }
@@ -370,7 +370,7 @@ test("a session that is deleted while a prompt is read ends it without a word", 
 
 /** Messages and parts that match can't be stored, as SQLite says it. Windows still hear of them. */
 const fillDisk = Effect.fnUntraced(function* (matches: (data: any) => boolean) {
-  const bridge = yield* EventBridge
+  const bridge = yield* EventV2Bridge
   const { publish } = bridge
   const spy = vi.spyOn(bridge, "publish").mockImplementation((definition, data, options) => {
     const isStored = !options?.live && ("info" in data || "part" in data)

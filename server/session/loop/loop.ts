@@ -25,7 +25,7 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { DeclaredReferences, declaredReferencesNode } from "../../runtime/project/declared-references.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { diskTrouble, mayPass } from "../../runtime/system/disk-trouble.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { makeLanguageErrors, writtenBy } from "../../tool/change/language-errors.ts"
@@ -134,7 +134,7 @@ const layer = Layer.effect(
     const tools = yield* TurnTools
     const mcp = yield* MCP
     const mcpCalls = yield* McpCall
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const snapshots = yield* Snapshot
     const summaries = yield* SessionSummary
     const compactions = yield* SessionCompaction
@@ -317,7 +317,7 @@ const layer = Layer.effect(
       const reminded = yield* Effect.cached(reminders.apply({ messages: history, agent, session }))
       const request = Effect.gen(function* () {
         const messages = yield* reminded
-        const { report, complete } = processor
+        const { report, completeToolCall } = processor
         const turn: Turn = {
           session,
           user,
@@ -327,7 +327,7 @@ const layer = Layer.effect(
           model,
           messages,
           report,
-          complete,
+          completeToolCall,
           ...(others && { branches: others }),
           strategy: strategyPolicy(session.permission),
           extra: { promptOps: run.promptOps },

@@ -90,7 +90,7 @@ const toolResult = (result: unknown): ToolResult =>
     ? { title: "", metadata: {}, ...result, output: result.output }
     : { title: "", metadata: {}, output: typeof result === "string" ? result : (JSON.stringify(result) ?? "") }
 
-export interface Processor extends Pick<Turn, "report" | "complete"> {
+export interface Processor extends Pick<Turn, "report" | "completeToolCall"> {
   /**
    * Asks the model and stores what it answers; asks again as long as the policy says so. Afterwards the message is
    * closed, whatever happened: it holds a `finish` or an `error`, and none of its parts is open.
@@ -114,11 +114,11 @@ export const makeProcessor = (input: {
 }): Processor => {
   const { sessions, statuses, model, closeStep, languageErrors } = input
   const { id: messageID, sessionID } = input.message
-  let message = input.message
+  let assistantMessage = input.message
   /** Text and reasoning that the model is writing, by block. */
   const blocks = new Map<string, TextPart | ReasoningPart>()
   const readers = new Map<string, ReturnType<typeof thoughtReader>>()
-  const calls = new Map<string, Call>()
+  const toolcalls = new Map<string, Call>()
   /** What a tool reported before its call was stored. */
   const early = new Map<string, Parameters<Turn["report"]>[1]>()
   /** What the current request has brought. Of one that broke off it stays until the next one says something. */
@@ -173,12 +173,12 @@ export const makeProcessor = (input: {
   })
 
   const callOf = Effect.fnUntraced(function* (callID: string, tool: string) {
-    const found = calls.get(callID)
+    const found = toolcalls.get(callID)
     if (found) return found
     const state = { status: "pending", input: {}, raw: "" } as const
     const part: ToolPart = { ...ids(), type: "tool", callID, tool, state }
     const call: Call = { part, raw: "", done: yield* Deferred.make<void>() }
-    calls.set(callID, call)
+    toolcalls.set(callID, call)
     return call
   })
   const set = (call: Call, state: ToolPart["state"]) => {
@@ -187,14 +187,14 @@ export const makeProcessor = (input: {
   }
   /** The first end of a call counts. */
   const finish = Effect.fnUntraced(function* (callID: string, state: (start: number) => ToolPart["state"]) {
-    const call = calls.get(callID)
+    const call = toolcalls.get(callID)
     if (!call || call.part.state.status === "completed" || call.part.state.status === "error") return
     yield* set(call, state(call.part.state.status === "running" ? call.part.state.time.start : Date.now()))
     yield* Deferred.succeed(call.done, undefined)
   })
 
   const report: Turn["report"] = Effect.fnUntraced(function* (callID, progress) {
-    const call = calls.get(callID)
+    const call = toolcalls.get(callID)
     if (call && call.part.state.status !== "pending" && call.part.state.status !== "running") return
     if (call?.part.state.status !== "running") {
       const before = early.get(callID)
@@ -208,10 +208,10 @@ export const makeProcessor = (input: {
     yield* sessions.progressPart(call.part)
   })
 
-  const complete: Turn["complete"] = (callID, result) =>
+  const completeToolCall: Turn["completeToolCall"] = (callID, result) =>
     finish(callID, (start) => ({
       status: "completed",
-      input: calls.get(callID)!.part.state.input,
+      input: toolcalls.get(callID)!.part.state.input,
       output: result.output,
       title: result.title,
       metadata: result.metadata,
@@ -221,14 +221,14 @@ export const makeProcessor = (input: {
 
   /** Behind the results of the calls, for the model's next request. */
   const tellLanguageErrors = Effect.gen(function* () {
-    const parts = [...calls.values()].map(({ part }) => part)
+    const parts = [...toolcalls.values()].map(({ part }) => part)
     if (languageErrors) yield* Effect.forEach(yield* languageErrors(sessionID, parts), sessions.updatePart)
   })
 
   /** What was called counts, not what the provider says: "stop" with calls, or calls that it never made. */
   const finishOf = (reason: string) => {
     if (attempt.toolRan && reason !== "length") return "tool-calls"
-    return reason === "tool-calls" && calls.size === 0 ? "stop" : reason
+    return reason === "tool-calls" && toolcalls.size === 0 ? "stop" : reason
   }
 
   /** Takes back what a request brought that broke off. */
@@ -237,7 +237,7 @@ export const makeProcessor = (input: {
     attempt = { parts: new Set(), toolRan: false, brokeOff: false }
     blocks.clear()
     readers.clear()
-    calls.clear()
+    toolcalls.clear()
     early.clear()
     stepStart = undefined
     stepFinish = undefined
@@ -270,7 +270,7 @@ export const makeProcessor = (input: {
         return
       }
       case "tool-input-delta": {
-        const call = calls.get(event.id)
+        const call = toolcalls.get(event.id)
         if (call?.part.state.status !== "pending") return
         const raw = (call.raw += event.text)
         if (raw.length < call.part.state.raw.length * settings.argumentsGrowth) return
@@ -289,17 +289,17 @@ export const makeProcessor = (input: {
         return
       }
       case "tool-result":
-        return yield* complete(event.id, toolResult(event.result))
+        return yield* completeToolCall(event.id, toolResult(event.result))
       case "tool-error": {
         yield* callOf(event.id, event.name)
         const tag = isRecord(event.error) ? String(event.error._tag) : ""
         const isQuestion = tag === "QuestionRejectedError"
         const kind = isQuestion ? "rejected" : blockKinds[tag]
         yield* finish(event.id, (start) => {
-          const { state } = calls.get(event.id)!.part
+          const { state } = toolcalls.get(event.id)!.part
           const metadata = state.status === "running" ? state.metadata : undefined
           const withheld = event.error instanceof UntakenCallError && input.isForbidden?.(event.name)
-          const marks = withheld ? { refusal: "forbidden" as const } : marksOf(event.error, message.agent)
+          const marks = withheld ? { refusal: "forbidden" as const } : marksOf(event.error, assistantMessage.agent)
           const error = withheld ? `The rules forbid the tool ${event.name}.${event.error.offered}` : event.message
           const end = { error, ...marks, time: { start, end: Date.now() } }
           return { status: "error", input: state.input, ...end, ...withMetadata(metadata) }
@@ -319,13 +319,18 @@ export const makeProcessor = (input: {
           tokens,
         })
         const finish = finishOf(event.reason)
-        message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
+        assistantMessage = {
+          ...assistantMessage,
+          finish,
+          cost: assistantMessage.cost + cost,
+          tokens: addTokens(assistantMessage.tokens, tokens),
+        }
         const isOfContext = finish === "length" && endsWithContext(model, tokens)
         const isCapped = model.providerID === ProviderID.pelk && tracker.snapshot(sessionID).clamped !== undefined
         const error =
           finish === "length" && isCapped ? cappedError : isOfContext ? contextError(tokens) : brokenOff[finish]
-        if (error) message = { ...message, error }
-        yield* sessions.updateMessage(message)
+        if (error) assistantMessage = { ...assistantMessage, error }
+        yield* sessions.updateMessage(assistantMessage)
         yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))
         return
       }
@@ -338,31 +343,31 @@ export const makeProcessor = (input: {
     }
   })
 
-  const close = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
+  const closeRun = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
     for (const [id, reader] of readers) yield* tell(id, reader.end(), undefined)
     for (const id of blocks.keys()) yield* end(id, undefined)
-    yield* Effect.forEach([...calls.values()], ({ done }) => Deferred.await(done), { concurrency: "unbounded" }).pipe(
-      Effect.timeoutOption(settings.lastResults),
-    )
-    for (const { part } of calls.values()) {
-      const isCut = message.finish === "length" && part.state.status === "pending"
+    yield* Effect.forEach([...toolcalls.values()], ({ done }) => Deferred.await(done), {
+      concurrency: "unbounded",
+    }).pipe(Effect.timeoutOption(settings.lastResults))
+    for (const { part } of toolcalls.values()) {
+      const isCut = assistantMessage.finish === "length" && part.state.status === "pending"
       const closed = closePart(part, Date.now(), isCut ? settings.cutCallText : undefined)
       if (closed) yield* sessions.updatePart(closed)
     }
-    calls.clear()
-    if (closeStep) yield* closeStep({ message, stepStart, stepFinish })
-    if (Exit.isFailure(exit) && !message.error) {
+    toolcalls.clear()
+    if (closeStep) yield* closeStep({ message: assistantMessage, stepStart, stepFinish })
+    if (Exit.isFailure(exit) && !assistantMessage.error) {
       const error = Cause.hasInterruptsOnly(exit.cause)
         ? stopError(input.runs, sessionID)
         : toRecord(Cause.squash(exit.cause))
-      message = { ...message, error }
+      assistantMessage = { ...assistantMessage, error }
     }
-    message = { ...message, time: { ...message.time, completed: Date.now() } }
-    yield* sessions.updateMessage(message)
+    assistantMessage = { ...assistantMessage, time: { ...assistantMessage.time, completed: Date.now() } }
+    yield* sessions.updateMessage(assistantMessage)
   })
   /** Settles with the last of them. */
   const runningCalls = Effect.suspend(() => {
-    const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
+    const running = [...toolcalls.values()].filter(({ part }) => part.state.status === "running")
     return Effect.forEach(running, ({ done }) => Deferred.await(done), { concurrency: "unbounded", discard: true })
   })
   const toRecord = (error: unknown) => fromError(error, { providerID: model.providerID })
@@ -388,19 +393,19 @@ export const makeProcessor = (input: {
     for (let count = 1; ; count++) {
       const result = yield* Effect.result(read(request))
       if (Deferred.isDoneUnsafe(refused)) {
-        message = { ...message, finish: "stop" }
+        assistantMessage = { ...assistantMessage, finish: "stop" }
         return
       }
       if (result._tag === "Success") return
       const error = toRecord(result.failure)
       if (attempt.toolRan && retryable(error, model.providerID)) {
         // what a tool has done is not done twice: the next round goes on from there
-        message = { ...message, finish: "tool-calls" }
+        assistantMessage = { ...assistantMessage, finish: "tool-calls" }
         return
       }
       const wait = yield* waitAfter(result.failure, count)
       if (wait === undefined) {
-        message = { ...message, error }
+        assistantMessage = { ...assistantMessage, error }
         return
       }
       attempt.brokeOff = true
@@ -411,12 +416,14 @@ export const makeProcessor = (input: {
 
   return {
     report,
-    complete,
+    completeToolCall,
     answer: (request) =>
       ask(request).pipe(
-        Effect.andThen(Effect.suspend(() => (message.finish === "tool-calls" ? tellLanguageErrors : Effect.void))),
-        Effect.onExit((exit) => close(exit)),
-        Effect.map(() => message),
+        Effect.andThen(
+          Effect.suspend(() => (assistantMessage.finish === "tool-calls" ? tellLanguageErrors : Effect.void)),
+        ),
+        Effect.onExit((exit) => closeRun(exit)),
+        Effect.map(() => assistantMessage),
       ),
   }
 }

@@ -16,7 +16,7 @@ import { errorMessage } from "../../runtime/error.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { AfterAnswer } from "../../runtime/project/instance.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
@@ -154,7 +154,7 @@ const layer = Layer.effect(
     const providers = yield* Provider
     const plugins = yield* Plugin
     const runs = yield* SessionRunState
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const instructions = yield* Instruction
     const files = yield* FSUtil
     const images = yield* Image

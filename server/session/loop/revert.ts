@@ -15,7 +15,7 @@ import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { largestWholePatch } from "../../runtime/settings.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Storage, storageNode } from "../../runtime/store/storage.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
@@ -228,7 +228,7 @@ const layer = Layer.effect(
     const seen = yield* SeenFiles
     const summaries = yield* SessionSummary
     const storage = yield* Storage
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const instances = yield* InstanceStore
     const jobs = yield* BackgroundJobs
     const commands = yield* StartedCommands

@@ -10,10 +10,10 @@ import { findRepository } from "../../runtime/git/git-repository.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import type { InstanceError } from "../../runtime/project/instance-store.ts"
-import { CurrentInstance, placeIn, requireInstance } from "../../runtime/project/instance.ts"
+import { InstanceRef, placeIn, requireInstance } from "../../runtime/project/instance.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { ProjectV2, projectV2Node } from "../../runtime/project/project-identity.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Skill, skillNode } from "../../tool/skill/skill.ts"
 
 export class SavedChanges extends Context.Service<
@@ -35,7 +35,7 @@ const layer = Layer.effect(
     const projects = yield* ProjectV2
     const plugins = yield* Plugin
     const skills = yield* Skill
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
     const scope = yield* Effect.scope
 
     const follow = Effect.fnUntraced(function* (instance: InstanceContext) {
@@ -59,7 +59,7 @@ const layer = Layer.effect(
 
     return SavedChanges.of({
       renewed: Effect.fn("SavedChanges.renewed")(function* (instance) {
-        const following = yield* Effect.provideService(take(instance), CurrentInstance, instance)
+        const following = yield* Effect.provideService(take(instance), InstanceRef, instance)
         if (following) return yield* Fiber.join(following)
         // a folder becomes a repository, gets its first commit, or is none any more: by its user or by an agent
         const { directory, worktree, project } = instance

@@ -3,10 +3,10 @@ import { randomUUID } from "node:crypto"
 import { Cause, Effect, Exit } from "effect"
 import type {
   AssistantMessage,
+  PromptPart,
   SubtaskPart,
   ToolPart,
   ToolState,
-  PromptPart,
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
@@ -96,7 +96,7 @@ export const makeRunSubtask = Effect.gen(function* () {
         extra: { bypassAgentCheck: true, promptOps, strategy, attached },
         order: makeCallOrder(),
         report,
-        complete: () => Effect.void,
+        completeToolCall: () => Effect.void,
       }
       const tool = (yield* registry.named()).task!
       const result = yield* Effect.exit(

@@ -9,7 +9,7 @@ import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Session, sessionNode } from "../session.ts"
 import { patchesOf, taskOf } from "./step-frames.ts"
 
@@ -50,7 +50,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const sessions = yield* Session
     const snapshots = yield* Snapshot
-    const events = yield* EventBridge
+    const events = yield* EventV2Bridge
 
     const computeDiff: SessionSummary["Service"]["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(function* ({
       messages,

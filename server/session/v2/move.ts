@@ -8,7 +8,7 @@ import { sections } from "../../runtime/git/git-diff.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Project, projectNode } from "../../runtime/project/project.ts"
-import { EventBridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { eventBridgeNode, EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { Session, sessionNode } from "../session.ts"
 import { sessionProjectionsV2Node } from "./projections.ts"
@@ -40,7 +40,7 @@ const make = Effect.gen(function* () {
   const git = yield* Git
   const projects = yield* Project
   const sessions = yield* Session
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
 
   const capture = Effect.fnUntraced(function* (path: string) {
     const repository = yield* git.discover(path)

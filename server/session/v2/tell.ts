@@ -3,7 +3,7 @@ import type { Definition } from "../../../contract/event.ts"
 import { EventID, MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import type { PublishOptions } from "../../runtime/store/event.ts"
 
 /** Publishes an event of the session, as of now. */
@@ -13,7 +13,7 @@ export const tell = <D extends Definition>(
   data: Omit<D["data"]["Type"], "sessionID" | "timestamp">,
   options?: PublishOptions,
 ) =>
-  Effect.flatMap(EventBridge, (events) =>
+  Effect.flatMap(EventV2Bridge, (events) =>
     events.publish(definition, { sessionID, timestamp: Date.now(), ...data }, options),
   )
 

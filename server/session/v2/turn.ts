@@ -10,7 +10,7 @@ import { generationOptions, httpOptions, LLMRequest, updateRequest } from "../..
 import type { HttpOptions } from "../../llm/request.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Database } from "../../runtime/store/database.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { LeftRunning } from "../../tool/shell/left-running.ts"
 import { ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
@@ -122,7 +122,7 @@ const generateTitle = Effect.fn("SessionRunner.title")(function* (sessionID: Ses
 /** Step after step, until the model has answered in words or the user has refused a call. */
 const turn = Effect.fn("SessionRunner.turn")(function* (sessionID: SessionID) {
   const { db } = yield* Database
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   let retry: Retry | undefined
   let hasOverflowed = false
   for (let round = 1; ; round++) {
@@ -210,7 +210,7 @@ const changedByOthers = Effect.fnUntraced(function* (sessionID: SessionID) {
 /** `answers`: the history ends with something that the model is to answer. */
 export const pass = Effect.fn("SessionRunner.pass")(function* (sessionID: SessionID, answers = false) {
   const { db } = yield* Database
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   if (!answers && !(yield* SessionInput.hasPending(db, sessionID))) return
   yield* asExecution(
     sessionID,

@@ -20,7 +20,7 @@ const options = [
   { label: "No", description: "Stay with plan agent to continue refining the plan" },
 ]
 
-export const planExitTool = define(
+export const PlanExitTool = define(
   "plan_exit",
   Effect.gen(function* () {
     const sessions = yield* Session

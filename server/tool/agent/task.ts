@@ -83,7 +83,7 @@ export const deriveSubagentSessionPermission = (
     .map(denial),
 ]
 
-export const taskTool = define(
+export const TaskTool = define(
   "task",
   Effect.gen(function* () {
     const agents = yield* Agent

@@ -10,7 +10,7 @@ import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { EventBridge } from "../../runtime/store/event-bridge.ts"
+import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { aborted } from "../../runtime/system/aborted.ts"
 import { pathMeant, realTarget } from "../../runtime/system/path.ts"
 import { nameOf } from "../file-access.ts"
@@ -153,7 +153,7 @@ export const makeChangeFiles = Effect.gen(function* () {
   const files = yield* FileMutation
   const seen = yield* SeenFiles
   const snapshots = yield* Snapshot
-  const events = yield* EventBridge
+  const events = yield* EventV2Bridge
   const format = yield* Format
 
   /**

@@ -59,7 +59,7 @@ export const makeLanguageErrors = Effect.gen(function* () {
     const reportOf = (path: string) => report(path, diagnostics[path] ?? [])
     const others = Object.keys(diagnostics)
       .flatMap((path) => (lastCalls.has(path) ? [] : reportOf(path) || []))
-      .slice(0, settings.otherFilesWithErrors)
+      .slice(0, settings.MAX_PROJECT_DIAGNOSTICS_FILES)
       .map((errors) => `\n\nLSP errors detected in other files:\n${errors}`)
     const lastWrite = calls.findLast((call) => call.tool === "write" && writtenBy(call).length)
 

@@ -70,7 +70,7 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
     return path
   }
 
-  const readChunks = (): Chunk[] => {
+  const parseUpdateFileChunks = (): Chunk[] => {
     const chunks: Chunk[] = []
     while (at < end && !lines[at]!.startsWith("***")) {
       const line = lines[at]!
@@ -128,7 +128,7 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
     const updated = header("update")
     if (updated !== undefined) {
       const movePath = at < end ? header("move") : undefined
-      const chunks = readChunks()
+      const chunks = parseUpdateFileChunks()
       if (!chunks.length) refuse(`Invalid update hunk for ${updated}: expected at least one @@ chunk`)
       if (updated) hunks.push({ type: "update", path: updated, ...(movePath && { movePath }), chunks })
       continue

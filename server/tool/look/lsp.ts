@@ -39,7 +39,7 @@ const description = `Asks the project's language servers about the code. It know
 - documentSymbol lists the file's symbols, workspaceSymbol searches all of them by \`query\`. Both ignore the position; the file chooses the server.
 - You count lines and characters from 1. The results count them from 0.`
 
-export const lspTool = define(
+export const LspTool = define(
   "lsp",
   Effect.gen(function* () {
     const files = yield* FSUtil

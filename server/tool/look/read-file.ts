@@ -66,8 +66,8 @@ export const readWorkbookForModel = (path: string) => attempt(() => workbookText
 
 const workbookText = async (path: string, name: string) => {
   const isSmall = (await stat(path)).size <= workbookLimits.bytes
-  const { readWorkbook } = await import("../../../contract/workbook/read.ts")
-  const result = isSmall && (await readWorkbook(await readFile(path), basename(path)))
+  const { readWorkbookAttachment } = await import("../../../contract/workbook/read.ts")
+  const result = isSmall && (await readWorkbookAttachment(await readFile(path), basename(path)))
   if (result && result.ok) return result.text
   throw new UnreadableFileError({ message: `${name} is a spreadsheet that is damaged, or too large to be shown.` })
 }

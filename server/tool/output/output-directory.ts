@@ -21,7 +21,7 @@ export const newOutputPath = (): string => {
 
 /** Removes what nobody has needed for a week. Leaves whatever it can't read or remove. */
 export const cleanOutputDirectory = async (): Promise<void> => {
-  const oldest = Date.now() - settings.outputRetention
+  const oldest = Date.now() - settings.RETENTION
   const names = await readdir(directory).catch(() => [])
   for (const name of names.filter((name) => name.startsWith("tool_"))) {
     const path = join(directory, name)

@@ -46,7 +46,7 @@ const layer = Layer.effect(
       const entries = yield* Effect.orElseSucceed(config.entries(), () => [])
       const set = entries.flatMap((entry) => (entry.type === "document" ? [entry.info.tool_output ?? {}] : []))
       const { max_lines, max_bytes } = Object.assign({}, ...set) as { max_lines?: number; max_bytes?: number }
-      return { maxLines: max_lines ?? settings.maxLines, maxBytes: max_bytes ?? settings.maxBytesV2 }
+      return { maxLines: max_lines ?? settings.MAX_LINES, maxBytes: max_bytes ?? settings.MAX_BYTES_V2 }
     })
 
     return ToolOutputStore.of({

@@ -42,8 +42,8 @@ const layer = Layer.effect(
     const limits = Effect.fn("Truncate.limits")(function* () {
       const { tool_output } = yield* Effect.orElseSucceed(config.get(), () => ({ tool_output: undefined }))
       return {
-        maxLines: tool_output?.max_lines ?? settings.maxLines,
-        maxBytes: tool_output?.max_bytes ?? settings.maxBytes,
+        maxLines: tool_output?.max_lines ?? settings.MAX_LINES,
+        maxBytes: tool_output?.max_bytes ?? settings.MAX_BYTES,
       }
     })
     const write = Effect.fn("Truncate.write")((text: string) =>

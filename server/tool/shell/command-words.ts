@@ -1,5 +1,5 @@
 // What the words of one command say, by the rows of the programs.
-import { programs } from "./programs.ts"
+import { ARITY } from "./programs.ts"
 import type { Program } from "./programs.ts"
 
 export interface Token {
@@ -71,7 +71,7 @@ const lastOf = ({ own }: Call): number => own.at(-1)!
 export const callOf = (words: ReadonlyArray<string>): Call => {
   const [name = "", second = ""] = words
   const names = namesOf(name)
-  const find = (more = "") => names.map((name) => programs.get(name + more)).find((row) => row !== undefined)
+  const find = (more = "") => names.map((name) => ARITY.get(name + more)).find((row) => row !== undefined)
   const marked = second.startsWith("-") ? find(` ${second}`) : undefined
   if (marked) return { program: marked, own: [0, 1] }
   let call: Call = { program: find() ?? (isOneJob(name) ? { arity: 1 } : unknown), own: [0] }

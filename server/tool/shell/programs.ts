@@ -221,6 +221,6 @@ const rows: Readonly<Record<string, Program>> = {
   "gofmt, phpunit, rspec, rubocop, rustfmt, shellcheck": { arity: 1 },
 }
 
-export const programs: ReadonlyMap<string, Program> = new Map(
+export const ARITY: ReadonlyMap<string, Program> = new Map(
   Object.entries(rows).flatMap(([names, row]) => names.split(", ").map((name): [string, Program] => [name, row])),
 )

@@ -1,7 +1,7 @@
 import { For } from "solid-js"
-import { FirstButton, Button, FirstIconButton, IconButton } from "../../../app/ui/controls/button.tsx"
+import { Button, ButtonV2, IconButton, IconButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
-import { Keybind } from "../../../app/ui/status/keybind.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -37,66 +37,66 @@ export default function Buttons() {
   return (
     <>
       <div data-slot="row">
-        <For each={variants}>{(variant) => <Button variant={variant}>{say(variant)}</Button>}</For>
+        <For each={variants}>{(variant) => <ButtonV2 variant={variant}>{say(variant)}</ButtonV2>}</For>
       </div>
       <div data-slot="row">
         <For each={variants}>
           {(variant) => (
-            <Button variant={variant} disabled>
+            <ButtonV2 variant={variant} disabled>
               {say(variant)}
-            </Button>
+            </ButtonV2>
           )}
         </For>
       </div>
       <For each={sizes}>
         {(size) => (
           <div data-slot="row">
-            <Button variant="contrast" size={size} icon="plus">
+            <ButtonV2 variant="contrast" size={size} icon="plus">
               {say("create")}
-            </Button>
-            <Button size={size} icon="outline-copy">
+            </ButtonV2>
+            <ButtonV2 size={size} icon="outline-copy">
               {say("copy")}
-            </Button>
-            <Button variant="ghost" size={size}>
+            </ButtonV2>
+            <ButtonV2 variant="ghost" size={size}>
               {say("ghost")}
-            </Button>
-            <IconButton variant="ghost-muted" size={size} icon={<Icon name="plus" />} aria-label={say("create")} />
-            <IconButton variant="ghost" size={size} icon={<Icon name="monitor" />} aria-label={say("globe")} />
-            <IconButton
+            </ButtonV2>
+            <IconButtonV2 variant="ghost-muted" size={size} icon={<Icon name="plus" />} aria-label={say("create")} />
+            <IconButtonV2 variant="ghost" size={size} icon={<Icon name="monitor" />} aria-label={say("globe")} />
+            <IconButtonV2
               variant="ghost-muted"
               size={size}
               state="pressed"
               icon={<Icon name="sidebar-right" />}
               aria-label={say("panel")}
             />
-            <IconButton size={size} icon={<Icon name="outline-copy" />} aria-label={say("copy")} />
-            <IconButton variant="contrast" size={size} icon={<Icon name="arrow-right" />} aria-label={say("send")} />
+            <IconButtonV2 size={size} icon={<Icon name="outline-copy" />} aria-label={say("copy")} />
+            <IconButtonV2 variant="contrast" size={size} icon={<Icon name="arrow-right" />} aria-label={say("send")} />
           </div>
         )}
       </For>
       <For each={sizes}>
         {(size) => (
           <div data-slot="row">
-            <FirstButton variant="primary" size={size} icon="plus">
+            <Button variant="primary" size={size} icon="plus">
               {say("create")}
-            </FirstButton>
-            <FirstButton size={size} icon="copy">
+            </Button>
+            <Button size={size} icon="copy">
               {say("copy")}
-            </FirstButton>
-            <FirstButton variant="ghost" size={size}>
+            </Button>
+            <Button variant="ghost" size={size}>
               {say("ghost")}
-            </FirstButton>
-            <FirstIconButton variant="ghost" size={size} icon="globe" aria-label={say("globe")} />
-            <FirstIconButton size={size} icon="copy" aria-label={say("copy")} />
-            <FirstIconButton variant="primary" size={size} icon="arrow-up" aria-label={say("send")} />
+            </Button>
+            <IconButton variant="ghost" size={size} icon="globe" aria-label={say("globe")} />
+            <IconButton size={size} icon="copy" aria-label={say("copy")} />
+            <IconButton variant="primary" size={size} icon="arrow-up" aria-label={say("send")} />
           </div>
         )}
       </For>
       <div data-slot="row">
-        <Button>{say("long")}</Button>
-        <Button variant="ghost">{say("neutral")}</Button>
-        <Keybind keys={["Ctrl", "Shift", "D"]} />
-        <Keybind keys={["⌘", "K"]} variant="ghost" />
+        <ButtonV2>{say("long")}</ButtonV2>
+        <ButtonV2 variant="ghost">{say("neutral")}</ButtonV2>
+        <KeybindV2 keys={["Ctrl", "Shift", "D"]} />
+        <KeybindV2 keys={["⌘", "K"]} variant="ghost" />
       </div>
     </>
   )

@@ -1,11 +1,11 @@
 import { createSignal, For } from "solid-js"
 import { Checkbox } from "../../../app/ui/controls/checkbox.tsx"
-import { FirstRadioGroup } from "../../../app/ui/controls/radio-group.tsx"
-import { SegmentedControlItem, SegmentedControl } from "../../../app/ui/controls/segmented-control.tsx"
+import { RadioGroup } from "../../../app/ui/controls/radio-group.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../../app/ui/controls/segmented-control.tsx"
 import { Switch } from "../../../app/ui/controls/switch.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
 import { ProjectAvatar } from "../../../app/ui/icons/project-avatar.tsx"
-import { Loader, FirstProgressCircle, ProgressCircle } from "../../../app/ui/status/progress.tsx"
+import { LoaderV2, ProgressCircle, ProgressCircleV2 } from "../../../app/ui/status/progress.tsx"
 import { Tag } from "../../../app/ui/status/tag.tsx"
 import { samples } from "../language.ts"
 
@@ -67,15 +67,15 @@ export default function Choices() {
         <Checkbox hideLabel defaultChecked disabled>
           {say("all")}
         </Checkbox>
-        <SegmentedControl defaultValue="unified" aria-label={say("layout")}>
-          <SegmentedControlItem value="unified" aria-label={say("unified")}>
+        <SegmentedControlV2 defaultValue="unified" aria-label={say("layout")}>
+          <SegmentedControlItemV2 value="unified" aria-label={say("unified")}>
             <Icon name="unified" />
-          </SegmentedControlItem>
-          <SegmentedControlItem value="split" aria-label={say("split")}>
+          </SegmentedControlItemV2>
+          <SegmentedControlItemV2 value="split" aria-label={say("split")}>
             <Icon name="split" />
-          </SegmentedControlItem>
-        </SegmentedControl>
-        <FirstRadioGroup
+          </SegmentedControlItemV2>
+        </SegmentedControlV2>
+        <RadioGroup
           options={schemes}
           label={say}
           current={scheme()}
@@ -95,12 +95,12 @@ export default function Choices() {
         <ProjectAvatar fallbackIcon={<Icon name="folder" />} unread />
       </div>
       <div data-slot="row">
-        <Loader />
+        <LoaderV2 />
         <For each={[0, 38, 74, 100]}>
           {(percentage) => (
             <>
-              <ProgressCircle percentage={percentage} role="img" aria-label={`${say("context")}: ${percentage} %`} />
-              <FirstProgressCircle
+              <ProgressCircleV2 percentage={percentage} role="img" aria-label={`${say("context")}: ${percentage} %`} />
+              <ProgressCircle
                 percentage={percentage}
                 strokeWidth={2}
                 role="img"

@@ -3,8 +3,8 @@ import { FirstIcon } from "../../../app/ui/icons/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "../../../app/ui/layout/accordion.tsx"
 import { Card, CardDescription } from "../../../app/ui/layout/card.tsx"
 import { Collapsible } from "../../../app/ui/layout/collapsible.tsx"
-import { Divider } from "../../../app/ui/layout/divider.tsx"
-import { FirstTabs, Tabs } from "../../../app/ui/layout/tabs.tsx"
+import { DividerV2 } from "../../../app/ui/layout/divider.tsx"
+import { Tabs, TabsV2 } from "../../../app/ui/layout/tabs.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -46,45 +46,41 @@ export default function Containers() {
     <>
       <For each={["normal", "pill"]}>
         {(variant) => (
-          <Tabs variant={variant}>
-            <Tabs.List>
+          <TabsV2 variant={variant}>
+            <TabsV2.List>
               <For each={panels}>
                 {(panel) => (
-                  <Tabs.Trigger value={panel} subtext={panel === "changes" ? "3" : undefined}>
+                  <TabsV2.Trigger value={panel} subtext={panel === "changes" ? "3" : undefined}>
                     {say(panel)}
-                  </Tabs.Trigger>
+                  </TabsV2.Trigger>
                 )}
               </For>
-            </Tabs.List>
-          </Tabs>
+            </TabsV2.List>
+          </TabsV2>
         )}
       </For>
-      <Tabs variant="settings" orientation="vertical" class="settings-v2" data-slot="gallery-settings">
-        <Tabs.List>
-          <Tabs.SectionTitle>{say("app")}</Tabs.SectionTitle>
-          <Tabs.Trigger value="general">
+      <TabsV2 variant="settings" orientation="vertical" class="settings-v2" data-slot="gallery-settings">
+        <TabsV2.List>
+          <TabsV2.SectionTitle>{say("app")}</TabsV2.SectionTitle>
+          <TabsV2.Trigger value="general">
             <FirstIcon name="sliders" />
             {say("general")}
-          </Tabs.Trigger>
-          <Tabs.SectionTitle>{say("server")}</Tabs.SectionTitle>
-          <Tabs.Trigger value="models">
+          </TabsV2.Trigger>
+          <TabsV2.SectionTitle>{say("server")}</TabsV2.SectionTitle>
+          <TabsV2.Trigger value="models">
             <FirstIcon name="models" />
             {say("models")}
-          </Tabs.Trigger>
+          </TabsV2.Trigger>
+        </TabsV2.List>
+        <TabsV2.Content value="general">{say("text")}</TabsV2.Content>
+        <TabsV2.Content value="models">{say("models")}</TabsV2.Content>
+      </TabsV2>
+      <Tabs variant="alt">
+        <Tabs.List>
+          <For each={panels.slice(0, 3)}>{(panel) => <Tabs.Trigger value={panel}>{say(panel)}</Tabs.Trigger>}</For>
         </Tabs.List>
-        <Tabs.Content value="general">{say("text")}</Tabs.Content>
-        <Tabs.Content value="models">{say("models")}</Tabs.Content>
+        <For each={panels.slice(0, 3)}>{(panel) => <Tabs.Content value={panel}>{say("text")}</Tabs.Content>}</For>
       </Tabs>
-      <FirstTabs variant="alt">
-        <FirstTabs.List>
-          <For each={panels.slice(0, 3)}>
-            {(panel) => <FirstTabs.Trigger value={panel}>{say(panel)}</FirstTabs.Trigger>}
-          </For>
-        </FirstTabs.List>
-        <For each={panels.slice(0, 3)}>
-          {(panel) => <FirstTabs.Content value={panel}>{say("text")}</FirstTabs.Content>}
-        </For>
-      </FirstTabs>
       <Accordion collapsible defaultValue={["changes"]} data-test="accordion">
         <For each={["changes", "preview"] as const}>
           {(item) => (
@@ -97,7 +93,7 @@ export default function Containers() {
           )}
         </For>
       </Accordion>
-      <Divider />
+      <DividerV2 />
       <Collapsible defaultOpen>
         <Collapsible.Trigger>
           {say("terminal")}

@@ -1,5 +1,5 @@
 import { createSignal } from "solid-js"
-import { SessionFileList } from "../../../app/file-tree/file-list.tsx"
+import { SessionFileListV2 } from "../../../app/file-tree/file-list.tsx"
 import type { ChangeKinds } from "../../../app/file-tree/tree-model.ts"
 import { Markdown } from "../../../app/markdown/markdown.tsx"
 import { samples } from "../language.ts"
@@ -70,7 +70,7 @@ export default function Content() {
     <>
       <Markdown text={answer()} />
       <div data-slot="gallery-list">
-        <SessionFileList files={files} kinds={kinds} active={active()} onFileClick={setActive} />
+        <SessionFileListV2 files={files} kinds={kinds} active={active()} onFileClick={setActive} />
       </div>
     </>
   )

@@ -1,9 +1,9 @@
-import { FirstButton, Button } from "../../../app/ui/controls/button.tsx"
-import { Select } from "../../../app/ui/controls/select.tsx"
-import { TextInput } from "../../../app/ui/controls/text-field.tsx"
+import { Button, ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { SelectV2 } from "../../../app/ui/controls/select.tsx"
+import { TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
 import { useDialog } from "../../../app/ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, Dialog } from "../../../app/ui/overlays/dialog.tsx"
-import { FirstDialog } from "../../../app/ui/overlays/first-dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../../app/ui/overlays/dialog.tsx"
+import { Dialog } from "../../../app/ui/overlays/first-dialog.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -41,53 +41,53 @@ const say = samples({
 export const order = 60
 export const title = () => say("title")
 
-const More = () => <FirstDialog title={say("more")}>{say("list")}</FirstDialog>
+const More = () => <Dialog title={say("more")}>{say("list")}</Dialog>
 
 const Question = () => {
   const dialog = useDialog()
   return (
-    <FirstDialog title={say("question")} description={say("warning")}>
+    <Dialog title={say("question")} description={say("warning")}>
       <label data-slot="gallery-note">
         {say("note")}
         <input name="note" />
       </label>
       <div data-slot="gallery-footer">
-        <FirstButton variant="ghost" onClick={() => void dialog.push(() => <More />)} data-test="more">
+        <Button variant="ghost" onClick={() => void dialog.push(() => <More />)} data-test="more">
           {say("more")}
-        </FirstButton>
-        <Button variant="ghost" onClick={() => dialog.close()}>
+        </Button>
+        <ButtonV2 variant="ghost" onClick={() => dialog.close()}>
           {say("cancel")}
-        </Button>
-        <Button variant="danger" onClick={() => dialog.close()}>
+        </ButtonV2>
+        <ButtonV2 variant="danger" onClick={() => dialog.close()}>
           {say("delete")}
-        </Button>
+        </ButtonV2>
       </div>
-    </FirstDialog>
+    </Dialog>
   )
 }
 
 const Project = () => {
   const dialog = useDialog()
   return (
-    <Dialog>
+    <DialogV2>
       <DialogHeader>
         <DialogTitleGroup title={say("project")} description={say("projectHint")} />
       </DialogHeader>
       <DialogBody>
         <div data-slot="gallery-note">
-          <TextInput name="project" autofocus aria-label={say("project")} />
-          <Select options={["bash", "fish", "zsh"]} current="zsh" aria-label={say("shell")} />
+          <TextInputV2 name="project" autofocus aria-label={say("project")} />
+          <SelectV2 options={["bash", "fish", "zsh"]} current="zsh" aria-label={say("shell")} />
         </div>
       </DialogBody>
       <DialogFooter>
-        <Button variant="ghost" onClick={() => dialog.close()}>
+        <ButtonV2 variant="ghost" onClick={() => dialog.close()}>
           {say("cancel")}
-        </Button>
-        <Button variant="contrast" onClick={() => dialog.close()}>
+        </ButtonV2>
+        <ButtonV2 variant="contrast" onClick={() => dialog.close()}>
           {say("save")}
-        </Button>
+        </ButtonV2>
       </DialogFooter>
-    </Dialog>
+    </DialogV2>
   )
 }
 
@@ -95,19 +95,19 @@ export default function Dialogs() {
   const dialog = useDialog()
   return (
     <div data-slot="row">
-      <Button onClick={() => void dialog.show(() => <Question />)} data-test="dialog">
+      <ButtonV2 onClick={() => void dialog.show(() => <Question />)} data-test="dialog">
         {say("open")}
-      </Button>
-      <Button onClick={() => void dialog.show(() => <Project />)} data-test="project-dialog">
+      </ButtonV2>
+      <ButtonV2 onClick={() => void dialog.show(() => <Project />)} data-test="project-dialog">
         {say("project")}
-      </Button>
-      <Button
+      </ButtonV2>
+      <ButtonV2
         variant="ghost"
         onClick={() => void dialog.show(() => <More />, undefined, { dimBackground: false })}
         data-test="light-dialog"
       >
         {say("light")}
-      </Button>
+      </ButtonV2>
     </div>
   )
 }

@@ -1,7 +1,7 @@
 import { createSignal, For } from "solid-js"
-import { Field } from "../../../app/ui/controls/field.tsx"
-import { FirstSelect, Select } from "../../../app/ui/controls/select.tsx"
-import { InlineInput, Textarea, TextField, TextInput } from "../../../app/ui/controls/text-field.tsx"
+import { FieldV2 } from "../../../app/ui/controls/field.tsx"
+import { Select, SelectV2 } from "../../../app/ui/controls/select.tsx"
+import { InlineInput, TextareaV2, TextField, TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
 import { samples } from "../language.ts"
 
@@ -58,30 +58,35 @@ export default function Fields() {
   return (
     <>
       <div data-slot="gallery-fields">
-        <TextInput placeholder={say("name")} aria-label={say("name")} />
-        <TextInput value={say("value")} aria-label={say("name")} showClearButton leadingIcon={<Icon name="folder" />} />
-        <TextInput value="afisha.local:80800" aria-label={say("address")} invalid showCopyButton />
-        <TextInput
+        <TextInputV2 placeholder={say("name")} aria-label={say("name")} />
+        <TextInputV2
+          value={say("value")}
+          aria-label={say("name")}
+          showClearButton
+          leadingIcon={<Icon name="folder" />}
+        />
+        <TextInputV2 value="afisha.local:80800" aria-label={say("address")} invalid showCopyButton />
+        <TextInputV2
           appearance="large"
           placeholder={say("search")}
           aria-label={say("search")}
           leadingIcon={<Icon name="magnifying-glass" />}
         />
-        <TextInput value={say("locked")} aria-label={say("name")} disabled />
-        <TextInput value={say("long")} aria-label={say("name")} data-test="long" />
-        <Field invalid>
-          <Field.Label>{say("address")}</Field.Label>
-          <Field.Control>
-            <TextInput value="afisha.local:80800" />
-          </Field.Control>
-          <Field.Suffix>{say("port")}</Field.Suffix>
-        </Field>
-        <Field>
-          <Field.Label>{say("notes")}</Field.Label>
-          <Field.Control>
-            <Textarea value={say("notesValue")} rows={2} />
-          </Field.Control>
-        </Field>
+        <TextInputV2 value={say("locked")} aria-label={say("name")} disabled />
+        <TextInputV2 value={say("long")} aria-label={say("name")} data-test="long" />
+        <FieldV2 invalid>
+          <FieldV2.Label>{say("address")}</FieldV2.Label>
+          <FieldV2.Control>
+            <TextInputV2 value="afisha.local:80800" />
+          </FieldV2.Control>
+          <FieldV2.Suffix>{say("port")}</FieldV2.Suffix>
+        </FieldV2>
+        <FieldV2>
+          <FieldV2.Label>{say("notes")}</FieldV2.Label>
+          <FieldV2.Control>
+            <TextareaV2 value={say("notesValue")} rows={2} />
+          </FieldV2.Control>
+        </FieldV2>
         <TextField
           label={say("link")}
           description={say("linkHint")}
@@ -97,21 +102,15 @@ export default function Fields() {
       <div data-slot="row">
         <For each={["inline", "base", "large"] as const}>
           {(appearance) => (
-            <Select {...common} appearance={appearance} current={chosen()} aria-label={say("language")} />
+            <SelectV2 {...common} appearance={appearance} current={chosen()} aria-label={say("language")} />
           )}
         </For>
-        <Select {...common} placeholder={say("choose")} invalid aria-label={say("language")} />
-        <Select {...common} current={chosen()} disabled aria-label={say("language")} />
+        <SelectV2 {...common} placeholder={say("choose")} invalid aria-label={say("language")} />
+        <SelectV2 {...common} current={chosen()} disabled aria-label={say("language")} />
       </div>
       <div data-slot="row">
-        <FirstSelect {...common} current={chosen()} groupBy={(option) => option.group} aria-label={say("language")} />
-        <FirstSelect
-          {...common}
-          current={chosen()}
-          variant="ghost"
-          triggerVariant="settings"
-          aria-label={say("language")}
-        />
+        <Select {...common} current={chosen()} groupBy={(option) => option.group} aria-label={say("language")} />
+        <Select {...common} current={chosen()} variant="ghost" triggerVariant="settings" aria-label={say("language")} />
         <InlineInput value={say("value")} width="20ch" aria-label={say("name")} />
       </div>
     </>

@@ -1,14 +1,14 @@
 import { createSignal, For, Show } from "solid-js"
-import { Button } from "../../../app/ui/controls/button.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { Checkbox } from "../../../app/ui/controls/checkbox.tsx"
-import { Field } from "../../../app/ui/controls/field.tsx"
-import { RadioGroup, RadioItem } from "../../../app/ui/controls/radio-group.tsx"
-import { SegmentedControlItem, SegmentedControl } from "../../../app/ui/controls/segmented-control.tsx"
-import { Select } from "../../../app/ui/controls/select.tsx"
+import { FieldV2 } from "../../../app/ui/controls/field.tsx"
+import { RadioGroupV2, RadioItemV2 } from "../../../app/ui/controls/radio-group.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "../../../app/ui/controls/segmented-control.tsx"
+import { SelectV2 } from "../../../app/ui/controls/select.tsx"
 import { Switch } from "../../../app/ui/controls/switch.tsx"
-import { Textarea, TextInput } from "../../../app/ui/controls/text-field.tsx"
-import { SettingsList, SettingsRow } from "../../../app/ui/layout/settings-list.tsx"
-import { Menu } from "../../../app/ui/overlays/menu.tsx"
+import { TextareaV2, TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../../app/ui/layout/settings-list.tsx"
+import { MenuV2 } from "../../../app/ui/overlays/menu.tsx"
 import { Popover } from "../../../app/ui/overlays/popover.tsx"
 import { samples } from "../language.ts"
 
@@ -110,23 +110,23 @@ export default function Form() {
   return (
     <form data-test="form" onSubmit={(event) => event.preventDefault()}>
       <div data-slot="gallery-fields">
-        <Field>
-          <Field.Label>{say("name")}</Field.Label>
-          <Field.Control>
-            <TextInput name="name" />
-          </Field.Control>
-          <Field.Suffix>{say("nameHint")}</Field.Suffix>
-        </Field>
-        <Field>
-          <Field.Label tooltip={say("scriptWhy")}>{say("script")}</Field.Label>
-          <Field.Control>
-            <Textarea name="script" rows={2} spellcheck={false} />
-          </Field.Control>
-        </Field>
+        <FieldV2>
+          <FieldV2.Label>{say("name")}</FieldV2.Label>
+          <FieldV2.Control>
+            <TextInputV2 name="name" />
+          </FieldV2.Control>
+          <FieldV2.Suffix>{say("nameHint")}</FieldV2.Suffix>
+        </FieldV2>
+        <FieldV2>
+          <FieldV2.Label tooltip={say("scriptWhy")}>{say("script")}</FieldV2.Label>
+          <FieldV2.Control>
+            <TextareaV2 name="script" rows={2} spellcheck={false} />
+          </FieldV2.Control>
+        </FieldV2>
       </div>
-      <SettingsList>
-        <SettingsRow title={say("shell")} description={say("shellHint")}>
-          <Select
+      <SettingsListV2>
+        <SettingsRowV2 title={say("shell")} description={say("shellHint")}>
+          <SelectV2
             appearance="inline"
             aria-label={say("shell")}
             options={shells}
@@ -134,9 +134,9 @@ export default function Form() {
             current={shell()}
             onSelect={(next) => next && setShell(next)}
           />
-        </SettingsRow>
-        <SettingsRow title={say("sound")} description={<span data-test="playing">{playingText()}</span>}>
-          <Select
+        </SettingsRowV2>
+        <SettingsRowV2 title={say("sound")} description={<span data-test="playing">{playingText()}</span>}>
+          <SelectV2
             appearance="inline"
             aria-label={say("sound")}
             options={sounds}
@@ -145,58 +145,58 @@ export default function Form() {
             onSelect={(next) => next && setSound(next)}
             onHighlight={play}
           />
-        </SettingsRow>
-        <SettingsRow title={say("edits")} description={say("editsHint")}>
+        </SettingsRowV2>
+        <SettingsRowV2 title={say("edits")} description={say("editsHint")}>
           <Switch hideLabel defaultChecked>
             {say("edits")}
           </Switch>
-        </SettingsRow>
-        <SettingsRow title={say("diff")}>
-          <SegmentedControl aria-label={say("diff")} value={diff()} onChange={setDiff}>
-            <SegmentedControlItem value="one">{say("one")}</SegmentedControlItem>
-            <SegmentedControlItem value="two">{say("two")}</SegmentedControlItem>
-          </SegmentedControl>
-        </SettingsRow>
-      </SettingsList>
-      <RadioGroup label={say("late")} defaultValue="keep">
-        <RadioItem value="keep" label={say("keep")} description={say("keepHint")} />
-        <RadioItem value="hide" label={say("hide")} />
-      </RadioGroup>
+        </SettingsRowV2>
+        <SettingsRowV2 title={say("diff")}>
+          <SegmentedControlV2 aria-label={say("diff")} value={diff()} onChange={setDiff}>
+            <SegmentedControlItemV2 value="one">{say("one")}</SegmentedControlItemV2>
+            <SegmentedControlItemV2 value="two">{say("two")}</SegmentedControlItemV2>
+          </SegmentedControlV2>
+        </SettingsRowV2>
+      </SettingsListV2>
+      <RadioGroupV2 label={say("late")} defaultValue="keep">
+        <RadioItemV2 value="keep" label={say("keep")} description={say("keepHint")} />
+        <RadioItemV2 value="hide" label={say("hide")} />
+      </RadioGroupV2>
       <Checkbox>{say("agree")}</Checkbox>
       <div data-slot="row">
-        <Menu.Context>
-          <Menu.Context.Trigger as={Button} variant="outline" data-test="context">
+        <MenuV2.Context>
+          <MenuV2.Context.Trigger as={ButtonV2} variant="outline" data-test="context">
             {say("context")}
-          </Menu.Context.Trigger>
-          <Menu.Portal>
-            <Menu.Context.Content>
-              <Menu.Item shortcut="⏎" onSelect={() => setDone("open")}>
+          </MenuV2.Context.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Context.Content>
+              <MenuV2.Item shortcut="⏎" onSelect={() => setDone("open")}>
                 {say("open")}
-              </Menu.Item>
-              <Menu.Sub gutter={4}>
-                <Menu.SubTrigger>{say("copy")}</Menu.SubTrigger>
-                <Menu.Portal>
-                  <Menu.SubContent>
+              </MenuV2.Item>
+              <MenuV2.Sub gutter={4}>
+                <MenuV2.SubTrigger>{say("copy")}</MenuV2.SubTrigger>
+                <MenuV2.Portal>
+                  <MenuV2.SubContent>
                     <For each={["path", "fileName"] as const}>
-                      {(what) => <Menu.Item onSelect={() => setDone(what)}>{say(what)}</Menu.Item>}
+                      {(what) => <MenuV2.Item onSelect={() => setDone(what)}>{say(what)}</MenuV2.Item>}
                     </For>
-                  </Menu.SubContent>
-                </Menu.Portal>
-              </Menu.Sub>
-            </Menu.Context.Content>
-          </Menu.Portal>
-        </Menu.Context>
+                  </MenuV2.SubContent>
+                </MenuV2.Portal>
+              </MenuV2.Sub>
+            </MenuV2.Context.Content>
+          </MenuV2.Portal>
+        </MenuV2.Context>
         <Popover
           trigger={say("more")}
-          triggerAs={Button}
+          triggerAs={ButtonV2}
           triggerProps={{ variant: "ghost", "data-test": "popover" }}
           title={say("more")}
           placement="bottom-start"
         >
-          <Field>
-            <Field.Label>{say("port")}</Field.Label>
-            <TextInput numeric name="port" value="8080" />
-          </Field>
+          <FieldV2>
+            <FieldV2.Label>{say("port")}</FieldV2.Label>
+            <TextInputV2 numeric name="port" value="8080" />
+          </FieldV2>
         </Popover>
         <Show when={done()}>
           {(what) => (

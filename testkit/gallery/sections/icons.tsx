@@ -5,7 +5,7 @@ import {
   type FirstIconName,
   type SecondIconName,
 } from "../../../app/ui/icons/icon-drawings.ts"
-import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
+import { FirstIcon, Icon } from "../../../app/ui/icons/icon.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({ title: ["Знаки", "Icons", "Symbole", "الرموز"] })

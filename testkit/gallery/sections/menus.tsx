@@ -1,9 +1,9 @@
 import { createSignal, For, Show } from "solid-js"
-import { Button, FirstIconButton } from "../../../app/ui/controls/button.tsx"
-import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "../../../app/ui/controls/split-button.tsx"
-import { Icon, FirstIcon } from "../../../app/ui/icons/icon.tsx"
-import { DropdownMenu, Menu } from "../../../app/ui/overlays/menu.tsx"
-import { Keybind } from "../../../app/ui/status/keybind.tsx"
+import { ButtonV2, IconButton } from "../../../app/ui/controls/button.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../../../app/ui/controls/split-button.tsx"
+import { FirstIcon, Icon } from "../../../app/ui/icons/icon.tsx"
+import { DropdownMenu, MenuV2 } from "../../../app/ui/overlays/menu.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -40,53 +40,53 @@ export default function Menus() {
   const [changed, setChanged] = createSignal(true)
   return (
     <div data-slot="row">
-      <Menu gutter={4} placement="bottom-start">
-        <Menu.Trigger as={Button} data-test="menu">
+      <MenuV2 gutter={4} placement="bottom-start">
+        <MenuV2.Trigger as={ButtonV2} data-test="menu">
           {say("session")}
-        </Menu.Trigger>
-        <Menu.Portal>
-          <Menu.Content>
-            <Menu.Item shortcut={<Keybind keys={["F2"]} variant="ghost" />}>
+        </MenuV2.Trigger>
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.Item shortcut={<KeybindV2 keys={["F2"]} variant="ghost" />}>
               <Icon name="edit" />
               {say("rename")}
-            </Menu.Item>
-            <Menu.Item disabled>
+            </MenuV2.Item>
+            <MenuV2.Item disabled>
               <Icon name="outline-share" />
               {say("share")}
-            </Menu.Item>
-            <Menu.Sub gutter={4}>
-              <Menu.SubTrigger>
+            </MenuV2.Item>
+            <MenuV2.Sub gutter={4}>
+              <MenuV2.SubTrigger>
                 <Icon name="outline-copy" />
                 {say("copy")}
-              </Menu.SubTrigger>
-              <Menu.Portal>
-                <Menu.SubContent>
-                  <Menu.Item>{say("asLink")}</Menu.Item>
-                  <Menu.Item>{say("asText")}</Menu.Item>
-                </Menu.SubContent>
-              </Menu.Portal>
-            </Menu.Sub>
-            <Menu.Separator />
-            <Menu.Group>
-              <Menu.GroupLabel>{say("layout")}</Menu.GroupLabel>
-              <Menu.RadioGroup value={columns()} onChange={setColumns}>
-                <Menu.RadioItem value="one">{say("one")}</Menu.RadioItem>
-                <Menu.RadioItem value="two" badge={say("beta")}>
+              </MenuV2.SubTrigger>
+              <MenuV2.Portal>
+                <MenuV2.SubContent>
+                  <MenuV2.Item>{say("asLink")}</MenuV2.Item>
+                  <MenuV2.Item>{say("asText")}</MenuV2.Item>
+                </MenuV2.SubContent>
+              </MenuV2.Portal>
+            </MenuV2.Sub>
+            <MenuV2.Separator />
+            <MenuV2.Group>
+              <MenuV2.GroupLabel>{say("layout")}</MenuV2.GroupLabel>
+              <MenuV2.RadioGroup value={columns()} onChange={setColumns}>
+                <MenuV2.RadioItem value="one">{say("one")}</MenuV2.RadioItem>
+                <MenuV2.RadioItem value="two" badge={say("beta")}>
                   {say("two")}
-                </Menu.RadioItem>
-              </Menu.RadioGroup>
-            </Menu.Group>
-            <Menu.CheckboxItem checked={changed()} onChange={setChanged} closeOnSelect={false}>
+                </MenuV2.RadioItem>
+              </MenuV2.RadioGroup>
+            </MenuV2.Group>
+            <MenuV2.CheckboxItem checked={changed()} onChange={setChanged} closeOnSelect={false}>
               {say("changed")}
-            </Menu.CheckboxItem>
-            <Menu.Separator />
-            <Menu.Item>{say("long")}</Menu.Item>
-            <Menu.Item data-tone="danger">{say("delete")}</Menu.Item>
-          </Menu.Content>
-        </Menu.Portal>
-      </Menu>
+            </MenuV2.CheckboxItem>
+            <MenuV2.Separator />
+            <MenuV2.Item>{say("long")}</MenuV2.Item>
+            <MenuV2.Item data-tone="danger">{say("delete")}</MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
       <DropdownMenu gutter={4}>
-        <DropdownMenu.Trigger as={FirstIconButton} icon="dot-grid" variant="ghost" aria-label={say("file")} />
+        <DropdownMenu.Trigger as={IconButton} icon="dot-grid" variant="ghost" aria-label={say("file")} />
         <DropdownMenu.Portal>
           <DropdownMenu.Content>
             <DropdownMenu.Item>
@@ -104,43 +104,43 @@ export default function Menus() {
           </DropdownMenu.Content>
         </DropdownMenu.Portal>
       </DropdownMenu>
-      <SplitButton>
-        <SplitButtonAction>
+      <SplitButtonV2>
+        <SplitButtonV2Action>
           <Icon name="folder" />
           {say("open")}
-        </SplitButtonAction>
-        <Menu gutter={4} placement="bottom-end">
-          <Menu.Trigger as={SplitButtonMenuTrigger} aria-label={say("other")}>
+        </SplitButtonV2Action>
+        <MenuV2 gutter={4} placement="bottom-end">
+          <MenuV2.Trigger as={SplitButtonV2MenuTrigger} aria-label={say("other")}>
             <Icon name="chevron-down" />
-          </Menu.Trigger>
-          <Menu.Portal>
-            <Menu.Content>
-              <For each={["Zed", "VS Code"]}>{(name) => <Menu.Item>{name}</Menu.Item>}</For>
-            </Menu.Content>
-          </Menu.Portal>
-        </Menu>
-      </SplitButton>
+          </MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <For each={["Zed", "VS Code"]}>{(name) => <MenuV2.Item>{name}</MenuV2.Item>}</For>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </SplitButtonV2>
       <Many />
     </div>
   )
 }
 
 const Many = () => (
-  <Menu gutter={4} placement="bottom-start">
-    <Menu.Trigger as={Button} variant="ghost" data-test="menu-30">
+  <MenuV2 gutter={4} placement="bottom-start">
+    <MenuV2.Trigger as={ButtonV2} variant="ghost" data-test="menu-30">
       {say("thirty")}
-    </Menu.Trigger>
-    <Menu.Portal>
-      <Menu.Content>
+    </MenuV2.Trigger>
+    <MenuV2.Portal>
+      <MenuV2.Content>
         <For each={Array.from({ length: 30 }, (_, index) => index + 1)}>
           {(number) => (
-            <Menu.Item shortcut={<Show when={number < 10}>{`${number}`}</Show>}>
+            <MenuV2.Item shortcut={<Show when={number < 10}>{`${number}`}</Show>}>
               <Icon name="speech-bubble" />
               {`${say("session")} ${number}`}
-            </Menu.Item>
+            </MenuV2.Item>
           )}
         </For>
-      </Menu.Content>
-    </Menu.Portal>
-  </Menu>
+      </MenuV2.Content>
+    </MenuV2.Portal>
+  </MenuV2>
 )

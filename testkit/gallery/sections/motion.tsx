@@ -1,5 +1,5 @@
 import { createSignal, onCleanup } from "solid-js"
-import { Button } from "../../../app/ui/controls/button.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
 import { TextReveal } from "../../../app/ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../../app/ui/status/text-shimmer.tsx"
@@ -36,15 +36,15 @@ export default function Motion() {
   onCleanup(stop)
   return (
     <div data-slot="row">
-      <Button size="small" onClick={() => setDone((before) => !before)} data-test="next">
+      <ButtonV2 size="small" onClick={() => setDone((before) => !before)} data-test="next">
         {say("next")}
-      </Button>
-      <Button size="small" onClick={count} data-test="count">
+      </ButtonV2>
+      <ButtonV2 size="small" onClick={count} data-test="count">
         {say("count")}
-      </Button>
-      <Button size="small" onClick={() => setHidden((before) => !before)} data-test="hide">
+      </ButtonV2>
+      <ButtonV2 size="small" onClick={() => setHidden((before) => !before)} data-test="hide">
         {say("hide")}
-      </Button>
+      </ButtonV2>
       <TextReveal text={say(done() ? "writing" : "reading")} travel={4} />
       <TextStrikethrough text={say("task")} active={done()} />
       <TextShimmer text={say("thinking")} active={!done()} />

@@ -1,5 +1,5 @@
 import { createSignal, For } from "solid-js"
-import { Button } from "../../../app/ui/controls/button.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { ResizeHandle } from "../../../app/ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../../app/ui/layout/scroll-view.tsx"
 import { samples } from "../language.ts"
@@ -33,7 +33,7 @@ export default function Scrolling() {
                 <Lines count={12} />
               </div>
             </ScrollView>
-            <Button data-test="inside">{say("button")}</Button>
+            <ButtonV2 data-test="inside">{say("button")}</ButtonV2>
             <Lines count={30} />
           </div>
         </ScrollView>

@@ -1,4 +1,4 @@
-import { Button } from "../../../app/ui/controls/button.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { showToast } from "../../../app/ui/overlays/toast.tsx"
 import { samples } from "../language.ts"
 
@@ -29,7 +29,7 @@ export const title = () => say("title")
 export default function Toasts() {
   return (
     <div data-slot="row">
-      <Button
+      <ButtonV2
         data-test="toast-success"
         onClick={() =>
           showToast({
@@ -45,8 +45,8 @@ export default function Toasts() {
         }
       >
         {say("published")}
-      </Button>
-      <Button
+      </ButtonV2>
+      <ButtonV2
         data-test="toast-error"
         onClick={() =>
           showToast({
@@ -59,10 +59,10 @@ export default function Toasts() {
         }
       >
         {say("lost")}
-      </Button>
-      <Button data-test="toast-text" onClick={() => showToast(say("copied"))}>
+      </ButtonV2>
+      <ButtonV2 data-test="toast-text" onClick={() => showToast(say("copied"))}>
         {say("copied")}
-      </Button>
+      </ButtonV2>
     </div>
   )
 }

@@ -1,7 +1,7 @@
-import { Button, IconButton } from "../../../app/ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../../app/ui/controls/button.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
-import { FirstTooltip, Tooltip } from "../../../app/ui/overlays/tooltip.tsx"
-import { Keybind } from "../../../app/ui/status/keybind.tsx"
+import { Tooltip, TooltipV2 } from "../../../app/ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -21,18 +21,18 @@ export const title = () => say("title")
 export default function Tooltips() {
   return (
     <div data-slot="row" data-test="tooltips">
-      <Tooltip
+      <TooltipV2
         value={
           <>
-            {say("changes")} <Keybind keys={["Ctrl", "R"]} variant="ghost" />
+            {say("changes")} <KeybindV2 keys={["Ctrl", "R"]} variant="ghost" />
           </>
         }
       >
-        <IconButton variant="ghost-muted" icon={<Icon name="review" />} aria-label={say("changes")} />
+        <IconButtonV2 variant="ghost-muted" icon={<Icon name="review" />} aria-label={say("changes")} />
+      </TooltipV2>
+      <Tooltip value={say("why")} placement="bottom">
+        <ButtonV2 variant="outline">{say("changes")}</ButtonV2>
       </Tooltip>
-      <FirstTooltip value={say("why")} placement="bottom">
-        <Button variant="outline">{say("changes")}</Button>
-      </FirstTooltip>
     </div>
   )
 }

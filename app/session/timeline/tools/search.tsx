@@ -3,13 +3,13 @@ import { createMemo, Show } from "solid-js"
 import { useData } from "../../../state/data.ts"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { BasicTool, ToolOutput } from "../basic-tool.tsx"
-import { exploreLine } from "../tool-info.ts"
+import { contextToolTrigger } from "../tool-info.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 
 const SearchTool = (props: ToolProps) => {
   const ui = useI18n()
   const data = useData()
-  const line = createMemo(() => exploreLine(ui, props.tool, props.input, data.directory))
+  const line = createMemo(() => contextToolTrigger(ui, props.tool, props.input, data.directory))
   return (
     <BasicTool {...props} icon={line().icon} trigger={line()}>
       <Show when={props.output}>

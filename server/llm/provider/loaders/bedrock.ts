@@ -1,4 +1,4 @@
-import { addressPart, bedrockModelID, firstText, selectBedrockMantleLanguageModel } from "../provider-choices.ts"
+import { addressPart, firstText, resolveModelID, selectBedrockMantleLanguageModel } from "../provider-choices.ts"
 import { awsRegion } from "./aws-region.ts"
 import { storedKey } from "./loader.ts"
 import type { Loader } from "./loader.ts"
@@ -31,7 +31,7 @@ export const bedrock: Loader = ({ options, source }, { auth, env }) => {
     getModel: (adapter, id, given, model) =>
       model.api.npm === "@ai-sdk/amazon-bedrock/mantle"
         ? selectBedrockMantleLanguageModel(adapter, id)
-        : adapter.languageModel(bedrockModelID(id, regionOf(given))),
+        : adapter.languageModel(resolveModelID(id, regionOf(given))),
   }
 }
 

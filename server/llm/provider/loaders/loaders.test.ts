@@ -8,7 +8,7 @@ import { startModelServer } from "../../../../testkit/fakes/model-server.ts"
 import type { Answer } from "../../../../testkit/fakes/model-server.ts"
 import { llmSettings } from "../../settings.ts"
 import { builtInAdapters } from "../adapter-table.ts"
-import { bedrockModelID } from "../provider-choices.ts"
+import { resolveModelID } from "../provider-choices.ts"
 import { cortexFetch } from "./snowflake.ts"
 
 const agent = await startAgent()
@@ -306,7 +306,7 @@ test.for([
   ["ap-northeast-1", "amazon.nova-pro", "jp."],
   ["us-east-1", "global.anthropic.claude-x", ""],
 ] as const)("in %s Bedrock's %s gets the prefix '%s'", ([region, id, prefix]) => {
-  expect(bedrockModelID(id, region)).toBe(prefix + id)
+  expect(resolveModelID(id, region)).toBe(prefix + id)
 })
 
 test.for(Object.keys(builtInAdapters))("%s makes a language model", async (npm) => {
