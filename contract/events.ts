@@ -84,7 +84,7 @@ export type EventType =
   | "project.directories.updated"
   | "session.next.moved"
   | "session.synthetic"
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const ServerDefinitions = latest([...foundation, ...features, ...server])
 
 const payload = <const Type extends string>(type: Type, data: Schema.Codec<any, any>) =>

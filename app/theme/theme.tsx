@@ -28,8 +28,8 @@ export interface Theme {
   setColorScheme(scheme: ColorScheme): void
   registerTheme(theme: DesktopTheme): void
   /**
-   * Shows a theme without choosing it, until the preview is committed or cancelled. The four are offered to others;
-   * nothing here calls them.
+   * Shows a theme without choosing it, until the preview is committed or cancelled. Nothing calls the
+   * four yet.
    */
   previewTheme(id: string): void
   previewColorScheme(scheme: ColorScheme): void

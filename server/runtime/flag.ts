@@ -119,7 +119,7 @@ const read = (environment: NodeJS.ProcessEnv) => {
 export class RuntimeFlags extends Context.Service<RuntimeFlags, ReturnType<typeof read>>()("@kestrune/RuntimeFlags") {}
 
 const layer = Layer.sync(RuntimeFlags, () => read(process.env))
-/** Every default, whatever the environment says. Offered to others; nothing here calls it. */
+/** Every default, whatever the environment says. Nothing calls it yet. */
 export const defaultRuntimeFlags = Layer.sync(RuntimeFlags, () => read({}))
 
 export const runtimeFlagsNode = makeGlobalNode({ service: RuntimeFlags, implementation: layer })

@@ -44,7 +44,7 @@ export const compactionCut = () => {
   }
 }
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const filterCompacted = (newestFirst: ReadonlyArray<WithParts>): WithParts[] => {
   const cut = compactionCut()
   newestFirst.some(cut.add)

@@ -82,7 +82,7 @@ const createLayout = () => {
       setCorvaneCompact: (value: boolean | undefined) => set("sidebar", "corvaneCompact", value),
       corvaneProjects: () => state().sidebar.corvaneProjects,
       setCorvaneProjects: (value: boolean) => set("sidebar", "corvaneProjects", value),
-      // offered to others; nothing here calls them
+      // nothing calls them yet
       opened: () => state().sidebar.opened,
       open: () => set("sidebar", "opened", true),
       close: () => set("sidebar", "opened", false),
@@ -112,7 +112,7 @@ const createLayout = () => {
       width: () => state().session.width,
       resize: (width: number) => set("session", "width", width),
     },
-    /** Offered to others; nothing here calls it. */
+    /** Nothing calls it yet. */
     mobileSidebar: {
       opened: () => state().mobileSidebar.opened,
       show: () => set("mobileSidebar", "opened", true),

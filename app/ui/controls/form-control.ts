@@ -1,5 +1,5 @@
 /**
  * What a form control hands on to the headless kit's form control around it.
- * Offered to others; nothing here calls it.
+ * Nothing calls it yet.
  */
 export const FORM_CONTROL_PROP_NAMES = ["id", "name", "validationState", "required", "disabled", "readOnly"] as const

@@ -31,5 +31,5 @@ export const Card = (props: CardProps) => {
   )
 }
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const CardDescription = (props: ComponentProps<"div">) => <div {...props} data-slot="card-description" />

@@ -289,7 +289,7 @@ export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
 
 /**
  * The root of a toast with a content of its own (`toasterV2.show`), and its parts.
- * Offered to others; nothing here calls it.
+ * Nothing calls it yet.
  */
 export const ToastV2 = Object.assign(
   (props: ParentProps<{ toastId: number }>) => (

@@ -48,7 +48,7 @@ The title is:
 </examples>
 `
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const PROMPT_TITLE = title("<=", "->", "deploy.yaml")
 export const title_default = crlf(title("≤", "→", "compose.yaml"))
 

@@ -68,7 +68,7 @@ export const parse = (given: string): RemoteReference | FileReference | undefine
   return buildRemote({ host: url.host, segments: segmentsOf(url.pathname), protocol, remote })
 }
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const parseRemote = (repository: string): RemoteReference => {
   const reference = parse(repository)
   if (reference?.type === "remote") return reference

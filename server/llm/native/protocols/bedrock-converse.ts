@@ -35,7 +35,7 @@ const documents = new Map(
   }),
 )
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const BedrockMedia = {
   lower(media: Media) {
     const type = media.mediaType.toLowerCase()
@@ -155,7 +155,7 @@ const exception = (frame: Frame): LLMEvent[] => {
   ]
 }
 
-/** Offered to others; nothing here calls it. */
+/** Nothing calls it yet. */
 export const bedrockConverseStream: StreamGrammar<Frame, State> = {
   event: Frame,
   initial: () => ({ lifecycle: new Lifecycle(), reasoningSignatures: new Map() }),
