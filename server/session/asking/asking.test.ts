@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { Effect, Fiber } from "effect"
 import { afterAll, expect, test } from "vitest"
 import { SessionID } from "../../../contract/identifier.ts"
+import { asCallersRules } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import { globalProjectID } from "../../../contract/project.ts"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
@@ -44,8 +45,16 @@ test("a denied pattern fails at once, an allowed one runs, and neither asks", ()
         _tag: "PermissionDeniedError",
         ...rules,
       })
+      const [denied] = rules.ruleset
+      const all = { permission: "*", pattern: "*", action: "allow" } as const
+      const other = { permission: "read", pattern: "*", action: "deny" } as const
+      for (const ruleset of [
+        [all, other, denied],
+        [all, other, ...asCallersRules([denied])],
+      ])
+        expect(yield* Effect.flip(ask("bash", ["rm x"], { ruleset }))).toMatchObject({ ruleset: [all, denied] })
       yield* ask("bash", [])
-      yield* ask("bash", ["ls"], { ruleset: [{ permission: "*", pattern: "*", action: "allow" }] })
+      yield* ask("bash", ["ls"], { ruleset: [all] })
       expect(yield* (yield* Permission).list()).toEqual([])
     }),
   ))
