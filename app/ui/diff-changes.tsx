@@ -14,12 +14,8 @@ export const DiffChanges = (props: { changes: Counts | ReadonlyArray<Counts>; cl
   return (
     <Show when={additions() + deletions() > 0}>
       <span data-component="diff-changes" class={props.class} dir="ltr">
-        <Show when={additions()}>
-          <span data-slot="diff-changes-additions">+{additions()}</span>
-        </Show>
-        <Show when={deletions()}>
-          <span data-slot="diff-changes-deletions">−{deletions()}</span>
-        </Show>
+        <span data-slot="diff-changes-additions">+{additions()}</span>
+        <span data-slot="diff-changes-deletions">−{deletions()}</span>
       </span>
     </Show>
   )
