@@ -15,10 +15,8 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import type { HomeProjectsController } from "../../navigation/projects/controller.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
-import { withHomeTilde } from "../../state/files/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
-import { titleIfCut } from "../../ui/cut-title.ts"
 import { FirstIcon, Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
@@ -135,7 +133,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
       </Show>
       <HomeProjectNavButton
         data-component="home-project-row"
-        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, worktree())}
+        title={worktree()}
         selected={isSelected()}
         disabled={unreachable()}
         onPointerDown={onPointerDown}
@@ -147,7 +145,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
             <bdi>{name()}</bdi>
           </span>
           <small class="one-line" aria-hidden="true">
-            <bdi dir="ltr">{withHomeTilde(worktree(), props.projects.server.homedir(props.server))}</bdi>
+            <bdi dir="ltr">{worktree()}</bdi>
           </small>
         </span>
       </HomeProjectNavButton>

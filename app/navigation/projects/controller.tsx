@@ -37,7 +37,6 @@ export const createHomeProjectsController = (home: HomeController) => {
       health: home.server.health,
       unreachable: home.server.unreachable,
       projects: home.project.forServer,
-      homedir: (server: ServerConnection) => home.server.context(server).sync.data.path.home,
       collapsed,
       toggleCollapsed: (server: ServerConnection) =>
         setStored("collapsed", ServerConnection.key(server), !collapsed(server)),

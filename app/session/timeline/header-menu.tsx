@@ -70,7 +70,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
           <MenuV2.Item onSelect={() => void archive(sessionID())}>{t("common.archive")}</MenuV2.Item>
           <MenuV2.Separator />
           <MenuV2.Item data-tone="danger" onSelect={confirmDeletion}>
-            {t("corvane.dialog.delete")}
+            {t("common.delete")}...
           </MenuV2.Item>
         </MenuV2.Content>
       </MenuV2.Portal>
