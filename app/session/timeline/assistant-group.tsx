@@ -152,19 +152,10 @@ export const TurnClosing = (props: { view: TimelineView; userMessageID: string; 
   )
 }
 
-/** A page that a turn's result offers to show is meant as a page wherever it is named. */
-const offeredPreview = (view: TimelineView, file: string) =>
-  view.projection
-    .rows()
-    .flatMap((row) => (row._tag === "DiffSummary" ? row.previews : []))
-    .find((source) => "file" in source && (source.file === file || source.file.endsWith(`/${file}`)))
-
 /** A file's button opens the file, and a plain click on a link to this computer opens the preview. */
 const followReference = (event: MouseEvent, view: TimelineView, far: ReturnType<typeof useFarPage>) => {
   if (event.defaultPrevented || !(event.target instanceof Element)) return
   const file = event.target.closest<HTMLElement>("button[data-workspace-file]")?.dataset.workspaceFile
-  const offered = file && view.openPreview && offeredPreview(view, file)
-  if (offered && !far.elsewhere(offered)) return view.openPreview!(offered)
   if (file) return view.openFile(file)
   const url = localPreviewUrl(event.target.closest("a[href]")?.getAttribute("href"))
   if (!url) return

@@ -4,7 +4,6 @@ import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
-import { inTreeOrder } from "../../review/panels/paths.ts"
 import { useFarPage } from "../../session-layout/far-page.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects/projects.ts"
@@ -26,7 +25,7 @@ import "./result.css"
 
 export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
   const { t } = useLanguage()
-  const project = useResultProject(props)
+  const project = createMemo(useResultProject(props))
   return (
     <div data-component="turn-result">
       <Show
@@ -40,13 +39,9 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
       >
         <ChangedFiles row={props.row} openDiff={props.view.openDiff} />
       </Show>
-      <Show when={project()}>
-        {(project) => (
-          <p class="one-line" data-slot="result-project" title={project().directory} translate="no">
-            {t("corvane.task.project", { name: project().name })}
-          </p>
-        )}
-      </Show>
+      <p class="one-line" data-slot="result-project" title={project().directory} translate="no">
+        {t("corvane.task.project", { name: project().name })}
+      </p>
       <Show when={props.view.openPreview}>
         {(open) => (
           <For each={props.row.previews}>
@@ -61,7 +56,7 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
   )
 }
 
-/** The project that the turn worked in, where it isn't the session's own. */
+/** The project that the turn worked in. One whose folder has another name by now is called as that. */
 const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
   const projects = useServerProjects()
   const sdk = useSDK()
@@ -70,14 +65,14 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
   return () => {
     const answers = props.view.projection.assistantsOf(props.row.userMessageID)
     const { root, cwd } = answers.findLast(({ time }) => time.completed !== undefined)?.path ?? {}
-    const directory = (root !== "/" && root) || cwd || sdk().directory
-    const own = sync().project
-    if ([sdk().directory, own?.worktree].includes(directory)) return undefined
-    if (earlierNames(sdk().scope, pathKey(sdk().directory)).includes(pathKey(directory))) return undefined
-    const project = projectForDirectory(directory, [...projects(), ...[own ?? []].flat()])
+    const worked = (root !== "/" && root) || cwd || sdk().directory
+    const known = [...projects(), ...[sync().project ?? []].flat()]
+    const isFormerName = earlierNames(sdk().scope, pathKey(sdk().directory)).includes(pathKey(worked))
     // a repository that nobody knows there is this one, before its folder was moved
-    if (!project && directory === root) return undefined
-    return { directory, name: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")) }
+    const isMoved = isFormerName || (worked === root && !projectForDirectory(worked, known))
+    const directory = isMoved ? sdk().directory : worked
+    const project = projectForDirectory(directory, known) ?? { worktree: directory }
+    return { directory, name: corvaneProjectName(project, t("corvane.project.default")) }
   }
 }
 
@@ -90,48 +85,44 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const cards = useCards()
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
-  const diffs = createMemo(() => inTreeOrder(pairMoved(props.row.diffs)))
-  /** An empty file, which a tree may begin with, has nothing to read. */
-  const first = () => diffs().find(({ additions, deletions }) => additions + deletions > 0) ?? diffs()[0]!
+  const diffs = createMemo(() => pairMoved(props.row.diffs))
   const drawn = createGrowingCount(() => (showAll() ? diffs().length : 0), RESULT_FILES_PER_STEP)
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
     <div data-slot="result-files">
-      <Show when={diffs().length > 1} fallback={<ChangedFile diff={diffs()[0]!} open={open} />}>
-        <BasicTool
-          open={cards.toolOpen(props.row.key) ?? true}
-          onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
-          trigger={
-            <>
-              <b class="one-line">{plural("ui.sessionTurn.diffs.changed", diffs().length)}</b>
-              <DiffChanges changes={diffs()} />
-            </>
-          }
-        >
-          <For each={diffs().slice(0, showAll() ? drawn() : RESULT_FILES)}>
-            {(diff) => <ChangedFile diff={diff} open={open} />}
-          </For>
-          <Show when={diffs().length > RESULT_FILES}>
-            <button
-              type="button"
-              data-component="tool-line"
-              aria-expanded={showAll()}
-              onClick={() => setShowAll(!showAll())}
-            >
-              {showAll()
-                ? t("ui.sessionTurn.diffs.showLess")
-                : t("ui.sessionTurn.diffs.more", { count: diffs().length - RESULT_FILES })}
-            </button>
-          </Show>
-        </BasicTool>
-      </Show>
+      <BasicTool
+        open={cards.toolOpen(props.row.key) ?? true}
+        onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
+        trigger={
+          <>
+            <b class="one-line">{plural("ui.sessionTurn.diffs.changed", diffs().length)}</b>
+            <DiffChanges changes={diffs()} />
+          </>
+        }
+      >
+        <For each={diffs().slice(0, showAll() ? drawn() : RESULT_FILES)}>
+          {(diff) => <ChangedFile diff={diff} open={open} />}
+        </For>
+        <Show when={diffs().length > RESULT_FILES}>
+          <button
+            type="button"
+            data-component="tool-line"
+            aria-expanded={showAll()}
+            onClick={() => setShowAll(!showAll())}
+          >
+            {showAll()
+              ? t("ui.sessionTurn.diffs.showLess")
+              : t("ui.sessionTurn.diffs.more", { count: diffs().length - RESULT_FILES })}
+          </button>
+        </Show>
+      </BasicTool>
       <Show when={props.openDiff}>
         <ButtonV2
           variant="ghost"
           size="small"
           icon="review"
           aria-label={t("corvane.files.reviewTurn")}
-          onClick={(event: MouseEvent) => isFirst(event) && open(first().file)}
+          onClick={(event: MouseEvent) => isFirst(event) && open(diffs()[0]!.file)}
         >
           {t("corvane.files.reviewButton")}
         </ButtonV2>
