@@ -109,6 +109,7 @@ journey("a turn that is stopped, fails, or dies with its server says so", async 
   await expect(page.getByText("Начну с того, что")).toBeVisible()
   await stopButton(page).click()
   await expect(rows(page, "TurnDivider")).toHaveText(["Остановлено"])
+  await expect(page.getByText(/^Работа · scripted · \d+ с · Остановлено$/)).toBeVisible()
 
   await send(page, "Два")
   await expect(rows(page, "Error")).toHaveText([`Нет такого поля ${hostile}`])

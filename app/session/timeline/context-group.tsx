@@ -18,10 +18,11 @@ import {
   jointOutcome,
   metadataOf,
   partDefaultOpen,
+  textOf,
   wasLeft,
   type Outcome,
 } from "./rows/tool-call.ts"
-import { contextToolTrigger, exploreDetails } from "./tool-info.ts"
+import { compactToolTrigger, contextToolTrigger } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
 import { errorInWords } from "./tool-words.ts"
 
@@ -62,7 +63,7 @@ export const ContextToolGroup = (props: {
 
   const trigger = (
     <Switch>
-      <Match when={single()}>{(part) => <CompactContextLabel part={part()} />}</Match>
+      <Match when={single()}>{(part) => <ContextLabel part={part()} isCompact />}</Match>
       <Match when={hasCommands()}>
         <ToolSign icon="console" />
         <ToolStatusTitle
@@ -91,7 +92,7 @@ export const ContextToolGroup = (props: {
           fallback={
             <For each={props.parts}>
               {(part) => (
-                <Show when={hasResult(part)} fallback={<GroupEntry part={part} />}>
+                <Show when={hasResult(part)} fallback={<GroupEntry part={part} isCompact={!hasCommands()} />}>
                   <ToolPartDisplay part={part} defaultOpen={partDefaultOpen(part, props.shellDefaultOpen)} />
                 </Show>
               )}
@@ -105,17 +106,22 @@ export const ContextToolGroup = (props: {
   )
 }
 
-/** With its error at the end, unless that is shown elsewhere. */
-const CompactContextLabel = (props: { part: ToolPart; hideError?: boolean }) => {
+/** A call's line. With its error at the end, unless that is shown elsewhere. */
+const ContextLabel = (props: { part: ToolPart; isCompact: boolean; hideError?: boolean }) => {
   const ui = useI18n()
   const data = useData()
   const outcomeOf = useOutcome()
   const outcome = createMemo(() => outcomeOf(props.part))
-  const line = createMemo(() => contextToolTrigger(ui, props.part.tool, inputOf(props.part.state), data.directory))
+  const line = createMemo(() => {
+    const { tool, state } = props.part
+    return props.isCompact
+      ? compactToolTrigger(ui, tool, inputOf(state))
+      : contextToolTrigger(ui, tool, inputOf(state), data.directory)
+  })
   return (
     <>
       <ToolSign icon={line().icon} />
-      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(outcome())} />
+      <ToolTitle {...line()} busy={isBusy(outcome())} />
       <Show when={wasLeft(outcome())}>
         <CallStatus status={outcome()} />
       </Show>
@@ -140,7 +146,7 @@ const ErrorDetail = (props: { part: ToolPart }) => (
   </Show>
 )
 
-const GroupEntry = (props: { part: ToolPart }) => {
+const GroupEntry = (props: { part: ToolPart; isCompact: boolean }) => {
   const outcomeOf = useOutcome()
   const error = () => errorOf(props.part.state)
   const [isExpanded, setExpanded] = createSignal(false)
@@ -153,7 +159,7 @@ const GroupEntry = (props: { part: ToolPart }) => {
         aria-expanded={error() ? isExpanded() : undefined}
         onClick={() => error() && setExpanded(!isExpanded())}
       >
-        <CompactContextLabel part={props.part} hideError={isExpanded()} />
+        <ContextLabel part={props.part} isCompact={props.isCompact && !error()} hideError={isExpanded()} />
       </Dynamic>
       <Show when={isExpanded()}>
         <ErrorDetail part={props.part} />
@@ -164,7 +170,13 @@ const GroupEntry = (props: { part: ToolPart }) => {
 }
 
 const SingleDetails = (props: { part: ToolPart }) => {
-  const details = () => exploreDetails(inputOf(props.part.state))
+  const ui = useI18n()
+  const data = useData()
+  const details = () => {
+    const input = inputOf(props.part.state)
+    const { args = [] } = contextToolTrigger(ui, props.part.tool, input, data.directory)
+    return [textOf(input.filePath) || textOf(input.path), ...args].filter(Boolean).join("  ")
+  }
   return (
     <>
       <Show when={details()}>

@@ -12,6 +12,7 @@ import { useAuthors, useCards, useParts } from "./context.ts"
 import { formatDuration } from "./duration.ts"
 import { MetaLine } from "./meta-line.tsx"
 import { createPacedValue } from "./paced-text.ts"
+import { breakOf } from "./rows/rows.ts"
 import { reasoningPreview } from "./rows/turn-result.ts"
 import { joined } from "./tool-info.ts"
 import "./text-parts.css"
@@ -77,9 +78,13 @@ export const ClosingLine = (props: {
   const authors = useAuthors()
   const { readPartText } = useParts()
   const meta = () => {
-    const { agent, providerID, modelID, time } = props.message
+    const { agent, providerID, modelID, time, error } = props.message
     const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
-    return joined(...authors(agent, { providerID, modelID }), duration >= 0 && formatDuration(ui, duration))
+    return joined(
+      ...authors(agent, { providerID, modelID }),
+      duration >= 0 && formatDuration(ui, duration),
+      breakOf(error) === "interrupted" && ui.t("ui.message.interrupted"),
+    )
   }
   return (
     <footer data-slot="text-part-footer">

@@ -10,13 +10,10 @@ import "./tool-error.css"
 
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
-  const said = [`${tool}: `, `${tool} `].find((start) => error.startsWith(start)) ?? ""
-  const [start = "", ...rest] = error.slice(said.length).split(": ")
-  const first = start.trim()
-  const heading = /[\\/]|\.\w/.test(first) ? first : capitalize(first) // a path keeps its letters
+  const tail = error.startsWith(`${tool} `) ? error.slice(tool.length + 1) : error
+  const [start = "", ...rest] = tail.split(": ")
   const body = rest.join(": ").trim()
-  if (/^\d+$/.test(body)) return { heading: `${heading}: ${body}`, body: error } // as a status code is
-  return { heading: rest.length ? heading : "", body: body || error.slice(said.length) }
+  return { heading: rest.length ? capitalize(start.trim()) : "", body: body || error }
 }
 
 /** A call that has failed. */

@@ -43,11 +43,10 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
     case "read":
       return info("glasses", "ui.tool.read", getFilename(text("filePath")))
     case "list":
-      return info("folder", "ui.messagePart.context.folder", getFilename(text("path")))
+      return info("bullet-list", "ui.tool.list", getFilename(text("path")))
     case "glob":
-      return info("magnifying-glass", "ui.messagePart.context.fileSearch", text("pattern"))
     case "grep":
-      return info("magnifying-glass", "ui.messagePart.context.textSearch", text("pattern"))
+      return info("magnifying-glass-menu", `ui.tool.${known}`, text("pattern"))
     case "webfetch":
       return info("window-cursor", "ui.tool.webfetch", text("url"))
     case "websearch":
@@ -154,26 +153,29 @@ const named = (input: Fields, ...names: string[]) =>
     typeof input[name] === "number" || textOf(input[name]) ? [`${name}=${String(input[name])}`] : [],
   )
 
-/** Which lines of a file a call has read, where it was not all of them. */
-const linesOf = ({ offset = 1, limit }: Fields): string[] => {
-  if (typeof offset !== "number" || (offset <= 1 && typeof limit !== "number")) return []
-  return [`${offset}–${typeof limit === "number" ? offset + limit - 1 : ""}`]
-}
-
 /** The line of a call that reads or searches. Its error stands apart. */
 export const contextToolTrigger = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine => {
   const info = getToolInfo(ui, tool, input)
-  if (tool === "read") return { ...info, args: linesOf(input) }
-  const folder = folderLabel(textOf(input.path), directory)
-  if (tool === "list") return { ...info, subtitle: folder }
-  return { ...info, args: [folder, textOf(input.include)].filter(Boolean) }
+  if (tool === "read") return { ...info, args: named(input, "offset", "limit") }
+  if (tool !== "list" && tool !== "glob" && tool !== "grep") return info
+  const args = tool === "list" ? [] : named(input, "pattern", ...(tool === "grep" ? ["include"] : []))
+  return { ...info, subtitle: folderLabel(textOf(input.path), directory), args }
 }
 
-/** What such a call was asked for, in full. */
-export const exploreDetails = (input: Fields): string =>
-  [textOf(input.filePath) || textOf(input.path), ...named(input, "offset", "limit", "pattern", "include")]
-    .filter(Boolean)
-    .join("  ")
+const compactTitles = {
+  list: ["folder", "ui.messagePart.context.folder"],
+  glob: ["magnifying-glass", "ui.messagePart.context.fileSearch"],
+  grep: ["magnifying-glass", "ui.messagePart.context.textSearch"],
+} as const
+
+/** The same among calls that only read and search. */
+export const compactToolTrigger = (ui: UiText, tool: string, input: Fields): ToolInfo => {
+  const info = getToolInfo(ui, tool, input)
+  if (tool !== "list" && tool !== "glob" && tool !== "grep") return info
+  const [icon, title] = compactTitles[tool]
+  const path = textOf(input.path) || "/"
+  return { icon, title: ui.t(title), subtitle: info.subtitle ?? (getFilename(path) || path) }
+}
 
 const longestArg = 60
 const labelKeys = ["description", "query", "url", "filePath", "path", "pattern", "name"]

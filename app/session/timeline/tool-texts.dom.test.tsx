@@ -24,14 +24,9 @@ import { urls } from "./tools/web.tsx"
 
 test.for([
   ["read file not found: /w/a: b", "File not found", "/w/a: b"],
-  ["It went wrong", "", "It went wrong"],
-  ["test/late.ts: changed since", "test/late.ts", "changed since"],
-  ["read: It is closed", "", "It is closed"],
-  [
-    "Request failed with status code: 404",
-    "Request failed with status code: 404",
-    "Request failed with status code: 404",
-  ],
+  ["read It went wrong", "", "read It went wrong"],
+  ["read: exit 1", "Read", "exit 1"],
+  ["Nothing said: ", "Nothing said", "Nothing said: "],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
 
 const english = { t: (key: keyof typeof dict) => dict[key] } as UiText

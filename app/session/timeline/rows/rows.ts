@@ -93,7 +93,7 @@ export interface Turn {
   readonly previewEnabled: boolean
 }
 
-const breakOf = (error: MessageError | undefined): Break | undefined => {
+export const breakOf = (error: MessageError | undefined): Break | undefined => {
   if (error?.name !== "MessageAbortedError") return undefined
   const { server } = error.data
   if (server === "closed" || server === "moved") return server

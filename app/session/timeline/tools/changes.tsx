@@ -88,7 +88,9 @@ const EditTool = (props: ToolProps) => {
       marks={!isBusy(props.status) && <DiffChanges changes={change()} />}
     >
       <Show when={change().file}>
-        <Diff tool={props} record={change()} />
+        <ToolFileAccordion path={change().file} actions={isReported() && <DiffChanges changes={change()} />}>
+          <Diff tool={props} record={change()} />
+        </ToolFileAccordion>
       </Show>
       <DiagnosticsDisplay
         diagnostics={getDiagnostics(props.metadata.diagnostics, change().file, props.input.filePath)}
@@ -109,14 +111,16 @@ const WriteTool = (props: ToolProps) => {
     >
       <Show when={path() && textOf(props.input.content)}>
         {(contents) => (
-          <div data-slot="change-tool-code">
-            <Viewer
-              mode="text"
-              file={{ name: path(), contents: contents() }}
-              overflow="scroll"
-              onRendered={props.onContentRendered}
-            />
-          </div>
+          <ToolFileAccordion path={path()}>
+            <div data-slot="change-tool-code">
+              <Viewer
+                mode="text"
+                file={{ name: path(), contents: contents() }}
+                overflow="scroll"
+                onRendered={props.onContentRendered}
+              />
+            </div>
+          </ToolFileAccordion>
         )}
       </Show>
       <DiagnosticsDisplay diagnostics={getDiagnostics(props.metadata.diagnostics, path(), props.input.filePath)} />
@@ -138,12 +142,7 @@ const PatchTool = (props: ToolProps) => {
   const marks = () => {
     if (isBusy(props.status)) return undefined
     if (!only()) return files().size > 0 && `${files().size} ${ui.plural("ui.common.file", files().size)}`
-    return (
-      <>
-        <ChangeBadge file={only()!} />
-        {only()!.type !== "update" && <DiffChanges changes={only()!} />}
-      </>
-    )
+    return <DiffChanges changes={only()!} />
   }
   const section = (path: string) => {
     const file = createMemo<PatchFile>((last) => files().get(path) ?? last!)
@@ -156,9 +155,9 @@ const PatchTool = (props: ToolProps) => {
       )
     }
     return (
-      <ToolFileAccordion value={path} path={file().file} actions={<ChangeBadge file={file()} />}>
+      <FileSection value={path} path={file().file} actions={<ChangeBadge file={file()} />}>
         <Body />
-      </ToolFileAccordion>
+      </FileSection>
     )
   }
   return (
@@ -168,10 +167,19 @@ const PatchTool = (props: ToolProps) => {
       path={isBusy(props.status) ? "" : (only()?.file ?? "")}
       marks={marks()}
     >
-      <Show when={!only()} fallback={only() && <Diff tool={props} record={only()!} />}>
-        <Accordion multiple value={open() ?? []} onChange={setOpen}>
-          <For each={[...files().keys()]}>{section}</For>
-        </Accordion>
+      <Show
+        when={only()}
+        fallback={
+          <Accordion multiple value={open() ?? []} onChange={setOpen}>
+            <For each={[...files().keys()]}>{section}</For>
+          </Accordion>
+        }
+      >
+        {(file) => (
+          <ToolFileAccordion path={file().file} actions={<ChangeBadge file={file()} />}>
+            <Diff tool={props} record={file()} />
+          </ToolFileAccordion>
+        )}
       </Show>
     </ChangeCard>
   )
@@ -192,23 +200,38 @@ const ChangeBadge = (props: { file: PatchFile }) => {
   )
 }
 
-/** A file among several, as an item of their accordion. */
-const ToolFileAccordion = (props: ParentProps<{ value: string; path: string; actions: JSX.Element }>) => (
-  <Accordion.Item value={props.value}>
-    <StickyAccordionHeader>
-      <Accordion.Trigger data-chat-file={props.path}>
-        <FileIcon node={{ path: props.path, type: "file" }} mono />
-        <span data-slot="change-tool-path" dir="ltr" translate="no">
-          <span>{props.path.includes("/") ? visibleText(getDirectory(props.path)) : ""}</span>
-          <span>{visibleText(getFilename(props.path))}</span>
-        </span>
-        {props.actions}
-        <FirstIcon name="chevron-grabber-vertical" size="small" />
-      </Accordion.Trigger>
-    </StickyAccordionHeader>
-    <Accordion.Content>{props.children}</Accordion.Content>
-  </Accordion.Item>
+interface FileProps {
+  path: string
+  actions?: JSX.Element
+}
+
+/** The one file of a card, which can be folded away. */
+const ToolFileAccordion = (props: ParentProps<FileProps>) => (
+  <Accordion collapsible defaultValue={["file"]}>
+    <FileSection value="file" {...props} />
+  </Accordion>
 )
+
+const FileSection = (props: ParentProps<FileProps & { value: string }>) => {
+  const shortPath = useShortPath()
+  const path = () => shortPath(props.path)
+  return (
+    <Accordion.Item value={props.value}>
+      <StickyAccordionHeader>
+        <Accordion.Trigger data-chat-file={props.path}>
+          <FileIcon node={{ path: props.path, type: "file" }} mono />
+          <span data-slot="change-tool-path" dir="ltr" translate="no">
+            <span>{path().includes("/") ? visibleText(getDirectory(path())) : ""}</span>
+            <span>{visibleText(getFilename(path()))}</span>
+          </span>
+          {props.actions}
+          <FirstIcon name="chevron-grabber-vertical" size="small" />
+        </Accordion.Trigger>
+      </StickyAccordionHeader>
+      <Accordion.Content>{props.children}</Accordion.Content>
+    </Accordion.Item>
+  )
+}
 
 const DiagnosticsDisplay = (props: { diagnostics: Diagnostic[] }) => {
   const ui = useI18n()
