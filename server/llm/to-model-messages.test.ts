@@ -104,6 +104,14 @@ test("tells what became of an answer or a task that was stopped", () => {
   expect(told).toMatch(/changed by then: \/a, \/b".*changed by then: \/own"/)
 })
 
+test("a model gets its own ids back, and of others' only what all services take", () => {
+  const id = `functions.read:${"0".repeat(40)}1`
+  const ids = (info: Partial<AssistantMessage>) =>
+    toModelMessages([assistant([tool(id, done)], info)], model).map(({ content }: any) => content[0].toolCallId)
+  expect(ids({ providerID: model.providerID })).toEqual([id, id])
+  expect(ids({ modelID: "other" })).toEqual(Array(2).fill(`${"0".repeat(39)}1`))
+})
+
 test("gives every call a result", () => {
   expect(outputs(done)).toEqual([{ type: "text", value: "out" }])
   expect(outputs({ status: "pending", input: {}, raw: '{"a' })).toMatchObject([{ type: "error-text" }])

@@ -4,7 +4,7 @@ import { toLLMMessage } from "./to-llm.ts"
 
 const model = { id: "m", providerID: "p" }
 /** One file from the user, and the same one from a tool. */
-const history = (mime: string): SessionMessageV2[] => {
+const history = (mime: string, callID = "call_1"): SessionMessageV2[] => {
   const time = { created: 0 }
   const file = { mime, name: "a" }
   const content = [{ type: "file" as const, uri: `data:${mime};base64,AAAA`, ...file }]
@@ -13,7 +13,7 @@ const history = (mime: string): SessionMessageV2[] => {
     { id: "msg_1", type: "user", time, text: "See", files: [{ ...file, source: { type: "inline" }, data: "AAAA" }] },
     {
       ...{ id: "msg_2", type: "assistant", time, agent: "build", model },
-      content: [{ type: "tool", id: "call_1", name: "functions.read", time, state }],
+      content: [{ type: "tool", id: callID, name: "functions.read", time, state }],
     },
   ]
 }
@@ -28,6 +28,14 @@ test.for([
   expect(sent.match(/"functions_read"/g)).toHaveLength(2) // providers refuse other characters in names
   expect(sent.match(/AAAA/g) ?? []).toHaveLength(isSent ? 2 : 0)
   expect(sent.match(/Cannot read \\"a\\"/g) ?? []).toHaveLength(isSent ? 0 : 2)
+})
+
+test("a model gets its own ids back, and of others' only what all services take", () => {
+  const ids = (id: string) =>
+    history("image/png", "read:0")
+      .flatMap((message) => toLLMMessage(message, { model: { ...model, id }, input: [] }))
+      .flatMap(({ content }: any) => content.flatMap(({ id }: any) => id ?? []))
+  expect([ids("m"), ids("other")]).toEqual([Array(2).fill("read:0"), Array(2).fill("read_0")])
 })
 
 test("an answer that was stopped while the model thought ends with what it said", () => {

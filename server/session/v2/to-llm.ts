@@ -3,7 +3,7 @@ import type { AssistantV2, ContentV2, SessionMessageV2, ToolItemV2 } from "../..
 import { pictureOrPdf } from "../../llm/native/media.ts"
 import { withoutTags } from "../../llm/prompts/reminders.ts"
 import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
-import { acceptedName } from "../../llm/to-model-messages.ts"
+import { acceptedID, acceptedName } from "../../llm/to-model-messages.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolResultValue } from "../../llm/tool.ts"
 import { cannotRead, mimeToModality } from "../../llm/transform/attachments.ts"
@@ -92,9 +92,10 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
   if (error && error.type !== "aborted" && !calls.length) return []
   // signatures only hold for the model that made them
   const isOwn = model.providerID === options.model.providerID && model.id === options.model.id
+  const idOf = ({ id }: ToolItemV2) => (isOwn ? id : acceptedID(id))
   const result = (call: ToolItemV2): Part<"tool"> => ({
     type: "tool-result",
-    id: call.id,
+    id: idOf(call),
     name: acceptedName(call.name),
     result: readable(resultOf(call), options),
     providerExecuted: call.executed,
@@ -107,7 +108,7 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
         : []
     const call: Part<"assistant"> = {
       type: "tool-call",
-      id: item.id,
+      id: idOf(item),
       name: acceptedName(item.name),
       providerExecuted: item.executed,
       input: item.state.status === "streaming" ? {} : item.state.input,
