@@ -245,7 +245,6 @@ export const dict = {
   "ui.toolWords.notInFile": "የሚተካው ጽሑፍ በፋይሉ ውስጥ የለም",
   "ui.toolWords.openOrder": "የስቱዲዮ ትዕዛዙ ተቀባይነት አግኝቶ ሊሆን ይችላል፦ ስቱዲዮውን ይመልከቱ",
   "ui.toolWords.preview": "ቅድመ እይታው በውይይቱ ውስጥ ባለው አዝራሩ ይከፈታል።",
-  "ui.toolWords.previewElsewhere": "የአካባቢ አገልጋዩ ወደ {{address}} ይመራል።",
   "ui.toolWords.previewNoAddress": "ወኪሉ የአካባቢ አድራሻም ሆነ የፕሮጀክቱን HTML ፋይል አልጠቀሰም።",
   "ui.toolWords.previewNoFile": "የHTML ፋይሉ የለም፣ ባዶ ነው ወይም ከፕሮጀክቱ ውጭ ይገኛል።",
   "ui.toolWords.previewNoPage": "የአካባቢ አገልጋዩ በዚህ አድራሻ ገጽ የለውም።",

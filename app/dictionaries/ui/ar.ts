@@ -285,7 +285,6 @@ export const dict = {
   "ui.toolWords.notInFile": "النص المراد استبداله غير موجود في الملف",
   "ui.toolWords.openOrder": "ربما تم قبول الطلب: انظر في الاستوديو",
   "ui.toolWords.preview": "تُفتح المعاينة بزرها في المحادثة.",
-  "ui.toolWords.previewElsewhere": "يحيل الخادم المحلي إلى {{address}}.",
   "ui.toolWords.previewNoAddress": "لم يحدد الوكيل عنوانًا محليًا ولا ملف HTML من المشروع.",
   "ui.toolWords.previewNoFile": "ملف HTML غير موجود أو فارغ أو خارج المشروع.",
   "ui.toolWords.previewNoPage": "لا توجد لدى الخادم المحلي صفحة على هذا العنوان.",

@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Əvəz ediləcək mətn faylda yoxdur",
   "ui.toolWords.openOrder": "Sifariş qəbul edilmiş ola bilər: studiyaya baxın",
   "ui.toolWords.preview": "Önizləmə söhbətdəki düyməsi ilə açılır.",
-  "ui.toolWords.previewElsewhere": "Lokal server bu ünvana yönləndirir: {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent nə lokal ünvan, nə də layihənin HTML faylını göstərib.",
   "ui.toolWords.previewNoFile": "HTML faylı yoxdur, boşdur və ya layihədən kənardadır.",
   "ui.toolWords.previewNoPage": "Lokal serverdə bu ünvanda səhifə yoxdur.",

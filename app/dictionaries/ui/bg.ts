@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Текстът за замяна не е във файла",
   "ui.toolWords.openOrder": "Поръчката може да е приета: погледнете в студиото",
   "ui.toolWords.preview": "Визуализацията се отваря с бутона си в разговора.",
-  "ui.toolWords.previewElsewhere": "Локалният сървър води към {{address}}.",
   "ui.toolWords.previewNoAddress": "Агентът не посочи нито локален адрес, нито HTML файл от проекта.",
   "ui.toolWords.previewNoFile": "HTML файлът липсва, празен е или е извън проекта.",
   "ui.toolWords.previewNoPage": "Локалният сървър няма страница на този адрес.",

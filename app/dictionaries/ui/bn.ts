@@ -246,7 +246,6 @@ export const dict = {
   "ui.toolWords.notInFile": "যে লেখাটি বদলাতে হবে তা ফাইলে নেই",
   "ui.toolWords.openOrder": "অর্ডারটি হয়তো গৃহীত হয়েছে: স্টুডিওতে দেখুন",
   "ui.toolWords.preview": "প্রিভিউ কথোপকথনে তার বোতাম দিয়ে খোলে।",
-  "ui.toolWords.previewElsewhere": "স্থানীয় সার্ভার {{address}}-এ নিয়ে যায়।",
   "ui.toolWords.previewNoAddress": "এজেন্ট কোনো স্থানীয় ঠিকানা বা প্রকল্পের কোনো HTML ফাইল জানায়নি।",
   "ui.toolWords.previewNoFile": "HTML ফাইলটি নেই, খালি বা প্রকল্পের বাইরে আছে।",
   "ui.toolWords.previewNoPage": "এই ঠিকানায় স্থানীয় সার্ভারের কোনো পৃষ্ঠা নেই।",

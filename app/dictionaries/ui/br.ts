@@ -257,7 +257,6 @@ export const dict = {
   "ui.toolWords.notInFile": "O texto a substituir não está no arquivo",
   "ui.toolWords.openOrder": "O pedido pode ter sido aceito: veja no estúdio",
   "ui.toolWords.preview": "A prévia é aberta pelo botão na conversa.",
-  "ui.toolWords.previewElsewhere": "O servidor local redireciona para {{address}}.",
   "ui.toolWords.previewNoAddress": "O agente não indicou nem um endereço local nem um arquivo HTML do projeto.",
   "ui.toolWords.previewNoFile": "O arquivo HTML não existe, está vazio ou fica fora do projeto.",
   "ui.toolWords.previewNoPage": "O servidor local não tem página neste endereço.",

@@ -257,7 +257,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksta za zamjenu nema u datoteci",
   "ui.toolWords.openOrder": "Narudžba je možda primljena: pogledaj u studiju",
   "ui.toolWords.preview": "Prikaz se otvara svojim dugmetom u razgovoru.",
-  "ui.toolWords.previewElsewhere": "Lokalni server vodi na {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent nije naveo ni lokalnu adresu ni HTML datoteku projekta.",
   "ui.toolWords.previewNoFile": "HTML datoteke nema, prazna je ili je izvan projekta.",
   "ui.toolWords.previewNoPage": "Lokalni server nema stranicu na toj adresi.",

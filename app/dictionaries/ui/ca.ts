@@ -258,7 +258,6 @@ export const dict = {
   "ui.toolWords.notInFile": "El text que s'ha de substituir no és al fitxer",
   "ui.toolWords.openOrder": "Pot ser que la comanda s'hagi acceptat: mireu-ho a l'estudi",
   "ui.toolWords.preview": "La previsualització s'obre amb el seu botó a la conversa.",
-  "ui.toolWords.previewElsewhere": "El servidor local porta a {{address}}.",
   "ui.toolWords.previewNoAddress": "L'agent no ha indicat cap adreça local ni cap fitxer HTML del projecte.",
   "ui.toolWords.previewNoFile": "El fitxer HTML no hi és, és buit o és fora del projecte.",
   "ui.toolWords.previewNoPage": "El servidor local no té cap pàgina en aquesta adreça.",

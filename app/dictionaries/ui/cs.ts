@@ -267,7 +267,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Text, který se má nahradit, v souboru není",
   "ui.toolWords.openOrder": "Objednávka mohla být přijata: podívejte se do Studia",
   "ui.toolWords.preview": "Náhled se otevírá svým tlačítkem v konverzaci.",
-  "ui.toolWords.previewElsewhere": "Místní server vede na {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent neuvedl ani místní adresu, ani soubor HTML z projektu.",
   "ui.toolWords.previewNoFile": "Soubor HTML chybí, je prázdný nebo leží mimo projekt.",
   "ui.toolWords.previewNoPage": "Místní server na této adrese nemá žádnou stránku.",

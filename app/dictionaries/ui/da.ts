@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksten, der skal erstattes, er ikke i filen",
   "ui.toolWords.openOrder": "Bestillingen er måske modtaget: Kig i studiet",
   "ui.toolWords.preview": "Forhåndsvisningen åbnes med knappen i samtalen.",
-  "ui.toolWords.previewElsewhere": "Den lokale server viser videre til {{address}}.",
   "ui.toolWords.previewNoAddress": "Agenten har hverken angivet en lokal adresse eller en HTML-fil i projektet.",
   "ui.toolWords.previewNoFile": "HTML-filen mangler, er tom eller ligger uden for projektet.",
   "ui.toolWords.previewNoPage": "Den lokale server har ingen side på denne adresse.",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Der zu ersetzende Text steht nicht in der Datei",
   "ui.toolWords.openOrder": "Der Auftrag wurde vielleicht angenommen: Sehen Sie im Studio nach",
   "ui.toolWords.preview": "Die Vorschau öffnet sich über ihre Schaltfläche in der Unterhaltung.",
-  "ui.toolWords.previewElsewhere": "Der lokale Server leitet weiter zu {{address}}.",
   "ui.toolWords.previewNoAddress": "Der Agent hat weder eine lokale Adresse noch eine HTML-Datei des Projekts genannt.",
   "ui.toolWords.previewNoFile": "Die HTML-Datei fehlt, ist leer oder liegt außerhalb des Projekts.",
   "ui.toolWords.previewNoPage": "Der lokale Server hat unter dieser Adresse keine Seite.",

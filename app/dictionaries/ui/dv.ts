@@ -245,7 +245,6 @@ export const dict = {
   "ui.toolWords.notInFile": "ބަދަލުކުރަންޖެހޭ ލިޔުން ފައިލުގައި ނެތް",
   "ui.toolWords.openOrder": "އޯޑަރު ބަލައިގަނެފައި އޮވެދާނެއެވެ: ސްޓޫޑިއޯއިން ބަލާށެވެ",
   "ui.toolWords.preview": "ޕްރިވިއު ހުޅުވޭނީ ވާހަކައިގައިވާ އޭގެ ބަޓަނުންނެވެ.",
-  "ui.toolWords.previewElsewhere": "ލޯކަލް ސަރވަރުން ގެންދަނީ {{address}} އަށެވެ.",
   "ui.toolWords.previewNoAddress": "އޭޖެންޓު ލޯކަލް އެޑްރެހެއް ނުވަތަ ޕްރޮޖެކްޓުގެ HTML ފައިލެއް ނުދެއެވެ.",
   "ui.toolWords.previewNoFile": "HTML ފައިލް ނެތް، ހުސް، ނުވަތަ އޮތީ ޕްރޮޖެކްޓުން ބޭރުގައެވެ.",
   "ui.toolWords.previewNoPage": "މި އެޑްރެހުގައި ލޯކަލް ސަރވަރުގެ ޞަފްޙާއެއް ނެތެވެ.",

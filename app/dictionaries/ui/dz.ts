@@ -237,7 +237,6 @@ export const dict = {
   "ui.toolWords.notInFile": "བརྗེ་སོར་འབད་ནིའི་ཚིག་ཡིག་འདི་ ཡིག་སྣོད་ནང་མེད།",
   "ui.toolWords.openOrder": "མངགས་ཉོ་འདི་ ངོས་ལེན་འབད་འབདཝ་འོང་ནི་མས: སི་ཊུ་ཌིའོ་ནང་བལྟ།",
   "ui.toolWords.preview": "སྔོན་ལྟ་འདི་ ཁ་སླབ་ནང་གི་ཨེབ་རྟ་གིས་ཁ་ཕྱེཝ་ཨིན།",
-  "ui.toolWords.previewElsewhere": "ཉེ་གནས་སར་བར་གྱིས་ {{address}} ལུ་འཁྲིདཔ་ཨིན།",
   "ui.toolWords.previewNoAddress": "ལས་ཚབ་ཀྱིས་ ཉེ་གནས་ཁ་བྱང་ ཡང་ན་ ལས་འགུལ་གྱི་ HTML ཡིག་སྣོད་ ག་ནི་ཡང་མ་བྱིན།",
   "ui.toolWords.previewNoFile": "HTML ཡིག་སྣོད་མེད། ཡང་ན་སྟོངམ་ ཡང་ན་ལས་འགུལ་གྱི་ཕྱི་ཁར་འདུག།",
   "ui.toolWords.previewNoPage": "ཉེ་གནས་སར་བར་ནང་ ཁ་བྱང་འདི་གི་ཤོག་ལེབ་མེད།",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Το κείμενο προς αντικατάσταση δεν υπάρχει στο αρχείο",
   "ui.toolWords.openOrder": "Η παραγγελία ίσως έχει γίνει δεκτή: δείτε στο στούντιο",
   "ui.toolWords.preview": "Η προεπισκόπηση ανοίγει με το κουμπί της στη συνομιλία.",
-  "ui.toolWords.previewElsewhere": "Ο τοπικός διακομιστής οδηγεί στη διεύθυνση {{address}}.",
   "ui.toolWords.previewNoAddress": "Ο πράκτορας δεν έδωσε ούτε τοπική διεύθυνση ούτε αρχείο HTML του έργου.",
   "ui.toolWords.previewNoFile": "Το αρχείο HTML λείπει, είναι κενό ή βρίσκεται εκτός του έργου.",
   "ui.toolWords.previewNoPage": "Ο τοπικός διακομιστής δεν έχει σελίδα σε αυτήν τη διεύθυνση.",

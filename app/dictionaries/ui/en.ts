@@ -270,7 +270,6 @@ export const dict = {
   "ui.toolWords.noSearch": "No search service is set up",
   "ui.toolWords.cancelled": "Cancelled",
   "ui.toolWords.preview": "The preview opens with its button in the conversation.",
-  "ui.toolWords.previewElsewhere": "The local server leads on to {{address}}.",
   "ui.toolWords.previewNoPage": "The local server has no page at this address.",
   "ui.toolWords.previewNoAddress": "The agent named neither a local address nor an HTML file of the project.",
   "ui.toolWords.previewNoFile": "The HTML file is missing or empty, or lies outside the project.",

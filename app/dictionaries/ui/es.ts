@@ -258,7 +258,6 @@ export const dict = {
   "ui.toolWords.notInFile": "El texto que hay que reemplazar no está en el archivo",
   "ui.toolWords.openOrder": "Es posible que el pedido se haya aceptado: mira en el estudio",
   "ui.toolWords.preview": "La vista previa se abre con su botón en la conversación.",
-  "ui.toolWords.previewElsewhere": "El servidor local redirige a {{address}}.",
   "ui.toolWords.previewNoAddress": "El agente no indicó ni una dirección local ni un archivo HTML del proyecto.",
   "ui.toolWords.previewNoFile": "El archivo HTML falta, está vacío o está fuera del proyecto.",
   "ui.toolWords.previewNoPage": "El servidor local no tiene ninguna página en esta dirección.",

@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Asendatavat teksti failis pole",
   "ui.toolWords.openOrder": "Tellimus võidi vastu võtta: vaadake stuudiost",
   "ui.toolWords.preview": "Eelvaade avaneb vestluses oleva nupuga.",
-  "ui.toolWords.previewElsewhere": "Kohalik server suunab edasi aadressile {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent ei nimetanud ei kohalikku aadressi ega projekti HTML-faili.",
   "ui.toolWords.previewNoFile": "HTML-fail puudub, on tühi või asub väljaspool projekti.",
   "ui.toolWords.previewNoPage": "Kohalikul serveril pole sellel aadressil lehte.",

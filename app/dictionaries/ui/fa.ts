@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "متنی که باید جایگزین شود در فایل نیست",
   "ui.toolWords.openOrder": "شاید سفارش پذیرفته شده باشد: در استودیو نگاه کنید",
   "ui.toolWords.preview": "پیش‌نمایش با دکمه‌اش در گفتگو باز می‌شود.",
-  "ui.toolWords.previewElsewhere": "سرور محلی به {{address}} هدایت می‌کند.",
   "ui.toolWords.previewNoAddress": "عامل نه نشانی محلی داده است و نه فایل HTML پروژه را.",
   "ui.toolWords.previewNoFile": "فایل HTML وجود ندارد، خالی است یا بیرون از پروژه است.",
   "ui.toolWords.previewNoPage": "سرور محلی در این نشانی صفحه‌ای ندارد.",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Korvattavaa tekstiä ei ole tiedostossa",
   "ui.toolWords.openOrder": "Tilaus on ehkä vastaanotettu: katso studiosta",
   "ui.toolWords.preview": "Esikatselu avautuu keskustelussa olevasta painikkeesta.",
-  "ui.toolWords.previewElsewhere": "Paikallinen palvelin ohjaa osoitteeseen {{address}}.",
   "ui.toolWords.previewNoAddress": "Agentti ei ilmoittanut paikallista osoitetta eikä projektin HTML-tiedostoa.",
   "ui.toolWords.previewNoFile": "HTML-tiedosto puuttuu, on tyhjä tai on projektin ulkopuolella.",
   "ui.toolWords.previewNoPage": "Paikallisella palvelimella ei ole sivua tässä osoitteessa.",

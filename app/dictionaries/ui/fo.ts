@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksturin, sum skal skiftast út, er ikki í fíluni",
   "ui.toolWords.openOrder": "Bíleggingin er møguliga móttikin: hygg í studio",
   "ui.toolWords.preview": "Forsýningin letur upp við knøttinum í samrøðuni.",
-  "ui.toolWords.previewElsewhere": "Lokali ambætarin vísir víðari til {{address}}.",
   "ui.toolWords.previewNoAddress": "Agenturin nevndi hvørki eina lokala adressu ella eina HTML-fílu í verkætlanini.",
   "ui.toolWords.previewNoFile": "HTML-fílan manglar, er tóm ella liggur uttan fyri verkætlanina.",
   "ui.toolWords.previewNoPage": "Lokali ambætarin hevur onga síðu á hesi adressuni.",

@@ -260,7 +260,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Le texte à remplacer ne figure pas dans le fichier",
   "ui.toolWords.openOrder": "Le studio a peut-être accepté la commande : allez y voir",
   "ui.toolWords.preview": "L'aperçu s'ouvre avec son bouton dans la conversation.",
-  "ui.toolWords.previewElsewhere": "Le serveur local redirige vers {{address}}.",
   "ui.toolWords.previewNoAddress": "L'agent n'a indiqué ni adresse locale ni fichier HTML du projet.",
   "ui.toolWords.previewNoFile": "Le fichier HTML est absent ou vide, ou se trouve hors du projet.",
   "ui.toolWords.previewNoPage": "Le serveur local n'a pas de page à cette adresse.",

@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "जो टेक्स्ट बदलना है, वह फ़ाइल में नहीं है",
   "ui.toolWords.openOrder": "हो सकता है ऑर्डर स्वीकार हो चुका हो: स्टूडियो में देखें",
   "ui.toolWords.preview": "पूर्वावलोकन बातचीत में अपने बटन से खुलता है।",
-  "ui.toolWords.previewElsewhere": "स्थानीय सर्वर {{address}} पर ले जाता है।",
   "ui.toolWords.previewNoAddress": "एजेंट ने न कोई स्थानीय पता बताया, न प्रोजेक्ट की कोई HTML फ़ाइल।",
   "ui.toolWords.previewNoFile": "HTML फ़ाइल नहीं है, खाली है या प्रोजेक्ट के बाहर है।",
   "ui.toolWords.previewNoPage": "स्थानीय सर्वर पर इस पते का कोई पेज नहीं है।",

@@ -258,7 +258,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksta za zamjenu nema u datoteci",
   "ui.toolWords.openOrder": "Narudžba je možda primljena: pogledajte u studiju",
   "ui.toolWords.preview": "Pretpregled se otvara svojim gumbom u razgovoru.",
-  "ui.toolWords.previewElsewhere": "Lokalni poslužitelj vodi na {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent nije naveo ni lokalnu adresu ni HTML datoteku projekta.",
   "ui.toolWords.previewNoFile": "HTML datoteke nema, prazna je ili je izvan projekta.",
   "ui.toolWords.previewNoPage": "Lokalni poslužitelj nema stranicu na toj adresi.",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "A lecserélendő szöveg nincs a fájlban",
   "ui.toolWords.openOrder": "Lehet, hogy a rendelést felvették: nézze meg a stúdióban",
   "ui.toolWords.preview": "Az előnézet a beszélgetésben lévő gombjával nyílik meg.",
-  "ui.toolWords.previewElsewhere": "A helyi szerver ide vezet tovább: {{address}}.",
   "ui.toolWords.previewNoAddress": "Az ügynök sem helyi címet, sem a projekthez tartozó HTML-fájlt nem adott meg.",
   "ui.toolWords.previewNoFile": "A HTML-fájl hiányzik, üres, vagy a projekten kívül van.",
   "ui.toolWords.previewNoPage": "A helyi szerveren nincs oldal ezen a címen.",

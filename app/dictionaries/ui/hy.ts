@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Փոխարինվող տեքստը ֆայլում չկա",
   "ui.toolWords.openOrder": "Պատվերը գուցե ընդունվել է. նայեք ստուդիայում",
   "ui.toolWords.preview": "Նախադիտումը բացվում է զրույցում եղած իր կոճակով։",
-  "ui.toolWords.previewElsewhere": "Տեղային սերվերն ուղղորդում է այստեղ՝ {{address}}։",
   "ui.toolWords.previewNoAddress": "Գործակալը չի նշել ո՛չ տեղային հասցե, ո՛չ էլ նախագծի HTML ֆայլ։",
   "ui.toolWords.previewNoFile": "HTML ֆայլը չկա, դատարկ է կամ նախագծից դուրս է։",
   "ui.toolWords.previewNoPage": "Տեղային սերվերն այս հասցեում էջ չունի։",

@@ -237,7 +237,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teks yang akan diganti tidak ada di berkas",
   "ui.toolWords.openOrder": "Pesanan mungkin sudah diterima: periksa di Studio",
   "ui.toolWords.preview": "Buka pratinjau dengan tombolnya di percakapan.",
-  "ui.toolWords.previewElsewhere": "Server lokal mengarahkan ke {{address}}.",
   "ui.toolWords.previewNoAddress": "Agen tidak menyebutkan alamat lokal maupun berkas HTML proyek.",
   "ui.toolWords.previewNoFile": "Berkas HTML tidak ada, kosong, atau berada di luar proyek.",
   "ui.toolWords.previewNoPage": "Server lokal tidak memiliki halaman di alamat ini.",

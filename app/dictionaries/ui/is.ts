@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Textinn sem á að skipta út er ekki í skránni",
   "ui.toolWords.openOrder": "Pöntunin gæti hafa verið móttekin: líttu í stúdíóið",
   "ui.toolWords.preview": "Forskoðunin opnast með hnappinum í samtalinu.",
-  "ui.toolWords.previewElsewhere": "Staðbundni netþjónninn vísar áfram á {{address}}.",
   "ui.toolWords.previewNoAddress": "Fulltrúinn tilgreindi hvorki staðbundið vistfang né HTML-skrá í verkefninu.",
   "ui.toolWords.previewNoFile": "HTML-skrána vantar, hún er tóm eða hún er utan verkefnisins.",
   "ui.toolWords.previewNoPage": "Staðbundni netþjónninn er ekki með neina síðu á þessu vistfangi.",

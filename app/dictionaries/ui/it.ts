@@ -259,7 +259,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Il testo da sostituire non è nel file",
   "ui.toolWords.openOrder": "L'ordine potrebbe essere stato accettato: guarda nello studio",
   "ui.toolWords.preview": "L'anteprima si apre con il suo pulsante nella conversazione.",
-  "ui.toolWords.previewElsewhere": "Il server locale reindirizza a {{address}}.",
   "ui.toolWords.previewNoAddress": "L'agente non ha indicato né un indirizzo locale né un file HTML del progetto.",
   "ui.toolWords.previewNoFile": "Il file HTML manca, è vuoto o si trova fuori dal progetto.",
   "ui.toolWords.previewNoPage": "Il server locale non ha pagine a questo indirizzo.",

@@ -238,7 +238,6 @@ export const dict = {
   "ui.toolWords.notInFile": "置き換えるテキストがファイルにありません",
   "ui.toolWords.openOrder": "注文が受け付けられた可能性があります。スタジオで確認してください",
   "ui.toolWords.preview": "プレビューは会話内のボタンで開きます。",
-  "ui.toolWords.previewElsewhere": "ローカルサーバーは{{address}}に転送しています。",
   "ui.toolWords.previewNoAddress": "エージェントは、ローカルアドレスもプロジェクトのHTMLファイルも指定しませんでした。",
   "ui.toolWords.previewNoFile": "HTMLファイルがないか、空か、プロジェクトの外にあります。",
   "ui.toolWords.previewNoPage": "ローカルサーバーのこのアドレスにはページがありません。",

@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "შესაცვლელი ტექსტი ფაილში არ არის",
   "ui.toolWords.openOrder": "შეკვეთა შესაძლოა მიღებულია: შეამოწმეთ სტუდიაში",
   "ui.toolWords.preview": "გადახედვა საუბარში მისი ღილაკით იხსნება.",
-  "ui.toolWords.previewElsewhere": "ლოკალური სერვერი გადამისამართებს აქ: {{address}}.",
   "ui.toolWords.previewNoAddress": "აგენტმა არც ლოკალური მისამართი მიუთითა და არც პროექტის HTML ფაილი.",
   "ui.toolWords.previewNoFile": "HTML ფაილი არ არსებობს, ცარიელია ან პროექტს გარეთაა.",
   "ui.toolWords.previewNoPage": "ლოკალურ სერვერს ამ მისამართზე გვერდი არ აქვს.",

@@ -235,7 +235,6 @@ export const dict = {
   "ui.toolWords.notInFile": "អត្ថបទដែលត្រូវជំនួសមិនមានក្នុងឯកសារទេ",
   "ui.toolWords.openOrder": "ការបញ្ជាទិញប្រហែលជាត្រូវបានទទួលហើយ៖ សូមមើលក្នុងស្ទូឌីយោ",
   "ui.toolWords.preview": "ការមើលជាមុនបើកដោយប៊ូតុងរបស់វាក្នុងការសន្ទនា។",
-  "ui.toolWords.previewElsewhere": "ម៉ាស៊ីនមេមូលដ្ឋាននាំទៅ {{address}}។",
   "ui.toolWords.previewNoAddress": "ភ្នាក់ងារមិនបានបញ្ជាក់អាសយដ្ឋានមូលដ្ឋាន ឬឯកសារ HTML របស់គម្រោងទេ។",
   "ui.toolWords.previewNoFile": "ឯកសារ HTML មិនមាន ទទេ ឬស្ថិតនៅក្រៅគម្រោង។",
   "ui.toolWords.previewNoPage": "ម៉ាស៊ីនមេមូលដ្ឋានគ្មានទំព័រនៅអាសយដ្ឋាននេះទេ។",

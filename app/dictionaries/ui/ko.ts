@@ -238,7 +238,6 @@ export const dict = {
   "ui.toolWords.notInFile": "바꿀 텍스트가 파일에 없습니다",
   "ui.toolWords.openOrder": "주문이 접수되었을 수 있습니다. 스튜디오에서 확인하세요",
   "ui.toolWords.preview": "미리 보기는 대화에 있는 버튼으로 엽니다.",
-  "ui.toolWords.previewElsewhere": "로컬 서버가 다음 주소로 연결합니다: {{address}}.",
   "ui.toolWords.previewNoAddress": "에이전트가 로컬 주소도, 프로젝트의 HTML 파일도 지정하지 않았습니다.",
   "ui.toolWords.previewNoFile": "HTML 파일이 없거나 비어 있거나 프로젝트 밖에 있습니다.",
   "ui.toolWords.previewNoPage": "로컬 서버의 이 주소에는 페이지가 없습니다.",

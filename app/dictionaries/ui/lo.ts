@@ -235,7 +235,6 @@ export const dict = {
   "ui.toolWords.notInFile": "ຂໍ້ຄວາມທີ່ຈະແທນທີ່ບໍ່ມີຢູ່ໃນໄຟລ໌",
   "ui.toolWords.openOrder": "ການສັ່ງຊື້ອາດຖືກຮັບແລ້ວ: ເບິ່ງໃນສະຕູດິໂອ",
   "ui.toolWords.preview": "ຕົວຢ່າງເປີດດ້ວຍປຸ່ມຂອງມັນໃນບົດສົນທະນາ.",
-  "ui.toolWords.previewElsewhere": "ເຊີບເວີໃນເຄື່ອງນຳໄປຫາ {{address}}.",
   "ui.toolWords.previewNoAddress": "ຕົວແທນບໍ່ໄດ້ລະບຸທີ່ຢູ່ໃນເຄື່ອງ ຫຼືໄຟລ໌ HTML ຂອງໂຄງການ.",
   "ui.toolWords.previewNoFile": "ໄຟລ໌ HTML ບໍ່ມີ, ຫວ່າງເປົ່າ ຫຼືຢູ່ນອກໂຄງການ.",
   "ui.toolWords.previewNoPage": "ເຊີບເວີໃນເຄື່ອງບໍ່ມີໜ້າຢູ່ທີ່ຢູ່ນີ້.",

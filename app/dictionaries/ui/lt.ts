@@ -268,7 +268,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Keičiamo teksto faile nėra",
   "ui.toolWords.openOrder": "Užsakymas galėjo būti priimtas: pažiūrėkite Studijoje",
   "ui.toolWords.preview": "Peržiūra atveriama jos mygtuku pokalbyje.",
-  "ui.toolWords.previewElsewhere": "Vietinis serveris nukreipia į {{address}}.",
   "ui.toolWords.previewNoAddress": "Agentas nenurodė nei vietinio adreso, nei projekto HTML failo.",
   "ui.toolWords.previewNoFile": "HTML failo nėra, jis tuščias arba yra už projekto ribų.",
   "ui.toolWords.previewNoPage": "Vietinis serveris šiuo adresu puslapio neturi.",

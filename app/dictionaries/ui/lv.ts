@@ -257,7 +257,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Aizstājamā teksta failā nav",
   "ui.toolWords.openOrder": "Pasūtījums, iespējams, ir pieņemts: ieskatieties studijā",
   "ui.toolWords.preview": "Priekšskatījumu atver ar tā pogu sarunā.",
-  "ui.toolWords.previewElsewhere": "Lokālais serveris novirza uz {{address}}.",
   "ui.toolWords.previewNoAddress": "Aģents nenorādīja ne lokālu adresi, ne projekta HTML failu.",
   "ui.toolWords.previewNoFile": "HTML faila nav, tas ir tukšs vai atrodas ārpus projekta.",
   "ui.toolWords.previewNoPage": "Lokālajam serverim šajā adresē nav lapas.",

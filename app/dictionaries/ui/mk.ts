@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Текстот за замена го нема во датотеката",
   "ui.toolWords.openOrder": "Нарачката можеби е примена: погледнете во студиото",
   "ui.toolWords.preview": "Претпрегледот се отвора со неговото копче во разговорот.",
-  "ui.toolWords.previewElsewhere": "Локалниот сервер води кон {{address}}.",
   "ui.toolWords.previewNoAddress": "Агентот не наведе ни локална адреса ни HTML датотека од проектот.",
   "ui.toolWords.previewNoFile": "HTML датотеката ја нема, празна е или е надвор од проектот.",
   "ui.toolWords.previewNoPage": "Локалниот сервер нема страница на оваа адреса.",

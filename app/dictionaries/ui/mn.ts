@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Солих текст файлд алга",
   "ui.toolWords.openOrder": "Захиалгыг хүлээн авсан байж магадгүй: студиэс шалгана уу",
   "ui.toolWords.preview": "Урьдчилан харахыг яриан дахь товчоор нь нээнэ.",
-  "ui.toolWords.previewElsewhere": "Локал сервер дараах руу чиглүүлж байна: {{address}}.",
   "ui.toolWords.previewNoAddress": "Агент локал хаяг ч, төслийн HTML файл ч заагаагүй байна.",
   "ui.toolWords.previewNoFile": "HTML файл байхгүй, хоосон эсвэл төслөөс гадна байна.",
   "ui.toolWords.previewNoPage": "Локал серверт энэ хаягаар хуудас алга.",

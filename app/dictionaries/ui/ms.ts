@@ -237,7 +237,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teks yang hendak diganti tiada dalam fail",
   "ui.toolWords.openOrder": "Pesanan mungkin telah diterima: semak di Studio",
   "ui.toolWords.preview": "Buka pratonton dengan butangnya dalam perbualan.",
-  "ui.toolWords.previewElsewhere": "Pelayan tempatan menghala ke {{address}}.",
   "ui.toolWords.previewNoAddress": "Ejen tidak menyatakan alamat tempatan mahupun fail HTML projek.",
   "ui.toolWords.previewNoFile": "Fail HTML tiada, kosong atau berada di luar projek.",
   "ui.toolWords.previewNoPage": "Pelayan tempatan tiada halaman di alamat ini.",

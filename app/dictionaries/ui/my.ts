@@ -237,7 +237,6 @@ export const dict = {
   "ui.toolWords.notInFile": "အစားထိုးရမည့် စာသားသည် ဖိုင်ထဲတွင် မရှိပါ",
   "ui.toolWords.openOrder": "အော်ဒါကို လက်ခံပြီး ဖြစ်နိုင်သည်- စတူဒီယိုတွင် ကြည့်ပါ",
   "ui.toolWords.preview": "အစမ်းမြင်ကွင်းသည် စကားဝိုင်းထဲရှိ ၎င်း၏ ခလုတ်ဖြင့် ပွင့်သည်။",
-  "ui.toolWords.previewElsewhere": "ဤစက်ရှိ ဆာဗာက {{address}} သို့ ညွှန်းသည်။",
   "ui.toolWords.previewNoAddress": "အေးဂျင့်သည် ဤစက်ရှိ လိပ်စာကိုလည်းကောင်း၊ ပရောဂျက်၏ HTML ဖိုင်ကိုလည်းကောင်း မဖော်ပြခဲ့ပါ။",
   "ui.toolWords.previewNoFile": "HTML ဖိုင် မရှိပါ၊ ဗလာဖြစ်နေသည် သို့မဟုတ် ပရောဂျက်ပြင်ပတွင် ရှိသည်။",
   "ui.toolWords.previewNoPage": "ဤစက်ရှိ ဆာဗာတွင် ဤလိပ်စာ၌ စာမျက်နှာ မရှိပါ။",

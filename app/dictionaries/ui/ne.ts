@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "बदल्नुपर्ने पाठ फाइलमा छैन",
   "ui.toolWords.openOrder": "अर्डर स्वीकार भइसकेको हुन सक्छ: स्टुडियोमा हेर्नुहोस्",
   "ui.toolWords.preview": "पूर्वावलोकन कुराकानीमा रहेको आफ्नो बटनबाट खुल्छ।",
-  "ui.toolWords.previewElsewhere": "स्थानीय सर्भरले {{address}} मा लैजान्छ।",
   "ui.toolWords.previewNoAddress": "एजेन्टले न स्थानीय ठेगाना दियो, न परियोजनाको HTML फाइल।",
   "ui.toolWords.previewNoFile": "HTML फाइल छैन, खाली छ वा परियोजनाबाहिर छ।",
   "ui.toolWords.previewNoPage": "स्थानीय सर्भरमा यो ठेगानाको पृष्ठ छैन।",

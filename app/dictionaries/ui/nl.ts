@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "De te vervangen tekst staat niet in het bestand",
   "ui.toolWords.openOrder": "De bestelling is misschien aangenomen: kijk in de studio",
   "ui.toolWords.preview": "Het voorbeeld open je met de knop in het gesprek.",
-  "ui.toolWords.previewElsewhere": "De lokale server verwijst door naar {{address}}.",
   "ui.toolWords.previewNoAddress": "De agent heeft geen lokaal adres en geen HTML-bestand van het project genoemd.",
   "ui.toolWords.previewNoFile": "Het HTML-bestand ontbreekt, is leeg of staat buiten het project.",
   "ui.toolWords.previewNoPage": "De lokale server heeft geen pagina op dit adres.",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksten som skal erstattes, finnes ikke i filen",
   "ui.toolWords.openOrder": "Bestillingen kan ha blitt mottatt: Se i studioet",
   "ui.toolWords.preview": "Forhåndsvisningen åpnes med knappen i samtalen.",
-  "ui.toolWords.previewElsewhere": "Den lokale serveren sender videre til {{address}}.",
   "ui.toolWords.previewNoAddress": "Agenten oppga verken en lokal adresse eller en HTML-fil i prosjektet.",
   "ui.toolWords.previewNoFile": "HTML-filen mangler, er tom eller ligger utenfor prosjektet.",
   "ui.toolWords.previewNoPage": "Den lokale serveren har ingen side på denne adressen.",

@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "جیہڑا متن بدلنا اے اوہ فائل وچ نئیں",
   "ui.toolWords.openOrder": "ہو سکدا اے آرڈر منظور ہو گیا ہووے: سٹوڈیو وچ ویکھو",
   "ui.toolWords.preview": "جھلک گل بات وچ اپنے بٹن نال کھلدی اے۔",
-  "ui.toolWords.previewElsewhere": "مقامی سرور {{address}} ول لے جاندا اے۔",
   "ui.toolWords.previewNoAddress": "ایجنٹ نے نہ کوئی مقامی پتہ دسیا، نہ پروجیکٹ دی کوئی HTML فائل۔",
   "ui.toolWords.previewNoFile": "HTML فائل ہے نئیں، خالی اے یا پروجیکٹ توں باہر اے۔",
   "ui.toolWords.previewNoPage": "مقامی سرور کول ایس پتے دا کوئی صفحہ نئیں۔",

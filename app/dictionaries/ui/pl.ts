@@ -266,7 +266,6 @@ export const dict = {
   "ui.toolWords.notInFile": "W pliku nie ma tekstu do zastąpienia",
   "ui.toolWords.openOrder": "Zamówienie mogło zostać przyjęte: sprawdź w Studiu",
   "ui.toolWords.preview": "Podgląd otwiera się przyciskiem w rozmowie.",
-  "ui.toolWords.previewElsewhere": "Lokalny serwer prowadzi do {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent nie podał ani lokalnego adresu, ani pliku HTML z projektu.",
   "ui.toolWords.previewNoFile": "Pliku HTML nie ma, jest pusty albo leży poza projektem.",
   "ui.toolWords.previewNoPage": "Lokalny serwer nie ma strony pod tym adresem.",

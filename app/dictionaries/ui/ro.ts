@@ -258,7 +258,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Textul de înlocuit nu este în fișier",
   "ui.toolWords.openOrder": "Este posibil ca studioul să fi preluat comanda: uită-te acolo",
   "ui.toolWords.preview": "Previzualizarea se deschide cu butonul ei din conversație.",
-  "ui.toolWords.previewElsewhere": "Serverul local redirecționează către {{address}}.",
   "ui.toolWords.previewNoAddress": "Agentul nu a indicat nici o adresă locală, nici un fișier HTML al proiectului.",
   "ui.toolWords.previewNoFile": "Fișierul HTML lipsește, este gol sau se află în afara proiectului.",
   "ui.toolWords.previewNoPage": "Serverul local nu are nicio pagină la această adresă.",

@@ -290,7 +290,6 @@ export const dict = {
   "ui.toolWords.noSearch": "Поиск в интернете не настроен",
   "ui.toolWords.cancelled": "Отменено",
   "ui.toolWords.preview": "Предпросмотр открывается кнопкой в переписке.",
-  "ui.toolWords.previewElsewhere": "Локальный сервер ведёт на {{address}}.",
   "ui.toolWords.previewNoPage": "По этому адресу у локального сервера нет страницы.",
   "ui.toolWords.previewNoAddress": "Агент не указал ни локальный адрес, ни HTML-файл проекта.",
   "ui.toolWords.previewNoFile": "HTML-файла нет, он пуст или лежит вне проекта.",

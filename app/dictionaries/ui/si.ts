@@ -246,7 +246,6 @@ export const dict = {
   "ui.toolWords.notInFile": "ප්‍රතිස්ථාපනය කළ යුතු පෙළ ගොනුවේ නැත",
   "ui.toolWords.openOrder": "ඇණවුම භාරගෙන තිබිය හැකිය: චිත්‍රාගාරයේ බලන්න",
   "ui.toolWords.preview": "පෙරදසුන සංවාදයේ ඇති එහි බොත්තමෙන් විවෘත වේ.",
-  "ui.toolWords.previewElsewhere": "දේශීය සේවාදායකය {{address}} වෙත යොමු කරයි.",
   "ui.toolWords.previewNoAddress": "නියෝජිතයා දේශීය ලිපිනයක් හෝ ව්‍යාපෘතියේ HTML ගොනුවක් සඳහන් කළේ නැත.",
   "ui.toolWords.previewNoFile": "HTML ගොනුව නැත, හිස් ය, නැතහොත් ව්‍යාපෘතියෙන් පිටත ඇත.",
   "ui.toolWords.previewNoPage": "දේශීය සේවාදායකයේ මෙම ලිපිනයට පිටුවක් නැත.",

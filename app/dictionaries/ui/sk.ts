@@ -267,7 +267,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Text, ktorý sa má nahradiť, v súbore nie je",
   "ui.toolWords.openOrder": "Objednávka mohla byť prijatá: pozrite sa do Štúdia",
   "ui.toolWords.preview": "Náhľad sa otvára svojím tlačidlom v konverzácii.",
-  "ui.toolWords.previewElsewhere": "Miestny server vedie na {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent neuviedol ani miestnu adresu, ani súbor HTML z projektu.",
   "ui.toolWords.previewNoFile": "Súbor HTML chýba, je prázdny alebo leží mimo projektu.",
   "ui.toolWords.previewNoPage": "Miestny server na tejto adrese nemá žiadnu stránku.",

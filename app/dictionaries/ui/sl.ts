@@ -268,7 +268,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Besedila za zamenjavo ni v datoteki",
   "ui.toolWords.openOrder": "Naročilo je bilo morda sprejeto: poglejte v studio",
   "ui.toolWords.preview": "Predogled se odpre s svojim gumbom v pogovoru.",
-  "ui.toolWords.previewElsewhere": "Lokalni strežnik vodi na {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent ni navedel ne lokalnega naslova ne datoteke HTML iz projekta.",
   "ui.toolWords.previewNoFile": "Datoteke HTML ni, je prazna ali pa je zunaj projekta.",
   "ui.toolWords.previewNoPage": "Lokalni strežnik na tem naslovu nima strani.",

@@ -249,7 +249,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Teksti për t'u zëvendësuar nuk është në skedar",
   "ui.toolWords.openOrder": "Porosia mund të jetë pranuar: shikoni në studio",
   "ui.toolWords.preview": "Pamja paraprake hapet me butonin e saj në bisedë.",
-  "ui.toolWords.previewElsewhere": "Serveri lokal të çon te {{address}}.",
   "ui.toolWords.previewNoAddress": "Agjenti nuk dha as adresë lokale, as skedar HTML të projektit.",
   "ui.toolWords.previewNoFile": "Skedari HTML mungon, është bosh ose ndodhet jashtë projektit.",
   "ui.toolWords.previewNoPage": "Serveri lokal nuk ka faqe në këtë adresë.",

@@ -257,7 +257,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Текста за замену нема у датотеци",
   "ui.toolWords.openOrder": "Поруџбина је можда примљена: погледајте у студију",
   "ui.toolWords.preview": "Приказ се отвара својим дугметом у разговору.",
-  "ui.toolWords.previewElsewhere": "Локални сервер води на {{address}}.",
   "ui.toolWords.previewNoAddress": "Агент није навео ни локалну адресу ни HTML датотеку пројекта.",
   "ui.toolWords.previewNoFile": "HTML датотеке нема, празна је или је ван пројекта.",
   "ui.toolWords.previewNoPage": "Локални сервер нема страницу на тој адреси.",

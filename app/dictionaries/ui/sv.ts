@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Texten som ska ersättas finns inte i filen",
   "ui.toolWords.openOrder": "Beställningen kan ha tagits emot: titta i studion",
   "ui.toolWords.preview": "Förhandsvisningen öppnas med knappen i konversationen.",
-  "ui.toolWords.previewElsewhere": "Den lokala servern leder vidare till {{address}}.",
   "ui.toolWords.previewNoAddress": "Agenten angav varken en lokal adress eller en HTML-fil i projektet.",
   "ui.toolWords.previewNoFile": "HTML-filen saknas, är tom eller ligger utanför projektet.",
   "ui.toolWords.previewNoPage": "Den lokala servern har ingen sida på den här adressen.",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Матне, ки бояд иваз шавад, дар файл нест",
   "ui.toolWords.openOrder": "Фармоиш шояд қабул шуда бошад: ба студия нигаред",
   "ui.toolWords.preview": "Пешнамоиш бо тугмааш дар сӯҳбат кушода мешавад.",
-  "ui.toolWords.previewElsewhere": "Сервери маҳаллӣ ба {{address}} равона мекунад.",
   "ui.toolWords.previewNoAddress": "Агент на суроғаи маҳаллӣ ва на файли HTML-и лоиҳаро нишон додааст.",
   "ui.toolWords.previewNoFile": "Файли HTML нест, холӣ аст ё берун аз лоиҳа ҷойгир аст.",
   "ui.toolWords.previewNoPage": "Сервери маҳаллӣ дар ин суроға саҳифа надорад.",

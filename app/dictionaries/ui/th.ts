@@ -235,7 +235,6 @@ export const dict = {
   "ui.toolWords.notInFile": "ไม่พบข้อความที่จะแทนที่ในไฟล์",
   "ui.toolWords.openOrder": "คำสั่งซื้ออาจถูกรับไว้แล้ว โปรดตรวจสอบในสตูดิโอ",
   "ui.toolWords.preview": "เปิดตัวอย่างได้ด้วยปุ่มในบทสนทนา",
-  "ui.toolWords.previewElsewhere": "เซิร์ฟเวอร์ในเครื่องนำไปยัง {{address}}",
   "ui.toolWords.previewNoAddress": "เอเจนต์ไม่ได้ระบุทั้งที่อยู่ในเครื่องและไฟล์ HTML ของโปรเจกต์",
   "ui.toolWords.previewNoFile": "ไฟล์ HTML ไม่มีอยู่ ว่างเปล่า หรืออยู่นอกโปรเจกต์",
   "ui.toolWords.previewNoPage": "เซิร์ฟเวอร์ในเครื่องไม่มีหน้าเว็บตรงกับที่อยู่นี้",

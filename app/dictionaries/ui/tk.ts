@@ -247,7 +247,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Çalşyrmaly tekst faýlda ýok",
   "ui.toolWords.openOrder": "Sargyt kabul edilen bolmagy mümkin: studiýa serediň",
   "ui.toolWords.preview": "Deslapky görnüş söhbetdäki düwmesi bilen açylýar.",
-  "ui.toolWords.previewElsewhere": "Ýerli serwer şu salga ugrukdyrýar: {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent ýerli salgyny-da, taslamanyň HTML faýlyny-da görkezmedi.",
   "ui.toolWords.previewNoFile": "HTML faýly ýok, boş ýa-da taslamadan daşarda.",
   "ui.toolWords.previewNoPage": "Ýerli serwerde bu salgyda sahypa ýok.",

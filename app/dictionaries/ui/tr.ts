@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Değiştirilecek metin dosyada yok",
   "ui.toolWords.openOrder": "Sipariş alınmış olabilir: stüdyoya bakın",
   "ui.toolWords.preview": "Önizleme, konuşmadaki düğmesiyle açılır.",
-  "ui.toolWords.previewElsewhere": "Yerel sunucu {{address}} adresine yönlendiriyor.",
   "ui.toolWords.previewNoAddress": "Ajan ne yerel bir adres ne de projeden bir HTML dosyası belirtti.",
   "ui.toolWords.previewNoFile": "HTML dosyası yok, boş veya proje dışında.",
   "ui.toolWords.previewNoPage": "Yerel sunucuda bu adreste sayfa yok.",

@@ -266,7 +266,6 @@ export const dict = {
   "ui.toolWords.notInFile": "У файлі немає тексту, який треба замінити",
   "ui.toolWords.openOrder": "Замовлення могли прийняти: загляньте до студії",
   "ui.toolWords.preview": "Попередній перегляд відкривається кнопкою в розмові.",
-  "ui.toolWords.previewElsewhere": "Локальний сервер веде на {{address}}.",
   "ui.toolWords.previewNoAddress": "Агент не вказав ні локальної адреси, ні HTML-файлу проєкту.",
   "ui.toolWords.previewNoFile": "HTML-файлу немає, він порожній або лежить поза проєктом.",
   "ui.toolWords.previewNoPage": "За цією адресою локальний сервер не має сторінки.",

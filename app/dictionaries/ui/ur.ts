@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "جو متن بدلنا ہے وہ فائل میں نہیں ہے",
   "ui.toolWords.openOrder": "ہو سکتا ہے آرڈر قبول ہو چکا ہو: اسٹوڈیو میں دیکھیں",
   "ui.toolWords.preview": "پیش منظر گفتگو میں اپنے بٹن سے کھلتا ہے۔",
-  "ui.toolWords.previewElsewhere": "مقامی سرور {{address}} کی طرف لے جاتا ہے۔",
   "ui.toolWords.previewNoAddress": "ایجنٹ نے نہ کوئی مقامی پتہ بتایا، نہ پروجیکٹ کی کوئی HTML فائل۔",
   "ui.toolWords.previewNoFile": "HTML فائل موجود نہیں، خالی ہے یا پروجیکٹ سے باہر ہے۔",
   "ui.toolWords.previewNoPage": "مقامی سرور پر اس پتے کا کوئی صفحہ نہیں ہے۔",

@@ -248,7 +248,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Almashtiriladigan matn faylda yo'q",
   "ui.toolWords.openOrder": "Buyurtma qabul qilingan bo'lishi mumkin: studiyani ko'ring",
   "ui.toolWords.preview": "Oldindan ko'rish suhbatdagi tugmasi bilan ochiladi.",
-  "ui.toolWords.previewElsewhere": "Mahalliy server shu manzilga yo'naltiradi: {{address}}.",
   "ui.toolWords.previewNoAddress": "Agent mahalliy manzilni ham, loyihaning HTML faylini ham ko'rsatmadi.",
   "ui.toolWords.previewNoFile": "HTML fayl yo'q, bo'sh yoki loyihadan tashqarida.",
   "ui.toolWords.previewNoPage": "Mahalliy serverda bu manzilda sahifa yo'q.",

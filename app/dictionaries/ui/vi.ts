@@ -237,7 +237,6 @@ export const dict = {
   "ui.toolWords.notInFile": "Đoạn văn bản cần thay không có trong tệp",
   "ui.toolWords.openOrder": "Đơn đặt có thể đã được tiếp nhận: hãy kiểm tra trong Studio",
   "ui.toolWords.preview": "Mở bản xem trước bằng nút trong cuộc trò chuyện.",
-  "ui.toolWords.previewElsewhere": "Máy chủ cục bộ chuyển hướng đến {{address}}.",
   "ui.toolWords.previewNoAddress": "Tác nhân không nêu địa chỉ cục bộ lẫn tệp HTML nào của dự án.",
   "ui.toolWords.previewNoFile": "Tệp HTML không tồn tại, trống hoặc nằm ngoài dự án.",
   "ui.toolWords.previewNoPage": "Máy chủ cục bộ không có trang nào tại địa chỉ này.",

@@ -236,7 +236,6 @@ export const dict = {
   "ui.toolWords.notInFile": "文件中没有要替换的文字",
   "ui.toolWords.openOrder": "订单可能已被接受：请到工作室查看",
   "ui.toolWords.preview": "点击对话中的按钮即可打开预览。",
-  "ui.toolWords.previewElsewhere": "本地服务器跳转到了 {{address}}。",
   "ui.toolWords.previewNoAddress": "智能体既没有给出本地地址，也没有给出项目中的 HTML 文件。",
   "ui.toolWords.previewNoFile": "HTML 文件不存在、为空或位于项目之外。",
   "ui.toolWords.previewNoPage": "本地服务器在此地址上没有页面。",

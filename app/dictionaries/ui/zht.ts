@@ -236,7 +236,6 @@ export const dict = {
   "ui.toolWords.notInFile": "檔案中沒有要取代的文字",
   "ui.toolWords.openOrder": "訂單可能已被接受：請到工作室查看",
   "ui.toolWords.preview": "點按對話中的按鈕即可開啟預覽。",
-  "ui.toolWords.previewElsewhere": "本機伺服器轉到了 {{address}}。",
   "ui.toolWords.previewNoAddress": "代理程式既沒有提供本機位址，也沒有提供專案中的 HTML 檔案。",
   "ui.toolWords.previewNoFile": "HTML 檔案不存在、是空的，或位於專案之外。",
   "ui.toolWords.previewNoPage": "本機伺服器在此位址沒有頁面。",

@@ -202,11 +202,11 @@ test("a preview is offered for a page that answers and for a file of the project
   const { directory, prompt, calls } = await agent.open()
   writeFiles(directory, { "site/index.HTML": "<p>", "empty.html": "", "../outside.html": "<p>" })
   symlinkSync(join(directory, "../outside.html"), join(directory, "link.html"))
-  const whole = { file: join(directory, "site/index.HTML") }
-  const good = [{ url: `${origin}/page` }, { file: "./site/index.HTML" }, whole]
+  const good = [{ url: `${origin}/page` }, { file: "./site/index.HTML" }]
   const bad = [
     { url: `${origin}/to?url=/page` },
     { url: `${origin}/picture` },
+    { file: join(directory, "site/index.HTML") },
     { file: "link.html" },
     { file: "empty.html" },
     { ...good[0], ...good[1] },
@@ -214,7 +214,6 @@ test("a preview is offered for a page that answers and for a file of the project
   await prompt("go", { steps: [...good, ...bad].map((input) => ({ call: "preview_open", input })) }, say("Done"))
   expect((await calls()).map(({ state }) => state.status === "completed" && state.metadata.preview)).toEqual([
     { url: `${origin}/page`, verified: true },
-    { file: "site/index.HTML", verified: true },
     { file: "site/index.HTML", verified: true },
     ...bad.map(() => undefined),
   ])
