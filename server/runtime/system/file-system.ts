@@ -33,6 +33,8 @@ interface GlobOptions {
   readonly dot?: boolean
   /** Look into linked directories. */
   readonly symlink?: boolean
+  /** Whether a link counts that leads to something which would be found, or looked into. */
+  readonly mayFollow?: (path: string) => boolean
 }
 
 type Result<A, E = PlatformError.PlatformError> = Effect.Effect<A, E>
@@ -226,16 +228,15 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       const path = inside + entry.name
       const link = entry.isSymbolicLink() && (await stat(join(root, path)).catch(() => undefined))
       const isDirectory = entry.isDirectory() || (link && link.isDirectory()) || false
-      if (
-        rules.some(({ matcher }) => matcher.match(path, isDirectory)) &&
-        !(isDirectory && options.include === "file")
-      ) {
-        const full = join(root, path)
-        found.push(options.absolute || isAbsolute(text) ? full : relative(options.cwd, full))
-      }
-      if (!isDirectory || (link && !options.symlink)) continue
-      if (!rules.some(({ matcher }) => matcher.matchesBelow?.(path) ?? true)) continue
-      const real = options.symlink ? await realpath(join(root, path)) : path
+      const full = join(root, path)
+      const isFound =
+        rules.some(({ matcher }) => matcher.match(path, isDirectory)) && !(isDirectory && options.include === "file")
+      const isEntered =
+        isDirectory && !(link && !options.symlink) && rules.some(({ matcher }) => matcher.matchesBelow?.(path) ?? true)
+      if (link && (isFound || isEntered) && options.mayFollow?.(full) === false) continue
+      if (isFound) found.push(options.absolute || isAbsolute(text) ? full : relative(options.cwd, full))
+      if (!isEntered) continue
+      const real = options.symlink ? await realpath(full) : path
       if (!above.includes(real)) await walk(`${path}/`, [...above, real]) // a link may lead back up
     }
   }

@@ -2,6 +2,7 @@ import { basename, dirname, resolve } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import { SkillInfo } from "../../../contract/skill.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
+import { Location, locationNode, placeOf } from "../../runtime/project/instance.ts"
 import { State } from "../../runtime/registry-state.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { SkillDiscoveryV2, skillDiscoveryV2Node } from "./discovery.ts"
@@ -40,6 +41,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const files = yield* FSUtil
     const discovery = yield* SkillDiscoveryV2
+    const place = placeOf(yield* Location)
     const loaded = new Map<string, ReadonlyArray<SkillInfo>>()
     const { get, transform, reload } = State.create({
       initial: () => new Map<string, SkillSource>(),
@@ -53,7 +55,7 @@ const layer = Layer.effect(
       if (source.type === "embedded") return [source.skill]
       const folders = source.type === "url" ? yield* discovery.pull(source.url) : [resolve(source.path)]
       const skills = yield* Effect.forEach(folders, (folder) =>
-        readSkills(files, folder, "{*.md,**/SKILL.md}", (location) =>
+        readSkills(files, place, folder, "{*.md,**/SKILL.md}", (location) =>
           dirname(location) === folder ? basename(location, ".md") : undefined,
         ),
       )
@@ -76,7 +78,7 @@ const layer = Layer.effect(
 export const skillV2Node = makeLocationNode({
   service: SkillV2,
   implementation: layer,
-  dependencies: [fsUtilNode, skillDiscoveryV2Node],
+  dependencies: [fsUtilNode, locationNode, skillDiscoveryV2Node],
 })
 
 /** The internal plug-in that brings the skills which come with the server. */
