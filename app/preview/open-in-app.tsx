@@ -13,7 +13,7 @@ import { FirstIcon, type FirstIconName } from "../ui/icons/icon.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
-import { LoaderV2 } from "../ui/status/progress.tsx"
+import { Spinner } from "../ui/status/spinner.tsx"
 import { applicationsOf, detectOpenAppOS, FILE_MANAGER_ID, openAppFileManager } from "./applications.ts"
 
 export const useOpenInApp = (input: { directory: Accessor<string> }) => {
@@ -81,7 +81,7 @@ export const OpenInAppV2 = (props: { directory: string }) => {
       <SplitButtonV2 onPointerDown={(event) => event.stopPropagation()}>
         <TooltipV2 placement="bottom" value={label()}>
           <SplitButtonV2Action aria-label={label()} disabled={opening()} onClick={() => void openDir(current().id)}>
-            <Show when={!opening()} fallback={<LoaderV2 />}>
+            <Show when={!opening()} fallback={<Spinner />}>
               <AppIcon id={current().icon} />
             </Show>
           </SplitButtonV2Action>

@@ -9,7 +9,7 @@ import { useGlobal } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Spinner } from "../../ui/status/spinner.tsx"
 import { Hint } from "../editor/controls.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
@@ -64,7 +64,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
   return (
     <div data-component="session-activity">
       <Show when={!props.waiting}>
-        <LoaderV2 />
+        <Spinner />
       </Show>
       <span class="one-line" role="status">
         {label()}

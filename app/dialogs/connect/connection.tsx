@@ -11,7 +11,7 @@ import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Spinner } from "../../ui/status/spinner.tsx"
 import { createSignIn, type Step } from "./flow.ts"
 import {
   confirmationCode,
@@ -135,7 +135,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
 
 const Status = (props: { text: string }) => (
   <p data-slot="status" role="status">
-    <LoaderV2 />
+    <Spinner />
     {props.text}
   </p>
 )

@@ -23,7 +23,7 @@ import { tabKey, type SessionTab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { SessionProgressIndicatorV2 } from "./progress-indicator.tsx"
+import { SessionProgressIndicatorV2 } from "../../ui/status/progress-indicator.tsx"
 import { TabNavItem, type TabItemProps } from "./tab-item.tsx"
 
 interface EntryProps {

@@ -6,7 +6,7 @@ import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Spinner } from "../../ui/status/spinner.tsx"
 import { HomeSessionLeading, HomeSessionsFailure, HomeSessionTitle, opensSession } from "./row.tsx"
 import { homeSessionSearchKey, type HomeSessionSearchController } from "./search-controller.ts"
 
@@ -71,7 +71,7 @@ export const HomeSessionSearch = (props: SearchProps) => {
           <Switch>
             <Match when={result().loading()}>
               <p data-slot="note" role="status" aria-label={t("common.loading")}>
-                <LoaderV2 />
+                <Spinner />
               </p>
             </Match>
             <Match when={result().list().length}>

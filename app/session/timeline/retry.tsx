@@ -3,7 +3,7 @@ import { retryTexts, type SessionStatus } from "../../../contract/session.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { Spinner } from "../../ui/status/spinner.tsx"
 import { formatDuration } from "./duration.ts"
 
 /** What the texts about each limit are called by. */
@@ -48,7 +48,7 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
   return (
     <div data-component="turn-error" data-variant="retry">
       <span data-slot="tool-sign">
-        <LoaderV2 />
+        <Spinner />
       </span>
       <Show when={message()}>
         <p data-slot="turn-error-text" dir="auto" translate="no">

@@ -5,7 +5,9 @@ import { SegmentedControlItemV2, SegmentedControlV2 } from "../../../app/ui/cont
 import { Switch } from "../../../app/ui/controls/switch.tsx"
 import { Icon } from "../../../app/ui/icons/icon.tsx"
 import { ProjectAvatar } from "../../../app/ui/icons/project-avatar.tsx"
+import { SessionProgressIndicatorV2 } from "../../../app/ui/status/progress-indicator.tsx"
 import { LoaderV2, ProgressCircle, ProgressCircleV2 } from "../../../app/ui/status/progress.tsx"
+import { Spinner } from "../../../app/ui/status/spinner.tsx"
 import { Tag } from "../../../app/ui/status/tag.tsx"
 import { samples } from "../language.ts"
 
@@ -96,6 +98,8 @@ export default function Choices() {
       </div>
       <div data-slot="row">
         <LoaderV2 />
+        <Spinner />
+        <SessionProgressIndicatorV2 />
         <For each={[0, 38, 74, 100]}>
           {(percentage) => (
             <>
