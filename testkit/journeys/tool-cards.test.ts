@@ -110,7 +110,7 @@ journey("reads are counted in one line, a failure says why, and a retry counts d
   // the line of a read tells of the command that has joined it
   await send(page, "Узнай")
   await expect(page.getByRole("log").getByText("Узнал")).toBeVisible()
-  await expect(lastGroup(page).getByRole("button").first()).toHaveAccessibleName(/^Сделано\s*1 файл ?, 1 команда$/)
+  await expect(lastGroup(page).getByRole("button").first()).toHaveAccessibleName(/^Сделано\s*2$/)
 })
 
 journey("a sub-agent's card follows its session, and reads as stopped after Stop", async ({ share }) => {

@@ -14,13 +14,11 @@ import {
   inputOf,
   isBusy,
   isExploreContextTool,
-  isRefusal,
   jointOutcome,
   metadataOf,
   partDefaultOpen,
   textOf,
   wasLeft,
-  type Outcome,
 } from "./rows/tool-call.ts"
 import { compactToolTrigger, contextToolTrigger } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
@@ -42,17 +40,7 @@ export const ContextToolGroup = (props: {
   const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
   const counts = createMemo(() => {
     // "2 files read" is said of what has been read, also while the user is asked about a third one
-    const isCounted = (outcome: Outcome) => (hasCommands() ? !isRefusal(outcome) : outcome === "completed")
-    const { read, search, list, run, other } = contextToolSummary(
-      props.parts.filter((_, at) => isCounted(outcomes()[at]!)),
-    )
-    if (hasCommands())
-      return [
-        { key: "ui.messagePart.activity.files", count: read },
-        { key: "ui.messagePart.context.search", count: search },
-        { key: "ui.messagePart.activity.commands", count: run },
-        { key: "ui.messagePart.activity.steps", count: other },
-      ] as const
+    const { read, search, list } = contextToolSummary(props.parts.filter((_, at) => outcomes()[at] === "completed"))
     return [
       { key: "ui.messagePart.context.read", count: read },
       { key: "ui.messagePart.context.search", count: search },
@@ -71,7 +59,9 @@ export const ContextToolGroup = (props: {
           activeText={ui.t("ui.messagePart.activity.running")}
           doneText={ui.t(`ui.messagePart.activity.${jointOutcome(outcomes())}`)}
         />
-        <AnimatedCountList items={counts()} />
+        <span data-slot="tool-count" title={ui.t("ui.messagePart.activity.count", { count: props.parts.length })}>
+          {props.parts.length}
+        </span>
         <CallEnds outcomes={outcomes()} isTitled />
       </Match>
       <Match when={true}>

@@ -23,9 +23,10 @@ it("goes on once with the chosen model in place of a turn that waits long, and h
   }
   await open(server)
   await see("Half")
-  const status = { type: "retry", attempt: 1, message: "Limit", next: Date.now() + 287_000 }
+  const status = { type: "retry", attempt: 1, message: "x".repeat(81), next: Date.now() + 287_000 }
   server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
   await see("Retrying in 4m 4")
+  await see(`${"x".repeat(80)}...`)
   const button = await screen.findByRole("button", { name: /^Continue now with/ })
   button.click()
   button.click()

@@ -3,8 +3,10 @@ import { retryTexts, type SessionStatus } from "../../../contract/session.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { useI18n } from "../../ui/i18n.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Spinner } from "../../ui/status/spinner.tsx"
 import { formatDuration } from "./duration.ts"
+import { RETRY_REASON } from "./settings.ts"
 
 /** What the texts about each limit are called by. */
 export const usageLimits = { free_tier_limit: "freeTier", account_rate_limit: "accountRateLimit" } as const
@@ -26,14 +28,20 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
     const timer = setInterval(count, 1000)
     onCleanup(() => clearInterval(timer))
   })
-  const message = () => {
+  /** What the page says of it in its user's language. */
+  const known = () => {
     const { message, action } = props.status
     if (action) return t(`dialog.usageExceeded.${usageLimits[action.reason]}.description`)
-    if (message.includes("exceeded your current quota") && message.includes("gemini"))
-      return ui.t("ui.sessionTurn.retry.geminiHot")
     if (message.includes("ECONNREFUSED")) return t("corvane.error.address")
     const own = ownTexts.get(message)
-    return own ? t(own) : message
+    return own && t(own)
+  }
+  const isLong = () => !known() && props.status.message.length > RETRY_REASON
+  const message = () => {
+    const { message } = props.status
+    if (message.includes("exceeded your current quota") && message.includes("gemini"))
+      return ui.t("ui.sessionTurn.retry.geminiHot")
+    return known() ?? (isLong() ? `${message.slice(0, RETRY_REASON)}...` : message)
   }
   const attempt = () => {
     const { attempt } = props.status
@@ -51,9 +59,11 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
         <Spinner />
       </span>
       <Show when={message()}>
-        <p data-slot="turn-error-text" dir="auto" translate="no">
-          {message()}
-        </p>
+        <TooltipV2 placement="top" value={<bdi>{props.status.message}</bdi>} inactive={!isLong()}>
+          <p data-slot="turn-error-text" class={isLong() ? "one-line" : undefined} dir="auto" translate="no">
+            {message()}
+          </p>
+        </TooltipV2>
       </Show>
       <p data-slot="turn-error-note">{attempt()}</p>
       {props.children}

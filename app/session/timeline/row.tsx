@@ -3,6 +3,7 @@ import { createMemo, Show, untrack, type JSX } from "solid-js"
 import { sentContext } from "../../composer/send/sent-with.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
+import { useSettings } from "../../settings/settings.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
@@ -117,8 +118,10 @@ const AssistantRow = (props: RowProps<"AssistantPart">) => {
   )
 }
 
+/** Thoughts that are hidden say what they are about. */
 const TimelineThinkingRow = (props: { id: string; view: TimelineView }) => {
   const { t } = useLanguage()
+  const { showReasoningSummaries } = useSettings().general
   const { partsOf } = useParts()
   const heading = createMemo(() =>
     props.view.projection
@@ -129,12 +132,12 @@ const TimelineThinkingRow = (props: { id: string; view: TimelineView }) => {
       .find(Boolean),
   )
   return (
-    <Show when={heading()}>
-      <p data-component="turn-status">
-        <TextShimmer text={t("ui.sessionTurn.status.thinking")} />
-        <TextReveal text={heading()} travel={25} duration={700} truncate />
-      </p>
-    </Show>
+    <p data-component="turn-status">
+      <TextShimmer text={t("ui.sessionTurn.status.thinking")} />
+      <Show when={!showReasoningSummaries() && heading()}>
+        {(heading) => <TextReveal text={heading()} travel={25} duration={700} truncate />}
+      </Show>
+    </p>
   )
 }
 

@@ -72,16 +72,7 @@ export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
   // a long file is read in pieces
   const files = new Set(parts.map((part) => (part.tool === "read" ? textOf(inputOf(part.state).filePath) : undefined)))
   files.delete(undefined)
-  const search = count("glob", "grep")
-  const run = parts.filter(isActivityShell).length
-  return {
-    read: files.size,
-    search,
-    list: count("list"),
-    run,
-    /** All but files, searches and commands. */
-    other: parts.length - count("read") - search - run,
-  }
+  return { read: files.size, search: count("glob", "grep"), list: count("list") }
 }
 
 // ---- the phases of an activity block ----

@@ -125,6 +125,7 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
   ["a prompt says it when no answer has come", [], "idle", "unanswered"],
   ["only the last answer's error is shown", [[failed], [{}, text("fine")]], "idle", "fine"],
   ["an error ends the turn", [[failed, text("half")]], "busy", "half Error"],
+  ["until its first words the agent thinks", [[unfinished]], "busy", "Thinking"],
   ["a retry is announced", [[unfinished]], "retry", "Retry"],
 ]
 test.for(cases)("%s", ([, answers, status, expected]) => {
@@ -162,7 +163,7 @@ test("a turn stays the one at work when prompts are sent in the meantime", () =>
   }
   const waiting = " TurnGap UserMessage TurnGap UserMessage"
   expect(project(sent(unfinished), "busy").shown()).toBe(`UserMessage first [read write]${waiting}`)
-  expect(project(sent({}), "busy").shown()).toBe(`UserMessage first [read write] Closing${waiting}`)
+  expect(project(sent({}), "busy").shown()).toBe(`UserMessage first [read write] Closing${waiting} Thinking`)
 })
 
 test("a compaction is a divider, and its summary isn't shown", () => {

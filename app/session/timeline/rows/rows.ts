@@ -127,13 +127,8 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
 
   const previews = isComplete && turn.previewEnabled ? parts.filter(completedPreview) : []
   const result = isComplete && resultOf(turn, parts, previews)
-  // the line above the composer says that the agent thinks: this one says of what, where the thoughts are hidden
   const isThinking =
-    status === "busy" &&
-    compaction?.divider !== "compacting" &&
-    !error &&
-    !showReasoning &&
-    assistants.some(({ id }) => partsOf(id).some(({ type }) => type === "reasoning"))
+    status === "busy" && compaction?.divider !== "compacting" && !error && (!showReasoning || !parts.length)
   // by a denied call, once those beside it had ended
   const wasEnded = shown(assistants.slice(-1)).some((part) => isToolPart(part) && wasRejected(part))
   // its server died before it began
