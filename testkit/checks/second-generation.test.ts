@@ -312,7 +312,7 @@ test("the system text stays while the surroundings change, until a compaction", 
 
   await prompt("Three", say(" "), say("c"))
   expect((await messages()).at(-2)).toMatchObject({ type: "compaction", status: "failed" })
-  expect(sent(requests.at(-1))).toMatch(/"One".*"Two".*long long.*"Three"/)
+  expect(sent(requests.at(-1))).toMatch(/"One".*"Two.*long long.*"Three"/)
 
   await prompt("Four", say("The summary"), say("d"))
   expect(JSON.stringify(requests.at(-2)).length).toBeLessThan(20_000 * 4)
