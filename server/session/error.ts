@@ -6,6 +6,7 @@ import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
 import { parseJson } from "../../contract/record.ts"
 import { connectionReset, pageTexts } from "../../contract/session.ts"
+import type { LLMEvent } from "../llm/event.ts"
 import { exceedsMinute, isContextOverflow } from "../llm/overflow.ts"
 import { ModelNotFoundError } from "../llm/provider/provider.ts"
 import { asked, isTooLate, resetText } from "../llm/retry.ts"
@@ -40,6 +41,16 @@ export const fromError = (
   if (APICallError.isInstance(error)) return toRecord(parseAPICallError({ providerID: context.providerID, error }))
   return { name: "UnknownError", data: { message: errorMessage(error) } }
 }
+
+/** Of what a service has sent in the place of the answer's rest. */
+export const fromEvent = ({
+  message,
+  classification,
+  retryable,
+}: Extract<LLMEvent, { type: "provider-error" }>): MessageError =>
+  classification === "context-overflow"
+    ? { name: "ContextOverflowError", data: { message } }
+    : { name: "APIError", data: { message, isRetryable: retryable } }
 
 const isMessageError = Schema.is(MessageError)
 

@@ -21,6 +21,7 @@ import { git, writeFiles } from "../fixtures/repository.ts"
 const { server, stop } = await startAgent()
 afterAll(stop)
 
+const busy: Answer = { status: 503, headers: { "retry-after-ms": "1" }, body: { error: { message: "Overloaded" } } }
 const status = (call: Promise<unknown>) =>
   call.then(
     () => 200,
@@ -41,7 +42,7 @@ test("what the page folds from the events is what the server has stored", async 
   const patchText = "*** Begin Patch\n*** Add File: new.txt\n+new\n*** End Patch"
   await prompt(
     "Go",
-    { status: 503, headers: { "retry-after-ms": "1" }, body: { error: { message: "Overloaded" } } },
+    busy,
     { steps: [{ reasoning: "Let me see" }, { text: "Looking" }, { call: "read", input: { path: "i.tsx" } }] },
     call("edit", { path: "i.tsx", oldString: "first", newString: "second" }),
     call("apply_patch", { patchText }),
@@ -314,7 +315,7 @@ test("the system text stays while the surroundings change, until a compaction", 
   expect((await messages()).at(-2)).toMatchObject({ type: "compaction", status: "failed" })
   expect(sent(requests.at(-1))).toMatch(/"One".*"Two.*long long.*"Three"/)
 
-  await prompt("Four", say("The summary"), say("d"))
+  await prompt("Four", busy, say("The summary"), say("d"))
   expect(JSON.stringify(requests.at(-2)).length).toBeLessThan(20_000 * 4)
   expect(systemOf(requests.at(-1))).toMatch(/Use tabs/)
   expect(requests.at(-1).messages).toHaveLength(2)

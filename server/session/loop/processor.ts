@@ -28,7 +28,7 @@ import type { makeLanguageErrors } from "../../tool/change/language-errors.ts"
 import { blockKinds } from "../asking/permission.ts"
 import { marksOf } from "../asking/refusal.ts"
 import { closePart, stopError } from "../close.ts"
-import { fromError } from "../error.ts"
+import { fromError, fromEvent } from "../error.ts"
 import type { SessionRunState } from "../run-state.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
@@ -335,11 +335,7 @@ export const makeProcessor = (input: {
         return
       }
       case "provider-error":
-        return yield* Effect.fail<MessageError>(
-          event.classification === "context-overflow"
-            ? { name: "ContextOverflowError", data: { message: event.message } }
-            : { name: "APIError", data: { message: event.message, isRetryable: event.retryable } },
-        )
+        return yield* Effect.fail(fromEvent(event))
     }
   })
 
