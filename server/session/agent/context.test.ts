@@ -202,7 +202,7 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* read(file("data:text/csv;base64,0LAsMQ=="))).toMatch(/:\nа,1$/)
       const long = yield* read(file(`data:text/plain,${"a%0A".repeat(3000)}`))
       expect(long.length).toBeLessThan(5000)
-      const [, kept] = /Full output saved to: (.+)/.exec(long)!
+      const [, kept] = /\n\nThe output was truncated. Full output saved to: (.+)/.exec(long)!
       expect(readFileSync(kept!, "utf8")).toHaveLength(6000)
       expect(yield* read({ type: "agent", name: "explore" })).toContain('"explore"')
       expect(yield* resolve(file(url("picture.txt")))).toEqual([
