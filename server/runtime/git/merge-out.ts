@@ -12,8 +12,9 @@ import type { FileState } from "./git-objects.ts"
 import type { StateStore } from "./snapshot-files.ts"
 import { lookUp } from "./snapshot-restore.ts"
 
-/** As git leaves them between the two sides of a conflict. */
-export const conflictMarks = /^<{7} [^]*^={7}\r?$[^]*^>{7} /m
+/** Those that git leaves between the two sides of a conflict. */
+export const hasMarks = (content: Uint8Array = new Uint8Array()): boolean =>
+  /^<{7} [^]*^={7}\r?$[^]*^>{7} /m.test(Buffer.from(content).toString("latin1"))
 
 /** Lines of the old text, from one up to another, and what stands there now. */
 interface Hunk {
@@ -121,7 +122,10 @@ export const without = async (
   mergeOut: MergeOut,
 ): Promise<Without | undefined> => {
   let state = now
-  for (const change of changes.toReversed()) {
+  // as it was before one of them it has neither that nor a later one: somebody has staged it then, for example
+  const isLast = isSameFile(now, changes.at(-1)?.after)
+  const first = now && !isLast ? changes.findLastIndex(({ before }) => isSameFile(now, before)) : -1
+  for (const change of changes.slice(0, first < 0 ? changes.length : first).toReversed()) {
     if (isSameFile(state, change.after)) {
       state = change.before
       continue
