@@ -3,8 +3,8 @@ export const ACCEPTED_FILE_TYPES = [
   ..."image/png image/jpeg image/gif image/webp application/pdf text/* application/json application/ld+json".split(" "),
   ..."application/toml application/x-toml application/x-yaml application/xml application/yaml".split(" "),
   ...".c .cc .cjs .conf .cpp .css .csv .cts .env .go .gql .graphql .h .hh .hpp .htm .html .ini .java .js".split(" "),
-  ...".json .jsx .kt .log .lua .md .mdx .mjs .mts .php .py .rb .rs .sass .scss .sh .sql .swift".split(" "),
-  ...".toml .ts .tsx .txt .vue .xlsx .xml .yaml .yml .zsh".split(" "),
+  ...".json .jsx .log .md .mdx .mjs .mts .py .rb .rs .sass .scss .sh .sql .toml .ts .tsx .txt".split(" "),
+  ...".xml .xlsx .yaml .yml .zsh .kt .lua .php .swift .vue".split(" "),
 ]
 
 const extensions: Record<string, string[]> = {

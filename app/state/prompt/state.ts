@@ -308,13 +308,6 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
         setStore("returned", undefined)
         if (!options.keepSkill) setSkill()
       }),
-    /** An empty prompt serves for something new: nothing that was chosen for it stays. */
-    renew: (model?: PromptModel) =>
-      batch(() => {
-        value.model.set(model)
-        value.mode.set("normal")
-        setStore("choice", undefined)
-      }),
     /** Becomes what another prompt is. `place` says where its files lie. */
     copy: ({ store: [other] }: { store: readonly [Store<PromptState>, unknown] }, place: (path: string) => string) =>
       setStore({

@@ -21,14 +21,12 @@ interface DraftsInput {
   readonly platform: Platform
   readonly scopeOf: (server: string) => ServerScope
   readonly navigate: (href: string) => void
-  /** Shows an open tab. */
-  readonly show: (tab: Tab) => Promise<void>
   /** The tab's prompt, once it is on screen. */
   readonly shownPrompt: (tab: Tab, shown: Promise<void>) => Promise<PromptSession>
 }
 
 export const createDrafts = (input: DraftsInput) => {
-  const { open, memory, platform, scopeOf, navigate, show, shownPrompt } = input
+  const { open, memory, platform, scopeOf, navigate, shownPrompt } = input
   const promptOf = (tab: DraftTab, start?: PromptStart) =>
     memory.ensure(tabKey(tab), "prompt", () =>
       createPromptSession(scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
@@ -54,18 +52,6 @@ export const createDrafts = (input: DraftsInput) => {
     isEmpty,
     /** Opens a draft. `initial` is the text that stands in it, or its skills. */
     async begin(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
-      // one in which nobody has written anything serves for the next new session
-      const isSpare = (tab: Tab): tab is DraftTab => tab.type === "draft" && open.isListed(tab.server) && isEmpty(tab)
-      const spare = initial ? undefined : open.newest().findLast(isSpare)
-      if (spare) {
-        const place = { worktree: undefined, withoutProject: undefined, projectAssignment: undefined, ...fields }
-        update(spare.draftID, place)
-        promptOf(spare).renew(model)
-        const shown = show(spare)
-        void typeAhead(shownPrompt(spare, shown))
-        await shown
-        return find(spare.draftID) ?? spare
-      }
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
       const wanted = JSON.stringify([fields, initial ?? ""])

@@ -142,21 +142,14 @@ test("what is typed before the page of a new session is there is for its prompt 
   field.remove()
 })
 
-test("a new session takes the draft in which nobody has written; a double click with a text makes one", async () => {
+test("each new session has a draft of its own, also beside an empty one; a double click makes one", async () => {
   const { tabs, shown } = open([draft("left", far), session("a")], { servers: [near, far] })
   const begin = (text?: string) => tabs.newDraft({ server: near, directory: "/q" }, text)
   const first = await begin()
-  expect(first).toMatchObject({ draftID: "left", server: near, directory: "/q" })
-  const prompt = tabs.stateValue<PromptSession>(first, "prompt")!
-  prompt.choice.change({ access: "auto" })
-  prompt.mode.set("shell")
-  expect((await begin()).draftID).toBe("left")
-  expect([prompt.choice.current(), prompt.mode.current()]).toEqual([undefined, "normal"])
-  prompt.append("Half a thought")
-  const second = await begin()
-  const third = await begin("So: ")
-  expect(await begin("So: ")).toBe(third)
-  expect(shown()).toEqual(["left", "a", second.draftID, third.draftID])
+  expect(await begin()).toBe(first)
+  const second = await begin("So: ")
+  expect(await begin("So: ")).toBe(second)
+  expect(shown()).toEqual(["left", "a", first.draftID, second.draftID])
 })
 
 test("what is typed before an old session's page asks for its prompt is for that one", async () => {

@@ -141,7 +141,6 @@ export const createTabs = (window: TabsWindow) => {
     platform,
     scopeOf: window.scopeOf,
     navigate: window.navigate,
-    show,
     shownPrompt,
   })
   const rememberSessionInfo = (tab: Tab, { title, directory }: { title: string; directory: string }) => {
