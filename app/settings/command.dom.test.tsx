@@ -3,7 +3,6 @@ import { createSignal, Show, startTransition, Suspense } from "solid-js"
 import { afterEach, expect, it, vi } from "vitest"
 import { LanguageProvider } from "../i18n/language.tsx"
 import { createPlatform, PlatformProvider } from "../platform/platform.ts"
-import { ThemeProvider } from "../theme/theme.tsx"
 import { DialogProvider, useDialog, type Dialogs } from "../ui/overlays/dialog-stack.tsx"
 import { commandPaletteOptions, CommandProvider, useCommand, type CommandOption, type Commands } from "./command.tsx"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
@@ -29,16 +28,14 @@ const open = (children: () => import("solid-js").JSX.Element) =>
   render(() => (
     <PlatformProvider value={createPlatform({})}>
       <LanguageProvider locale="en">
-        <ThemeProvider>
-          <SettingsProvider>
-            <DialogProvider>
-              <CommandProvider>
-                <Grab />
-                {children()}
-              </CommandProvider>
-            </DialogProvider>
-          </SettingsProvider>
-        </ThemeProvider>
+        <SettingsProvider>
+          <DialogProvider>
+            <CommandProvider>
+              <Grab />
+              {children()}
+            </CommandProvider>
+          </DialogProvider>
+        </SettingsProvider>
       </LanguageProvider>
     </PlatformProvider>
   ))

@@ -6,7 +6,6 @@ import { afterAll, afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { fakeShell, type FakeShell } from "../../testkit/fakes/bridge.ts"
 import { createPlatform, PlatformProvider, type Platform } from "../platform/platform.ts"
 import { settings as storage } from "../storage/settings.ts"
-import { ThemeProvider } from "../theme/theme.tsx"
 import { monoFontFamily, sansFontFamily, terminalFontFamily } from "./fonts.ts"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
 
@@ -25,11 +24,9 @@ const open = (shell: FakeShell, platform: Partial<Platform> = {}) => {
   const window = shell.window()
   const { unmount } = render(() => (
     <PlatformProvider value={{ ...createPlatform({ id: window.id }, window.bridge), ...platform }}>
-      <ThemeProvider>
-        <SettingsProvider>
-          <Reader />
-        </SettingsProvider>
-      </ThemeProvider>
+      <SettingsProvider>
+        <Reader />
+      </SettingsProvider>
     </PlatformProvider>
   ))
   return { settings: settings!, unmount }

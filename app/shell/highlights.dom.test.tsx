@@ -6,7 +6,6 @@ import { afterAll, expect, it, vi } from "vitest"
 import { fakeShell } from "../../testkit/fakes/bridge.ts"
 import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { SettingsProvider } from "../settings/settings.tsx"
-import { ThemeProvider } from "../theme/theme.tsx"
 import { HighlightsProvider } from "./highlights.tsx"
 
 const folder = mkdtempSync(join(tmpdir(), "highlights-"))
@@ -20,11 +19,9 @@ it("remembers the version that ran last, written once for each", async () => {
   for (const version of ["1.18.0", "1.18.0", "1.19.101", "1.18.0"]) {
     const { unmount } = render(() => (
       <PlatformProvider value={{ ...createPlatform({}, bridge), version }}>
-        <ThemeProvider>
-          <SettingsProvider>
-            <HighlightsProvider />
-          </SettingsProvider>
-        </ThemeProvider>
+        <SettingsProvider>
+          <HighlightsProvider />
+        </SettingsProvider>
       </PlatformProvider>
     ))
     await vi.waitFor(async () =>

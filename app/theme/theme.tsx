@@ -1,4 +1,4 @@
-import { createEffect, createSignal, onCleanup, onMount, untrack } from "solid-js"
+import { createEffect, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { attempt } from "../ui/attempt.ts"
 import { createSimpleContext } from "../ui/context.tsx"
@@ -11,13 +11,9 @@ export type ColorScheme = Mode | "system"
 
 export interface Theme {
   themeId(): string
-  /** Whether the user has chosen another theme than the application's own. */
-  isChosen(): boolean
   colorScheme(): ColorScheme
   /** What the scheme comes to at the moment. */
   mode(): Mode
-  /** For who reads colours from the page: they are the chosen ones a moment after the choice, and then this changes. */
-  painted(): unknown
   ids(): readonly string[]
   name(id: string): string
   /** Those read or registered so far. */
@@ -131,10 +127,8 @@ const createTheme = (options: ThemeOptions): Theme => {
   }
   const isChosen = (id: string) => () => state.themeId === id
 
-  const [painted, tellPainted] = createSignal(undefined, { equals: false })
   const apply = (id: string, theme: DesktopTheme, mode: Mode, scheme: ColorScheme) => {
     paint(id, theme, mode)
-    tellPainted()
     options.onThemeApplied?.(theme, mode, scheme)
   }
   const showChosen = (theme: DesktopTheme) => apply(state.themeId, theme, state.mode, state.colorScheme)
@@ -208,10 +202,8 @@ const createTheme = (options: ThemeOptions): Theme => {
 
   return {
     themeId: () => state.themeId,
-    isChosen: () => state.themeId !== normalize(options.defaultTheme || builtInTheme.id),
     colorScheme: () => state.colorScheme,
     mode: () => state.mode,
-    painted,
     ids() {
       const registered = Object.keys(state.themes).filter((id) => !knownThemes.has(id))
       return registered.length ? [...themeIDs, ...registered.sort()] : themeIDs

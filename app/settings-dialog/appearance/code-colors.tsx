@@ -1,8 +1,7 @@
 import { For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
-import { codeColorSlots, hexOf, resolvePreviewSyntaxColor, type CodeColorSlot } from "../../theme/code-colors.ts"
-import { useTheme } from "../../theme/theme.tsx"
+import { codeColorSlots, resolvePreviewSyntaxColor, type CodeColorSlot } from "../../theme/code-colors.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsSection } from "../page.tsx"
 
@@ -12,26 +11,19 @@ const presets = [
   { id: "intense", label: "corvane.settings.codeColors.presetIntense" },
 ] as const
 
-type Change = "add" | "delete"
-/** In the colour that code has on the screen: the theme calms the chosen one. */
-const Token = (
-  props: ParentProps<{ of: `diff-${Change}-text` | `code-${Exclude<CodeColorSlot, `diff${string}`>}` }>,
-) => <span style={{ color: `var(--${props.of})` }}>{props.children}</span>
-const Line = (props: ParentProps<{ change: Change; number: number; sign: string }>) => (
-  <div data-slot="line" style={{ background: `var(--diff-${props.change}-line)` }}>
-    <small>{props.number}</small> <Token of={`diff-${props.change}-text`}>{props.sign}</Token> {props.children}
-  </div>
-)
-
 export const CodeColorsSection = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
-  const theme = useTheme()
-  const preview: typeof resolvePreviewSyntaxColor = (...choice) => {
-    theme.painted()
-    return resolvePreviewSyntaxColor(...choice)
-  }
-  const colorOf = (slot: CodeColorSlot) => preview(slot, appearance.codeColorPreset(), appearance.codeColors())
+  const colorOf = (slot: CodeColorSlot) =>
+    resolvePreviewSyntaxColor(slot, appearance.codeColorPreset(), appearance.codeColors())
+  const Token = (props: ParentProps<{ of: CodeColorSlot }>) => (
+    <span style={{ color: colorOf(props.of) }}>{props.children}</span>
+  )
+  const Line = (props: ParentProps<{ of: "diffAdd" | "diffDelete"; number: number; sign: string }>) => (
+    <div data-slot="line" style={{ background: `color-mix(in srgb, ${colorOf(props.of)} 22%, transparent)` }}>
+      <small>{props.number}</small> <Token of={props.of}>{props.sign}</Token> {props.children}
+    </div>
+  )
   return (
     <SettingsSection
       component="code-colors"
@@ -57,7 +49,7 @@ export const CodeColorsSection = () => {
             >
               <span data-slot="swatches">
                 <For each={["diffAdd", "diffDelete", "keyword"] as const}>
-                  {(slot) => <i style={{ background: preview(slot, id) }} />}
+                  {(slot) => <i style={{ background: resolvePreviewSyntaxColor(slot, id) }} />}
                 </For>
               </span>
               {t(label)}
@@ -69,16 +61,16 @@ export const CodeColorsSection = () => {
         <div data-slot="bar">
           <small>•••</small>
           <span>serve.js</span>
-          <Token of="diff-add-text">+1</Token>
-          <Token of="diff-delete-text">−1</Token>
+          <Token of="diffAdd">+1</Token>
+          <Token of="diffDelete">−1</Token>
         </div>
-        <Line change="delete" number={6} sign="−">
-          <Token of="code-keyword">const</Token> PORT = <Token of="code-constant">3000</Token>;{" "}
-          <Token of="code-comment">{"// old"}</Token>
+        <Line of="diffDelete" number={6} sign="−">
+          <Token of="keyword">const</Token> PORT = <Token of="constant">3000</Token>;{" "}
+          <Token of="comment">{"// old"}</Token>
         </Line>
-        <Line change="add" number={7} sign="+">
-          <Token of="code-keyword">const</Token> <Token of="code-type">HOURS</Token> ={" "}
-          <Token of="code-primitive">require</Token>(<Token of="code-string">'./hours'</Token>);
+        <Line of="diffAdd" number={7} sign="+">
+          <Token of="keyword">const</Token> <Token of="type">HOURS</Token> = <Token of="primitive">require</Token>(
+          <Token of="string">'./hours'</Token>);
         </Line>
       </div>
       <div data-slot="colors">
@@ -87,7 +79,7 @@ export const CodeColorsSection = () => {
             <label title={t(`corvane.settings.codeColors.${slot}`)}>
               <input
                 type="color"
-                value={hexOf(colorOf(slot))}
+                value={colorOf(slot)}
                 onInput={(event) => appearance.setCodeColor(slot, event.currentTarget.value)}
               />
               {t(`corvane.settings.codeColors.${slot}`)}

@@ -41,7 +41,6 @@ import {
 import { TabsProvider, useTabs, type Tabs } from "../../../../app/state/tabs/tabs.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "../../../../app/sync/contexts.ts"
 import { GlobalProvider } from "../../../../app/sync/global.ts"
-import { ThemeProvider } from "../../../../app/theme/theme.tsx"
 import { base64Encode } from "../../../../contract/encode.ts"
 
 interface Start {
@@ -298,16 +297,14 @@ render(
           <WslServersProvider>
             <Servers>
               <GlobalProvider>
-                <ThemeProvider>
-                  <SettingsProvider>
-                    <DesktopMemoryRouter root={Root} windowID={start.windowID}>
-                      <Route path="/" component={Home} />
-                      <Route path="/server/:serverKey/session/:id" component={Conversation} />
-                      <Route path="/new-session" component={Draft} />
-                      <Route path="/:dir/session/:id?" component={Directory} />
-                    </DesktopMemoryRouter>
-                  </SettingsProvider>
-                </ThemeProvider>
+                <SettingsProvider>
+                  <DesktopMemoryRouter root={Root} windowID={start.windowID}>
+                    <Route path="/" component={Home} />
+                    <Route path="/server/:serverKey/session/:id" component={Conversation} />
+                    <Route path="/new-session" component={Draft} />
+                    <Route path="/:dir/session/:id?" component={Directory} />
+                  </DesktopMemoryRouter>
+                </SettingsProvider>
               </GlobalProvider>
             </Servers>
           </WslServersProvider>
