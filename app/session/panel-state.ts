@@ -10,12 +10,14 @@ import {
   sessionPanelLayout,
   sessionPanelWidthMax,
 } from "../session-layout/sizing.ts"
+import { useSettings } from "../settings/settings.tsx"
 import { useLayout } from "../state/layout/layout.ts"
 import { UNMEASURED_COLUMN_MAX } from "./settings.ts"
 
 /** `showsReview`: diffs stand in the panel, and not a page or a file. */
 export const createSessionPanelState = (sessionID: Accessor<string | undefined>, showsReview: Accessor<boolean>) => {
   const layout = useLayout()
+  const { general } = useSettings()
   const { view } = useSessionLayout()
   const isDesktop = createIsDesktop()
 
@@ -23,7 +25,7 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>,
   const desktopV2ReviewOpen = () => desktopReviewOpen() && sessionID() !== undefined
   const terminalOpen = () => view().terminal.opened()
   const desktopTerminalOpen = () => isDesktop() && terminalOpen()
-  const desktopFileTreeOpen = () => isDesktop() && layout.fileTree.opened()
+  const desktopFileTreeOpen = () => isDesktop() && general.showFileTree() && layout.fileTree.opened()
   const desktopSessionResizeOpen = () => desktopV2ReviewOpen() || desktopTerminalOpen()
   const desktopSidePanelOpen = () => desktopSessionResizeOpen() || desktopFileTreeOpen()
 

@@ -10,6 +10,7 @@ import { monoFontFamily, sansFontFamily } from "./fonts.ts"
 const defaultSettings = {
   general: {
     releaseNotes: true,
+    showFileTree: false,
     showReasoningSummaries: true,
     reviewLineComments: true,
     shellToolPartsExpanded: false,

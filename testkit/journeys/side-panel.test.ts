@@ -13,6 +13,7 @@ const marked = "\uFEFFраз\r\nдва\r\n"
 
 journey("the panel has three kinds of changes, tabs that stay, an editor and the context", async ({ start }) => {
   const app = await start({
+    settings: { general: { showFileTree: true } },
     files: { "list.txt": marked, "old.txt": "old\n", "latin.txt": Uint8Array.of(0xe9, 0x0a) },
     script: [
       { steps: [{ call: "write", input: { filePath: "answer.txt", content: "turn\n" } }] },

@@ -2,6 +2,7 @@ import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { focusBlankAddress } from "../../preview/address.ts"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
+import { useSettings } from "../../settings/settings.tsx"
 import { useFile } from "../../state/files/file.ts"
 import { useLayout } from "../../state/layout/layout.ts"
 import { SESSION_PREVIEW_TAB } from "../../state/layout/session-tabs.ts"
@@ -39,6 +40,7 @@ const toggleReview = (page: SessionPageState, { showOffered, takeKeys }: Offered
 
 export const usePanelCommands = (page: SessionPageState, review: Offered) => {
   const command = useCommand()
+  const { general } = useSettings()
   const { fileTree } = useLayout()
   const file = useFile()
   const prompt = usePrompt()
@@ -91,13 +93,14 @@ export const usePanelCommands = (page: SessionPageState, review: Offered) => {
         category: view,
         onSelect: () => togglePanelTab(page, SESSION_PREVIEW_TAB),
       },
-      page.panel.isDesktop() && {
-        id: "fileTree.toggle",
-        title: t("command.fileTree.toggle"),
-        category: view,
-        keybind: "mod+\\",
-        onSelect: () => (fileTree.opened() ? fileTree.close() : fileTree.open()),
-      },
+      page.panel.isDesktop() &&
+        general.showFileTree() && {
+          id: "fileTree.toggle",
+          title: t("command.fileTree.toggle"),
+          category: view,
+          keybind: "mod+\\",
+          onSelect: () => (fileTree.opened() ? fileTree.close() : fileTree.open()),
+        },
     ]
     return options.filter((option) => option !== false)
   })

@@ -22,7 +22,7 @@ export const useOpenFiles = ({ tabState, panel }: SessionPageState): void => {
   )
   createEffect(on(tabState.activeFileTab, (tab) => tab && layout.fileTree.setTab("all"), { defer: true }))
 
-  const showsTree = createMemo(() => panel.isDesktop() && layout.fileTree.opened() && sync().status !== "loading")
+  const showsTree = createMemo(() => panel.desktopFileTreeOpen() && sync().status !== "loading")
   createEffect(on([showsTree, layout.fileTree.tab, sdk], ([isShown]) => isShown && void file.tree.list("")))
 }
 

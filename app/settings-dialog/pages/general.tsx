@@ -3,8 +3,8 @@ import { createMemo, createSignal, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { usePlatform } from "../../platform/platform.ts"
+import { useCommand } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
-import { useLayout } from "../../state/layout/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
 import { useServerTitle } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -12,6 +12,7 @@ import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { createShellOptions, createShellSettingsController, type ShellOption } from "../general/shell.ts"
 import { createSoundSettingsController, soundOptions } from "../general/sounds.ts"
@@ -22,7 +23,7 @@ import { tourDelay } from "../settings.ts"
 export const SettingsGeneralV2 = () => {
   const { t } = useLanguage()
   const { general, notifications } = useSettings()
-  const { fileTree } = useLayout()
+  const command = useCommand()
   const platform = usePlatform()
   return (
     <SettingsPage title={t("settings.tab.general")}>
@@ -97,8 +98,9 @@ export const SettingsGeneralV2 = () => {
         <Toggle
           stem="settings.general.row.showFileTree"
           action="settings-show-file-tree"
-          checked={fileTree.opened()}
-          onChange={(isOn) => (isOn ? fileTree.open() : fileTree.close())}
+          checked={general.showFileTree()}
+          keys={command.keybindParts("fileTree.toggle")}
+          onChange={general.setShowFileTree}
         />
         <Toggle
           stem="settings.general.row.showCustomAgents"
@@ -144,9 +146,26 @@ const Row = (props: ParentProps<{ stem: Stem; ofServer?: boolean | undefined }>)
   )
 }
 
-const Toggle = (props: { stem: Stem; action?: string; checked: boolean; onChange: (checked: boolean) => void }) => {
+interface ToggleProps {
+  stem: Stem
+  action?: string
+  checked: boolean
+  /** Of the command that it brings. */
+  keys?: readonly string[]
+  onChange: (checked: boolean) => void
+}
+
+const Toggle = (props: ToggleProps) => {
   const { t } = useLanguage()
-  return <SettingsSwitchRow {...props} title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)} />
+  const description = () => (
+    <>
+      {t(`${props.stem}.description`)}{" "}
+      <Show when={props.checked && props.keys?.length}>
+        <KeybindV2 variant="ghost-muted" keys={props.keys!} />
+      </Show>
+    </>
+  )
+  return <SettingsSwitchRow {...props} title={t(`${props.stem}.title`)} description={description()} />
 }
 
 /** With `ofServer` it isn't the window's own. */
