@@ -26,7 +26,7 @@ import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
 import { useDeletedSessions } from "./deleted-sessions.ts"
 import { PageMenu } from "./page-menu.tsx"
-import { showsDebugBar } from "./settings.ts"
+import { failedLinkTime, showsDebugBar } from "./settings.ts"
 import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
 import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
 import { Titlebar } from "./titlebar/titlebar.tsx"
@@ -83,6 +83,7 @@ const Frame = (props: ParentProps<{ place: { navigation?: Navigation } }>) => {
     const off = platform.onLinkFailed?.((url) =>
       showToast({
         variant: "error",
+        duration: failedLinkTime,
         title: t("toast.link.failed"),
         description: url,
         actions: [{ label: t("session.share.copy.copyLink"), onClick: () => void writeClipboard(url) }],

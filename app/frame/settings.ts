@@ -10,6 +10,9 @@ export const sidebarRowBatch = 16
 /** How long the sidebar waits for a server's sessions before it shows what it has, in milliseconds. */
 export const sessionPatience = 1000
 
+/** How long the address of a link that no program opened can be copied: it stands nowhere else. In milliseconds. */
+export const failedLinkTime = 15_000
+
 /** How long the pointer rests on a tab before its preview shows, unless another one has just closed. In milliseconds. */
 export const OPEN_DELAY = 2000
 export const CLOSE_DELAY = 0

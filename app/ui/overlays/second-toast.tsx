@@ -132,18 +132,13 @@ const createToastV2Actions = (entry: Entry): JSX.Element => {
   )
 }
 
+/** In ms. */
 const usualTime = 5000
-
-/** In ms: long enough to be read, and to decide where there is something to press. */
-const timeFor = ({ title, description, actions }: ToastV2Options): number => {
-  const reading = 70 * [title, description].map((text) => (typeof text === "string" ? text : "")).join("").length
-  return Math.max(actions?.length ? 12_000 : usualTime, reading)
-}
 
 const publishToastV2 = (entry: Entry) => {
   const { options, id, repeats } = entry
   // the stack counts anew only for another time
-  const duration = (options.duration ?? timeFor(options)) + repeats
+  const duration = (options.duration ?? usualTime) + repeats
   const releaseToastV2 = () => {
     forget(entry)
     entry.dispose()

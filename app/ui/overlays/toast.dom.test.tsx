@@ -79,11 +79,11 @@ test("an action runs and closes its own toast, 'dismiss' only closes it, and two
 test("a toast goes after its duration, by default after five seconds, and a persistent one stays", () => {
   mountKit(() => <></>)
   const persistent = showToast({ title: "stays", persistent: true })
-  const normal = showToast({ title: "five seconds" })
+  const normal = showToast({ title: "five seconds", actions: [{ label: "Open", onClick: "dismiss" }] })
   showToast({ title: "one second", duration: 1000 })
   vi.advanceTimersByTime(2000)
   expect(shown()).toEqual([named(normal), named(persistent)])
-  vi.advanceTimersByTime(60_000)
+  vi.advanceTimersByTime(3500)
   expect(shown()).toEqual([named(persistent)])
 })
 
