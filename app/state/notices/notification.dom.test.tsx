@@ -5,8 +5,10 @@ import type { Session } from "../../../contract/session.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { useSettings } from "../../settings/settings.tsx"
 import { createServerRoute } from "../servers/route.ts"
 import { sessionHref } from "../tabs/list.ts"
+import { useTabs } from "../tabs/tabs.ts"
 import { useNotification } from "./notification.ts"
 
 afterEach(() => {
@@ -51,6 +53,21 @@ it("tells of a turn that ended well or failed, and not of one that the user has 
   await vi.waitFor(() =>
     expect(heard()).toEqual(["turn-complete", "error", "", "turn-complete", "turn-complete", "error"]),
   )
+})
+
+it("tells the system of an error without a session, if errors are wanted, and leads to its folder", async () => {
+  const server = new FakeServer()
+  const notify = vi.fn(async (_title: string, _description?: string, _onClick?: () => void) => {})
+  const use = () => ({ settings: useSettings(), tabs: useTabs() })
+  const { settings, tabs } = await useInApplication(use, { server, platform: { platform: "desktop", notify } })
+  await vi.waitUntil(() => server.listeners)
+  settings.notifications.setErrors(true)
+  server.publish({ type: "session.error", properties: { error: "No such plug-in" } } as never, "/project")
+  await vi.waitFor(() => expect(notify).toHaveBeenCalledOnce())
+  const [title, description, onClick] = notify.mock.calls[0]!
+  expect([title, description]).toEqual(["Session error", "No such plug-in"])
+  onClick!()
+  await vi.waitFor(() => expect(tabs.store).toMatchObject([{ type: "draft", directory: "/project" }]))
 })
 
 it("keeps no news of a session that is archived or deleted, also not what is told of it later", async () => {

@@ -1,7 +1,7 @@
 // Tells the user of turns that end, fail or wait while they look elsewhere.
 import { useNavigate } from "@solidjs/router"
 import { createComputed, createEffect, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
-import { uuid } from "../../../contract/encode.ts"
+import { base64Encode, uuid } from "../../../contract/encode.ts"
 import { isOwnCommand } from "../../../contract/prompt.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { PageEvent } from "../../client/event.ts"
@@ -131,11 +131,12 @@ export const createServerNotificationState = (
       viewed: !sessionID || viewedInCurrentSession(sessionID), // a plug-in's has no page on which it could be seen
       ...(error !== undefined && { error: structuredClone(error) }),
     })
-    if (!notifications.errors() || !sessionID) return // the folder's store tells of a plug-in
+    if (!notifications.errors()) return
     const description =
       sessionTitle(session?.title, t) ??
       (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
-    notify(t("notification.session.error.title"), description, sessionHref(key, sessionID))
+    const href = sessionID ? sessionHref(key, sessionID) : `/${base64Encode(directory)}`
+    notify(t("notification.session.error.title"), description, href)
   }
 
   /**
