@@ -40,7 +40,9 @@ export const AttachmentCardV2 = (props: AttachmentCardProps) => (
     <bdi ref={(element) => props.titleRef?.(element)} class="one-line" data-slot="attachment-card-v2-title">
       {props.title}
     </bdi>
-    <span data-slot="attachment-card-v2-subtitle">{props.children}</span>
+    <span class="one-line" data-slot="attachment-card-v2-subtitle">
+      {props.children}
+    </span>
   </Dynamic>
 )
 
