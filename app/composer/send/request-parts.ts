@@ -124,6 +124,7 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   const comment = item.comment?.trim()
   if (!comment) return [textFile(directory, path, selection, quote)].filter(isNew)
   const metadata = createCommentMetadata({ path, selection, comment, preview, quote, origin, diffLines })
+  // made first: a message has its parts in the order of their ids, and a remark stands behind its files
   const { own, mentioned } = filesOfRemark({ ...item, comment }, directory)
   const remark = note(formatCommentNote({ path, selection, comment }), metadata)
   const { removed } = diffLines ?? {}
