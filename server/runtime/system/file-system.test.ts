@@ -55,6 +55,15 @@ test.each([
   expect(absolute.toSorted()).toEqual(expected.map((path) => at(path)))
 })
 
+test("links that branch again and again come to an end", async () => {
+  write("40/a.md")
+  for (let level = 0; level < 40; level++) {
+    write(`${level}/b.txt`)
+    for (const name of ["x", "y"]) symlinkSync(at(`${level + 1}`), at(`${level}/${name}`))
+  }
+  expect(await run((files) => files.glob("**/*.md", { cwd: root, symlink: true }))).toHaveLength(2)
+})
+
 test("tolerant reads forgive a missing file and nothing else", async () => {
   write("a.json")
   expect(await run((files) => files.readFileStringSafe(at("none")))).toBeUndefined()

@@ -217,6 +217,7 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
   const fixed = /^(?:[^*?[{\\/]*\/)*/.exec(text)![0]
   const root = absolute(options.cwd, fixed)
   const found: string[] = []
+  const linked = new Set<string>()
   const { rules } = PathFilter.select(text.slice(fixed.length), { dot: options.dot })
   const walk = async (inside: string, above: ReadonlyArray<string>) => {
     const directory = join(root, inside)
@@ -237,7 +238,10 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       if (isFound) found.push(options.absolute || isAbsolute(text) ? full : relative(options.cwd, full))
       if (!isEntered) continue
       const real = options.symlink ? await realpath(full) : path
-      if (!above.includes(real)) await walk(`${path}/`, [...above, real]) // a link may lead back up
+      // a link may lead back up, and many to the same place: a few of those in each folder would never end
+      if (above.includes(real) || (link && linked.has(real))) continue
+      if (link) linked.add(real)
+      await walk(`${path}/`, [...above, real])
     }
   }
   await walk("", [options.symlink ? await realpath(root).catch(() => root) : root])

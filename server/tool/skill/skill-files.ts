@@ -11,7 +11,7 @@ import { home } from "../../runtime/directories.ts"
 import { namingRoot } from "../../runtime/project/instance.ts"
 import type { Place } from "../../runtime/project/instance.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
-import { contains } from "../../runtime/system/path.ts"
+import { contains, realTarget } from "../../runtime/system/path.ts"
 
 const FrontMatter = Schema.Struct({
   name: Schema.optional(Schema.String),
@@ -52,8 +52,8 @@ const faultOf = (path: string, message: string): ConfigFault => ({
 
 /**
  * The folder's files, ordered by path: what can be read as a skill, and what can't. `nameOf` names one that doesn't say.
- * A link in a stranger's project could lead to all that the user has, and counts outside only once he has agreed. Where he
- * has his home the project is his own.
+ * A link in a stranger's project could lead to all that the user has: outside it counts only once he has agreed, and what
+ * lies there brings no further ones. Where he has his home the project is his own.
  */
 export const readSkills = Effect.fnUntraced(function* (
   files: FSUtil["Service"],
@@ -65,9 +65,12 @@ export const readSkills = Effect.fnUntraced(function* (
   if (!(yield* files.isDir(folder))) return { skills: [], faults: [] }
   const { mayRead } = yield* agreements(place)
   const root = namingRoot(place)
-  const mayFollow = (path: string) => !contains(root, path) || contains(root, home()) || mayRead(path)
+  const isOwn = !contains(root, folder) || contains(root, home())
+  const isInside = (path: string) => contains(realTarget(root), realTarget(path))
+  const mayFollow = (path: string) => isOwn || ((dirname(path) === folder || isInside(dirname(path))) && mayRead(path))
   const options = { cwd: folder, include: "file", dot: true, symlink: true, mayFollow } as const
-  const found = mayFollow(folder) ? yield* Effect.orElseSucceed(files.glob(pattern, options), () => []) : []
+  const isSearched = isOwn || mayRead(folder)
+  const found = isSearched ? yield* Effect.orElseSucceed(files.glob(pattern, options), () => []) : []
   const skills: SkillInfo[] = []
   const faults: ConfigFault[] = []
   for (const location of found.map((path) => join(folder, path)).toSorted()) {
