@@ -144,14 +144,15 @@ export const acceptedID = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, "_").sli
 /** A model can call what isn't there by a name that its provider refuses when it comes back. */
 export const acceptedName = (tool: string) => tool.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 64) || "unknown"
 
+export const removedOutput = "[The output of this earlier call was removed to save space]"
+
 /** `changed` are the files that all calls of the answer have changed. */
 const output = (part: ToolPart, model: ProviderModel, changed: ReadonlyArray<string>): ToolOutput => {
   const { state } = part
   if (state.status === "error")
     return { type: "error-text", value: withoutTags(errorOf(state, changed)) || "The tool failed" }
   if (state.status !== "completed") return { type: "error-text", value: "The tool was interrupted before it finished" }
-  if (state.time.compacted)
-    return { type: "text", value: "[The output of this earlier call was removed to save space]" }
+  if (state.time.compacted) return { type: "text", value: removedOutput }
   const attached = state.attachments ?? []
   const problems = attached.flatMap(({ mime, filename }) => attachmentProblem(model, mime, filename) ?? [])
   const { instructions, corvaneStrategyReport: plan } = state.metadata
