@@ -2,6 +2,7 @@
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
+import { canonicalPickerPath, joinPickerPath } from "../../dialogs/folder/paths.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { useFarPage } from "../../session-layout/far-page.ts"
@@ -133,11 +134,14 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
 
 const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) => {
   const { t } = useLanguage()
+  const sdk = useSDK()
+  /** The file may lie beside the session's folder, in the same repository. */
+  const wholePath = () => canonicalPickerPath(joinPickerPath(sdk().directory, props.diff.file))
   return (
     <button
       type="button"
       data-slot="result-file"
-      data-chat-file={props.diff.file}
+      data-chat-file={wholePath()}
       translate="no"
       onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, props.diff.file)}
       onClick={(event) => isFirst(event) && props.open(props.diff.file)}
