@@ -1,5 +1,5 @@
 // The small square that stands for a project or a session wherever they are listed.
-import { createMemo, Show, type Accessor, type JSX } from "solid-js"
+import { createMemo, Show, type Accessor } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useNotification } from "../state/notices/notification.ts"
@@ -9,6 +9,7 @@ import { useGlobal, type ListedProject } from "../sync/global.ts"
 import { waitingSessions } from "../sync/live-state.ts"
 import { sessionPermissionRequest, sessionQuestionRequest } from "../sync/session-requests.ts"
 import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
+import { SessionProgressIndicatorV2 } from "../ui/status/progress-indicator.tsx"
 import "./session-avatar.css"
 
 export type AvatarProject = Pick<ListedProject, "id" | "name" | "worktree" | "icon">
@@ -77,10 +78,8 @@ export const AvatarOfProject = (props: { project: AvatarProject; outline?: boole
 interface AvatarProps {
   project?: AvatarProject | undefined
   directory: string
-  /** With `progress`: the pointer on the row shows the project instead. On unless it is false. */
+  /** While the session works, the pointer on the row shows the project in place of the dots. On unless it is false. */
   revealProjectOnHover?: boolean | undefined
-  /** What stands in the project's place while the session works. Without it, an arc turns around the project. */
-  progress?: (() => JSX.Element) | undefined
 }
 
 export const SessionTabAvatarView = (props: AvatarProps & { unread: boolean; loading: boolean }) => {
@@ -90,13 +89,14 @@ export const SessionTabAvatarView = (props: AvatarProps & { unread: boolean; loa
     <span
       data-component="session-avatar"
       data-state={state()}
-      data-progress={props.progress ? "" : undefined}
       data-reveal={props.revealProjectOnHover === false ? undefined : ""}
       role={state() ? "img" : undefined}
       aria-label={state() ? t(`corvane.nav.${state()!}`) : undefined}
     >
       <AvatarOfProject project={props.project ?? { worktree: props.directory }} unread={props.unread} />
-      <Show when={props.loading}>{props.progress?.()}</Show>
+      <Show when={props.loading}>
+        <SessionProgressIndicatorV2 />
+      </Show>
     </span>
   )
 }

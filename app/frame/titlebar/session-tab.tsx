@@ -23,7 +23,6 @@ import { tabKey, type SessionTab } from "../../state/tabs/list.ts"
 import { useTabs } from "../../state/tabs/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
-import { SessionProgressIndicatorV2 } from "../../ui/status/progress-indicator.tsx"
 import { TabNavItem, type TabItemProps } from "./tab-item.tsx"
 
 interface EntryProps {
@@ -105,7 +104,6 @@ export const SessionTabEntry = (props: EntryProps) => {
           directory={session().directory}
           sessionID={session().id}
           project={project()}
-          progress={() => <SessionProgressIndicatorV2 />}
         />
       )}
     </Show>

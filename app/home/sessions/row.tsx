@@ -51,6 +51,7 @@ export const HomeSessionLeading = (props: RowProps) => (
       sessionID={props.record.session.id}
       // one that is shown under no project has the sign of its folder
       project={props.record.assignedProject === null ? undefined : (props.record.listedProject ?? props.record.project)}
+      revealProjectOnHover={props.sessions.session.showProjectName()}
     />
   </span>
 )
