@@ -68,7 +68,6 @@ journey(
     await answered(page)
     await expect(execution(page)).toHaveText("План · По правилам")
     await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Проба"])
-    await expect(section(page, "История").getByRole("heading")).toHaveCount(0) // it would stand over nothing
     const asked = second.model.requests.find(({ body }) => JSON.stringify(body).includes(recipes))
     expect(asked?.body.model).toBe("gpt-scripted")
 

@@ -26,12 +26,12 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await page.reload()
   await expect(row(page, "Стаканы").getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await expect(row(page, "Программка").getByRole("img", { name: "В работе" })).toBeVisible()
-  // of the other projects only what needs the user shows while one is selected
+  // while one project is selected, the others' rows have the mark
   const projects = sidebar(page).getByRole("button", { name: "Проекты", exact: true })
   await expect(projects.getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await projects.click()
   await projectRow(page, "my-project").getByRole("button").first().click()
-  await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы"])
+  await expect(section(page, "Рецепты")).toHaveCount(0)
   await expect(projectRow(page, "Рецепты").getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await shoot(page, "sidebar-selected")
   await section(page, "my-project").getByRole("button", { name: "Все проекты" }).click()

@@ -8,8 +8,6 @@ export const groupKeys = {
   pinned: (server: string) => JSON.stringify([server, "pinned"]),
   folder: (scope: string, folder: string) => JSON.stringify([scope, "folder", folder]),
   project: (server: string, worktree: string) => JSON.stringify([server, "project", worktree]),
-  /** What is shown of a project while another one is selected. */
-  wanted: (server: string, worktree: string) => JSON.stringify([server, "wanted", worktree]),
   history: (server: string) => JSON.stringify([server, "history", null]),
 }
 

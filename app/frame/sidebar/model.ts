@@ -51,7 +51,7 @@ export const createSidebarModel = () => {
     arrangedBy = placer()
     return last && isPointed() && !isArranged ? inPlacesOf(last, now) : now
   })
-  const group = (key: string) => history().groups.get(key) ?? wanted().get(key) ?? none
+  const group = (key: string) => history().groups.get(key) ?? none
   const placeOf = (id: string) => {
     const record = history().items.get(id)
     return record && placer()(record)
@@ -85,26 +85,9 @@ export const createSidebarModel = () => {
     return route.type === "session" && route.server === server() ? route.sessionId : undefined
   })
   const rootOf = (id: string): string => (history().parents.has(id) ? rootOf(history().parents.get(id)!) : id)
-  /** The rows of the other projects that show all the same while one is selected. */
-  const wanted = createMemo((): ReadonlyMap<string, ReadonlyArray<string>> => {
-    const connection = home.server.focused()
-    const selected = home.project.selected()
-    if (!connection || !selected) return new Map()
-    const ids = new Set([current(), ...attention.sessions(connection)].flatMap((id) => (id ? rootOf(id) : [])))
-    const groups = new Map<string, string[]>()
-    for (const id of history().roots) {
-      const { project, group } = placeOf(id)!
-      if (!ids.has(id) || !project || project === selected.worktree || group === groupKeys.pinned(server())) continue
-      const key = groupKeys.wanted(server(), project)
-      groups.set(key, [...(groups.get(key) ?? none), id])
-    }
-    return groups
-  })
-
   const rows = (): string[] => [
     ...withForks(group(groupKeys.pinned(server()))),
     ...visibleProjects().flatMap(({ worktree }) => projectRows(worktree)),
-    ...home.project.list().flatMap(({ worktree }) => withForks(group(groupKeys.wanted(server(), worktree)))),
     ...withForks(group(groupKeys.history(server()))),
   ]
 
@@ -129,9 +112,6 @@ export const createSidebarModel = () => {
     group,
     placeOf,
     visibleProjects,
-    /** The projects of which only wanted rows show. */
-    wantedProjects: () =>
-      home.project.list().filter(({ worktree }) => wanted().has(groupKeys.wanted(server(), worktree))),
     current,
     isCurrent,
     /** The row at the top of the one that is shown. */

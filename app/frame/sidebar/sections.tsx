@@ -19,7 +19,7 @@ import { FolderRows, SessionRows } from "./session-rows.tsx"
 export const SidebarSections = () => {
   const { t } = useLanguage()
   const sidebar = useSidebar()
-  const { home, organization, sessions } = useCorvaneNavigation()
+  const { organization, sessions } = useCorvaneNavigation()
   const { server } = sessions.session
   const [isSlow, setSlow] = createSignal(false)
   createEffect(
@@ -36,7 +36,6 @@ export const SidebarSections = () => {
         <section aria-label={t("corvane.dialog.pinned")}>
           <header>
             <h2 class="one-line">{t("corvane.dialog.pinned")}</h2>
-            <SelectButton />
           </header>
           <SessionRows group={groupKeys.pinned(server())} />
         </section>
@@ -45,10 +44,9 @@ export const SidebarSections = () => {
         {(project) => {
           const scope = createMemo(() => organization.scope(server(), project().worktree))
           const group = createMemo(() => groupKeys.project(server(), project().worktree))
-          const isSelected = () => home.project.selected()?.worktree === project().worktree
           return (
-            <Show when={isSelected() || organization.folders(scope()).length || sidebar.group(group()).length}>
-              <ProjectSection project={project()} selected={isSelected()}>
+            <Show when={organization.folders(scope()).length || sidebar.group(group()).length}>
+              <ProjectSection project={project()}>
                 <FolderRows project={scope()} />
                 <SessionRows group={group()} />
               </ProjectSection>
@@ -56,39 +54,13 @@ export const SidebarSections = () => {
           )
         }}
       </Keyed>
-      <Keyed each={sidebar.wantedProjects()} by={({ worktree }) => worktree}>
-        {(project) => (
-          <ProjectSection project={project()}>
-            <SessionRows group={groupKeys.wanted(server(), project().worktree)} />
-          </ProjectSection>
-        )}
-      </Keyed>
       <HistorySection />
     </Show>
   )
 }
 
-/** Only the first section shows it: the sessions of all stand below. */
-const SelectButton = () => {
-  const { t } = useLanguage()
-  const { history, selection } = useSidebar()
-  return (
-    <Show when={history().roots.length && !selection.active()}>
-      <ButtonV2
-        variant="ghost-muted"
-        size="small"
-        data-slot="select-sessions"
-        aria-label={t("corvane.sessions.selectMode")}
-        onClick={() => selection.start()}
-      >
-        {t("corvane.sessions.selectShort")}
-      </ButtonV2>
-    </Show>
-  )
-}
-
 /** While a project is selected, its heading leads back to all of them. */
-const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: boolean }>) => {
+const ProjectSection = (props: ParentProps<{ project: ListedProject }>) => {
   const { t } = useLanguage()
   const { home, projects } = useCorvaneNavigation()
   const showAll = () => home.selection.focusServer(home.server.focused()!)
@@ -98,12 +70,11 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
         <h2 class="one-line" translate="no">
           <bdi>{projects.project.name(props.project)}</bdi>
         </h2>
-        <Show when={props.selected && home.project.list().length > 1}>
+        <Show when={home.project.selected() && home.project.list().length > 1}>
           <ButtonV2 variant="ghost-muted" size="small" onClick={showAll}>
             {t("corvane.nav.allProjects")}
           </ButtonV2>
         </Show>
-        <SelectButton />
       </header>
       {props.children}
     </section>
@@ -113,37 +84,39 @@ const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: 
 const HistorySection = () => {
   const { t } = useLanguage()
   const tabs = useTabs()
-  const { group, history, selection } = useSidebar()
+  const { history, selection } = useSidebar()
   const { sessions } = useCorvaneNavigation()
   const { newGeneralSession } = useNewChat()
   const drafts = createMemo(() => (selection.active() ? [] : tabs.store.filter((tab) => tab.type === "draft")))
   const key = () => groupKeys.history(sessions.session.server())
   const note = (): TextKey | undefined => {
-    if (drafts().length || history().items.size) return undefined
-    if (sessions.data.loading()) return "common.loading"
+    if (drafts().length || history().items.size || sessions.data.loading()) return undefined
     return sessions.data.activityFailed() ? "home.sessions.failed" : "corvane.nav.empty"
   }
-  const start = () => ({
-    label: t("corvane.nav.newGeneral"),
-    disabled: selection.active(),
-    onClick: newGeneralSession,
-  })
   return (
     <section aria-label={t("corvane.nav.history")}>
-      {/* a heading over nothing would say that nothing is left of the user's work */}
-      <Show
-        when={drafts().length || group(key()).length || note()}
-        fallback={<SidebarAction icon="plus-small" {...start()} />}
-      >
-        <header>
-          <h2 class="one-line">{t("corvane.nav.history")}</h2>
-          <SelectButton />
-          <SidebarTool icon="plus-small" {...start()} />
-        </header>
-        <For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>
-        <SessionRows group={key()} />
-        <Show when={note()}>{(text) => <p data-slot="note">{t(text())}</p>}</Show>
-      </Show>
+      <header>
+        <h2 class="one-line">{t("corvane.nav.history")}</h2>
+        <Show when={history().roots.length && !selection.active()}>
+          <ButtonV2
+            variant="ghost-muted"
+            size="small"
+            aria-label={t("corvane.sessions.selectMode")}
+            onClick={() => selection.start()}
+          >
+            {t("corvane.sessions.selectShort")}
+          </ButtonV2>
+        </Show>
+        <SidebarTool
+          icon="plus-small"
+          label={t("corvane.nav.newGeneral")}
+          disabled={selection.active()}
+          onClick={newGeneralSession}
+        />
+      </header>
+      <For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>
+      <SessionRows group={key()} />
+      <Show when={note()}>{(text) => <p data-slot="note">{t(text())}</p>}</Show>
     </section>
   )
 }

@@ -56,12 +56,6 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
     wanted,
     markSeen: (server: ServerConnection, project: ListedProject) =>
       unseen(server, project).forEach(notes(server).session.markViewed),
-    /** These, and those that work. */
-    sessions(server: ServerConnection): string[] {
-      const { data } = home.server.context(server).sync.session
-      const working = Object.keys(data.session_status).filter(data.session_working)
-      return [...working, ...wanted(server)]
-    },
     /** Whether one of the project's sessions waits, or has such news. */
     isWanted(server: ServerConnection, project: ListedProject): boolean {
       if (unseen(server, project).length) return true
