@@ -94,11 +94,14 @@ export const createHomeSessionsController = (
   loadLiveMarks(home.server.focusedContext)
   createPrefetch(home.server.focusedContext, records)
 
+  const contextOf = (key: string) => {
+    const connection = home.server.list().find((server) => ServerConnection.key(server) === key)
+    return connection && home.server.context(connection)
+  }
   /** `own` is the project that becomes the last used one, unless the session is assigned to another. */
   const show = (tab: { server: string; sessionId: string }, own: string | undefined) => {
     const directory = assignedOr(organization.assignment(tab.server, tab.sessionId), own)
-    const connection = home.server.list().find((server) => ServerConnection.key(server) === tab.server)
-    const projects = connection && home.server.context(connection).projects
+    const projects = contextOf(tab.server)?.projects
     const project = directory && projects?.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory))
     if (project) projects?.touch(project.worktree)
     void startTransition(() => tabs.select(tabs.addSessionTab(tab)))
@@ -111,9 +114,18 @@ export const createHomeSessionsController = (
     else show(tab, recordMaker()(session).project.worktree)
   }
 
-  /** For both palettes. A folder that isn't an open project doesn't become one. */
-  const openFound = ({ server, session, project }: FoundSession) =>
+  /** For the home palette: a folder that isn't an open project doesn't become one. */
+  const openListed = ({ server, session, project }: FoundSession) =>
     show({ server, sessionId: session.id }, project?.worktree ?? session.directory)
+  /** For the palette over a conversation: the session's project opens, too. A chat in the home folder has none. */
+  const openFound = ({ server, session, project }: FoundSession) => {
+    const context = contextOf(server)
+    const outside = ["", "/", context?.sync.data.path.home ?? ""].map(pathKey)
+    const own = [project?.worktree, session.directory].find((folder) => !outside.includes(pathKey(folder ?? "")))
+    const directory = assignedOr(organization.assignment(server, session.id), own)
+    if (directory) context?.projects.open(directory)
+    show({ server, sessionId: session.id }, own)
+  }
   const openSearch = (sessionsOnly = false): void => {
     const connection = home.server.focused()
     if (!connection) return
@@ -128,7 +140,7 @@ export const createHomeSessionsController = (
       <SessionSearch
         server={connection}
         sessionsOnly={sessionsOnly}
-        onSelectSession={openFound}
+        onSelectSession={openListed}
         onDeleteSessions={sessionsOnly ? remove : undefined}
       />
     ))
