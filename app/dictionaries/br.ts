@@ -1098,7 +1098,7 @@ export const dict = {
   "dialog.server.add.error":
     "Nenhum servidor de agente responde nesse endereço. Verifique o endereço e se o servidor está em execução.",
   "dialog.server.add.name": "Nome (opcional)",
-  "dialog.server.add.namePlaceholder": "Computador do trabalho",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Senha",
   "dialog.server.add.passwordPlaceholder": "Se o servidor tiver uma",
   "dialog.server.add.title": "Novo servidor",

@@ -670,7 +670,7 @@ export const dict = {
   "dialog.server.add.checking": "Provjera...",
   "dialog.server.add.error": "Na toj adresi ne odgovara nijedan server agenta. Provjeri adresu i da li server radi.",
   "dialog.server.add.name": "Ime (opcionalno)",
-  "dialog.server.add.namePlaceholder": "Poslovni računar",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Lozinka (opcionalno)",
   "dialog.server.add.passwordPlaceholder": "Ako je server ima",
   "dialog.server.add.title": "Novi server",

@@ -665,7 +665,7 @@ export const dict = {
   "dialog.server.add.error":
     "Cap servidor de l'agent no respon en aquesta adreça. Comproveu l'adreça i si el servidor està en marxa.",
   "dialog.server.add.name": "Nom (opcional)",
-  "dialog.server.add.namePlaceholder": "Ordinador de la feina",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Contrasenya (opcional)",
   "dialog.server.add.passwordPlaceholder": "contrasenya",
   "dialog.server.add.title": "Servidor nou",

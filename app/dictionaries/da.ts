@@ -763,7 +763,7 @@ export const dict = {
   "dialog.server.add.checking": "Tjekker...",
   "dialog.server.add.error": "Der svarer ingen agentserver der. Tjek adressen, og om serveren kører.",
   "dialog.server.add.name": "Navn (valgfrit)",
-  "dialog.server.add.namePlaceholder": "Arbejdscomputer",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Adgangskode",
   "dialog.server.add.passwordPlaceholder": "Hvis serveren har en",
   "dialog.server.add.title": "Ny server",

@@ -1150,7 +1150,7 @@ export const dict = {
   "dialog.server.add.checking": "Prüfen…",
   "dialog.server.add.error": "Dort antwortet kein Agent-Server. Prüfen Sie die Adresse und ob der Server läuft.",
   "dialog.server.add.name": "Name (optional)",
-  "dialog.server.add.namePlaceholder": "Arbeitsrechner",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Passwort",
   "dialog.server.add.passwordPlaceholder": "Falls der Server eines hat",
   "dialog.server.add.title": "Neuer Server",

@@ -1089,7 +1089,7 @@ export const dict = {
   "dialog.server.add.error":
     "Ningún servidor de agente responde ahí. Comprueba la dirección y si el servidor está en marcha.",
   "dialog.server.add.name": "Nombre (opcional)",
-  "dialog.server.add.namePlaceholder": "Ordenador del trabajo",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Contraseña",
   "dialog.server.add.passwordPlaceholder": "Si el servidor tiene una",
   "dialog.server.add.title": "Nuevo servidor",

@@ -668,7 +668,7 @@ export const dict = {
   "dialog.server.add.error":
     "Sellel aadressil ei vasta ükski agendiserver. Kontrollige aadressi ja seda, kas server töötab.",
   "dialog.server.add.name": "Nimi (valikuline)",
-  "dialog.server.add.namePlaceholder": "Tööarvuti",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parool",
   "dialog.server.add.passwordPlaceholder": "Kui serveril on parool",
   "dialog.server.add.title": "Lisa server",

@@ -722,7 +722,7 @@ export const dict = {
   "dialog.server.add.error":
     "Osoitteessa ei vastaa mikään agenttipalvelin. Tarkista osoite ja se, onko palvelin käynnissä.",
   "dialog.server.add.name": "Nimi (valinnainen)",
-  "dialog.server.add.namePlaceholder": "Työtietokone",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Salasana",
   "dialog.server.add.passwordPlaceholder": "Jos palvelimella on sellainen",
   "dialog.server.add.title": "Lisää palvelin",

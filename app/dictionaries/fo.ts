@@ -669,7 +669,7 @@ export const dict = {
   "dialog.server.add.checking": "Kannar...",
   "dialog.server.add.error": "Eingin agentambætari svarar har. Kanna adressuna, og um ambætarin koyrir.",
   "dialog.server.add.name": "Navn (valfrítt)",
-  "dialog.server.add.namePlaceholder": "Arbeiðsteldan",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Loyniorð",
   "dialog.server.add.passwordPlaceholder": "Um ambætarin hevur eitt",
   "dialog.server.add.title": "Nýggjur ambætari",

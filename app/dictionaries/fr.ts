@@ -1087,7 +1087,7 @@ export const dict = {
   "dialog.server.add.error":
     "Aucun serveur d'agent ne répond à cette adresse. Vérifiez-la, et vérifiez que le serveur fonctionne.",
   "dialog.server.add.name": "Nom (facultatif)",
-  "dialog.server.add.namePlaceholder": "Ordinateur du bureau",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Mot de passe",
   "dialog.server.add.passwordPlaceholder": "Si le serveur en a un",
   "corvane.dialog.folder.first": "Déplacer vers un nouveau dossier",

@@ -694,7 +694,7 @@ export const dict = {
   "dialog.server.add.checking": "Ellenőrzés...",
   "dialog.server.add.error": "Ezen a címen nem válaszol ügynökszerver. Ellenőrizze a címet, és hogy fut-e a szerver.",
   "dialog.server.add.name": "Név (nem kötelező)",
-  "dialog.server.add.namePlaceholder": "Munkahelyi számítógép",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Jelszó",
   "dialog.server.add.passwordPlaceholder": "jelszó",
   "dialog.server.add.title": "Szerver hozzáadása",

@@ -670,7 +670,7 @@ export const dict = {
   "dialog.server.add.error":
     "Tidak ada server agen yang menjawab di sana. Periksa alamatnya, dan apakah server berjalan.",
   "dialog.server.add.name": "Nama server (opsional)",
-  "dialog.server.add.namePlaceholder": "Komputer kantor",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Kata sandi (opsional)",
   "dialog.server.add.passwordPlaceholder": "Jika server memilikinya",
   "dialog.server.add.title": "Server baru",

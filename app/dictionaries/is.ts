@@ -702,7 +702,7 @@ export const dict = {
   "dialog.server.add.checking": "Athugar...",
   "dialog.server.add.error": "Enginn fulltrúaþjónn svarar þar. Athugaðu vistfangið og hvort netþjónninn sé í gangi.",
   "dialog.server.add.name": "Nafn netþjóns (valfrjálst)",
-  "dialog.server.add.namePlaceholder": "Vinnutölvan",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Lykilorð",
   "dialog.server.add.passwordPlaceholder": "Ef netþjónninn hefur það",
   "dialog.server.add.title": "Nýr netþjónn",

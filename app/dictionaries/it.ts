@@ -711,7 +711,7 @@ export const dict = {
   "dialog.server.add.error":
     "A questo indirizzo non risponde alcun server dell'agente. Controlla l'indirizzo e che il server sia in esecuzione.",
   "dialog.server.add.name": "Nome (facoltativo)",
-  "dialog.server.add.namePlaceholder": "Computer dell'ufficio",
+  "dialog.server.add.namePlaceholder": "Host locale",
   "dialog.server.add.password": "Password (facoltativa)",
   "dialog.server.add.passwordPlaceholder": "password",
   "dialog.server.add.title": "Nuovo server",

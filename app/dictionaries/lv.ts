@@ -657,7 +657,7 @@ export const dict = {
   "dialog.server.add.error":
     "Šajā adresē neatbild neviens aģenta serveris. Pārbaudiet adresi un to, vai serveris darbojas.",
   "dialog.server.add.name": "Nosaukums (nav obligāts)",
-  "dialog.server.add.namePlaceholder": "Darba dators",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parole",
   "dialog.server.add.passwordPlaceholder": "ja serverim tāda ir",
   "dialog.server.add.title": "Jauns serveris",

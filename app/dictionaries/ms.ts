@@ -667,7 +667,7 @@ export const dict = {
   "dialog.server.add.error":
     "Tiada pelayan ejen yang menjawab di situ. Semak alamat dan sama ada pelayan sedang berjalan.",
   "dialog.server.add.name": "Nama (pilihan)",
-  "dialog.server.add.namePlaceholder": "Komputer pejabat",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Kata laluan",
   "dialog.server.add.passwordPlaceholder": "Jika pelayan memilikinya",
   "dialog.server.add.title": "Pelayan baharu",

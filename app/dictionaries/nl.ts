@@ -660,7 +660,7 @@ export const dict = {
   "dialog.server.add.checking": "Controleren...",
   "dialog.server.add.error": "Daar antwoordt geen agentserver. Controleer het adres en of de server draait.",
   "dialog.server.add.name": "Servernaam (optioneel)",
-  "dialog.server.add.namePlaceholder": "Werkcomputer",
+  "dialog.server.add.namePlaceholder": "Lokale host",
   "dialog.server.add.password": "Wachtwoord (optioneel)",
   "dialog.server.add.passwordPlaceholder": "wachtwoord",
   "dialog.server.add.title": "Nieuwe server",

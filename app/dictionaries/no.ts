@@ -739,7 +739,7 @@ export const dict = {
   "dialog.server.add.checking": "Sjekker...",
   "dialog.server.add.error": "Ingen agentserver svarer der. Kontroller adressen og om serveren kjører.",
   "dialog.server.add.name": "Navn (valgfritt)",
-  "dialog.server.add.namePlaceholder": "Jobbmaskin",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Passord",
   "dialog.server.add.passwordPlaceholder": "Hvis serveren har et",
   "dialog.server.add.title": "Ny server",

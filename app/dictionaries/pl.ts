@@ -1088,7 +1088,7 @@ export const dict = {
   "dialog.server.add.error":
     "Pod tym adresem nie odpowiada żaden serwer agenta. Sprawdź adres i to, czy serwer działa.",
   "dialog.server.add.name": "Nazwa (opcjonalnie)",
-  "dialog.server.add.namePlaceholder": "Komputer w pracy",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Hasło",
   "dialog.server.add.passwordPlaceholder": "Jeśli serwer je ma",
   "dialog.server.add.title": "Nowy serwer",

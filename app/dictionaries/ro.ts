@@ -663,7 +663,7 @@ export const dict = {
   "dialog.server.add.error":
     "La această adresă nu răspunde niciun server de agent. Verifică adresa și dacă serverul rulează.",
   "dialog.server.add.name": "Nume (opțional)",
-  "dialog.server.add.namePlaceholder": "Calculatorul de la serviciu",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parolă",
   "dialog.server.add.passwordPlaceholder": "parolă",
   "dialog.server.add.title": "Server nou",

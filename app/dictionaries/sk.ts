@@ -663,7 +663,7 @@ export const dict = {
   "dialog.server.add.checking": "Kontroluje sa...",
   "dialog.server.add.error": "Na tejto adrese neodpovedá žiadny server agenta. Skontrolujte adresu a či server beží.",
   "dialog.server.add.name": "Názov (voliteľné)",
-  "dialog.server.add.namePlaceholder": "Pracovný počítač",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Heslo",
   "dialog.server.add.passwordPlaceholder": "heslo",
   "dialog.server.add.title": "Pridať server",

@@ -659,7 +659,7 @@ export const dict = {
   "dialog.server.add.error":
     "Në këtë adresë nuk përgjigjet asnjë server agjenti. Kontrolloni adresën dhe nëse serveri është në punë.",
   "dialog.server.add.name": "Emri (opsional)",
-  "dialog.server.add.namePlaceholder": "Kompjuteri i punës",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Fjalëkalimi",
   "dialog.server.add.passwordPlaceholder": "fjalëkalimin",
   "dialog.server.add.title": "Server i ri",

@@ -663,7 +663,7 @@ export const dict = {
   "dialog.server.add.checking": "Kontrollerar...",
   "dialog.server.add.error": "Ingen agentserver svarar där. Kontrollera adressen och att servern är igång.",
   "dialog.server.add.name": "Namn (valfritt)",
-  "dialog.server.add.namePlaceholder": "Jobbdator",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Lösenord",
   "dialog.server.add.passwordPlaceholder": "lösenord",
   "dialog.server.add.title": "Ny server",

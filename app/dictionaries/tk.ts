@@ -658,7 +658,7 @@ export const dict = {
   "dialog.server.add.checking": "Barlamak ...",
   "dialog.server.add.error": "Bu salgyda agent serweri jogap bermeýär. Salgyny we serweriň işleýändigini barlaň.",
   "dialog.server.add.name": "Ady (hökmany däl)",
-  "dialog.server.add.namePlaceholder": "Iş kompýuteri",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parol",
   "dialog.server.add.passwordPlaceholder": "parol",
   "dialog.server.add.title": "Täze serwer",

@@ -1083,7 +1083,7 @@ export const dict = {
   "dialog.server.add.error":
     "Bu adreste hiçbir ajan sunucusu yanıt vermiyor. Adresi ve sunucunun çalışıp çalışmadığını kontrol edin.",
   "dialog.server.add.name": "Ad (isteğe bağlı)",
-  "dialog.server.add.namePlaceholder": "İş bilgisayarı",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parola (isteğe bağlı)",
   "dialog.server.add.passwordPlaceholder": "Sunucuda varsa",
   "dialog.server.add.title": "Yeni sunucu",

@@ -661,7 +661,7 @@ export const dict = {
   "dialog.server.add.error":
     "Bu manzilda agent serveri javob bermayapti. Manzilni va server ishlayotganini tekshiring.",
   "dialog.server.add.name": "Nomi (ixtiyoriy)",
-  "dialog.server.add.namePlaceholder": "Ish kompyuteri",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "Parol (ixtiyoriy)",
   "dialog.server.add.passwordPlaceholder": "parol",
   "dialog.server.add.title": "Yangi server",

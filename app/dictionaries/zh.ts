@@ -1065,7 +1065,7 @@ export const dict = {
   "dialog.server.add.checking": "检查中...",
   "dialog.server.add.error": "该地址没有智能体服务器响应。请检查地址，并确认服务器是否在运行。",
   "dialog.server.add.name": "名称（可选）",
-  "dialog.server.add.namePlaceholder": "工作电脑",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "密码",
   "dialog.server.add.passwordPlaceholder": "如果服务器设有密码",
   "dialog.server.add.title": "新建服务器",

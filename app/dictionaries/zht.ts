@@ -1065,7 +1065,7 @@ export const dict = {
   "dialog.server.add.checking": "檢查中...",
   "dialog.server.add.error": "該位址沒有代理程式伺服器回應。請檢查位址，並確認伺服器是否正在執行。",
   "dialog.server.add.name": "伺服器名稱（選填）",
-  "dialog.server.add.namePlaceholder": "工作電腦",
+  "dialog.server.add.namePlaceholder": "Localhost",
   "dialog.server.add.password": "密碼",
   "dialog.server.add.passwordPlaceholder": "若伺服器有設定",
   "dialog.server.add.title": "新增伺服器",
