@@ -32,7 +32,7 @@ it("colours growing code without starting over, and starts over for another text
   const { highlightStreamingCode: highlight } = connect()
   const first = await highlight("k", "const a = 1\nlet", "ts")
   const second = await highlight("k", "const a = 1\nlet b\n", "ts")
-  expect(first.stable[0]).toEqual(["const", "color:var(--code-keyword)"])
+  expect(first.stable[0]).toEqual(["const", "color:var(--syntax-keyword)"])
   expect(second.stable.slice(0, first.stable.length)).toEqual(first.stable)
   expect([source(second), second.generation]).toEqual(["const a = 1\nlet b\n", 1])
   const other = await highlight("k", "x", "ts")

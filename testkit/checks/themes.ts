@@ -59,10 +59,10 @@ const rules: Rule[] = [
 const codeRules: Rule[] = ["", "diff-add-line", "diff-delete-line"].flatMap((under) =>
   syntax.map((slot) => ({
     name: slot,
-    colour: `code-${slot}`,
+    colour: `syntax-${slot}`,
     on: ["surface-sunken"],
     ...(under && { under }),
-    least: 3,
+    least: under ? 2.2 : 3, // a changed line has the same ground in all themes
   })),
 )
 

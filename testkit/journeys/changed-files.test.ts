@@ -63,7 +63,7 @@ journey("what the tools change shows as diffs, and a file's menu copies and open
     ])
   expect(git(project, "diff", "--numstat", "--", "src/афиша.ts")).toMatch(/^1\t1\t/)
   await expect(card("src/афиша.ts").locator("[data-component=diff-changes]")).toHaveText(["+1−1", "+1−1"])
-  await expect(card("src/афиша.ts").locator("[data-line] span[style*=code-keyword]").first()).toBeVisible()
+  await expect(card("src/афиша.ts").locator("[data-line] span[style*=syntax-keyword]").first()).toBeVisible()
   await expect.poll(() => drawnLines(viewerIn(card("notes.md")))).toEqual(["1   # План", "2   проверить"])
 
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText())

@@ -48,7 +48,7 @@ const show = async (first: FileProps, above = 0) => {
     return height > 0 && top >= area.offsetTop && top + height <= area.offsetTop + 600
   }
   const one = (selector: string) => all(selector)[0]!
-  const coloured = () => vi.waitUntil(() => one("[data-line] span[style*=code-keyword]"))
+  const coloured = () => vi.waitUntil(() => one("[data-line] span[style*=syntax-keyword]"))
   return { container, area, all, one, inSight, coloured, change, ends, theme, unmount, handle: () => handle }
 }
 const removed = (number: number, cell = "line") => `[data-${cell}="${number}"][data-line-type=change-deletion]`
@@ -98,7 +98,7 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
         codeLine(Number(dataset.line)) + (dataset.lineType === "change-addition" ? " // changed" : ""),
       )
     const attributes = [
-      `[data-diff][data-indicators=classic][data-interactive-line-numbers] [data-code] [data-content] ${removed(3)}`,
+      `[data-diff][data-indicators=bars][data-interactive-line-numbers] [data-code] [data-content] ${removed(3)}`,
       "[data-line-type=context][data-alt-line][data-line-index*=',']",
       "[data-gutter] [data-column-number][data-line-index][data-hovered]",
       "[data-line='1'][data-selected-line]",

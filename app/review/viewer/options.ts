@@ -20,7 +20,7 @@ export const createDefaultOptions = (diffStyle: DiffStyle = "unified") =>
     disableLineNumbers: false as boolean,
     overflow: "wrap",
     diffStyle,
-    diffIndicators: "classic",
+    diffIndicators: "bars",
     lineHoverHighlight: "both",
     disableBackground: false,
     expansionLineCount: UNFOLDED_LINES,

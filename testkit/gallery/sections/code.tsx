@@ -96,7 +96,7 @@ export default function Code() {
                   return (
                     <>
                       {blank}
-                      <span style={{ color: `var(--code-${colour})` }}>{text}</span>
+                      <span style={{ color: `var(--syntax-${colour})` }}>{text}</span>
                     </>
                   )
                 }}
