@@ -120,8 +120,9 @@ it("puts sessions that a group's own order lacks last, and the first start's pro
   expect(arrange(organization, { b: first }, [first])).toEqual({ [project(first)]: ["b"] })
 })
 
-it("leaves the rows where they stood, under new ones, without those that are gone", () => {
+it("leaves the rows where they stood, around new ones, without those that are gone", () => {
   const listed = (ids: string) =>
     ({ groups: new Map([["g", ids.split("")]]), branches: new Map() }) as unknown as SidebarHistory
-  expect(inPlacesOf(listed("abcd"), listed("dnca")).groups.get("g")).toEqual(["n", "a", "c", "d"])
+  const rows = (now: string) => inPlacesOf(listed("abcd"), listed(now)).groups.get("g")!.join("")
+  expect([rows("ndca"), rows("dcan"), rows("db")]).toEqual(["nacd", "acdn", "bd"])
 })

@@ -110,13 +110,15 @@ export const buildSidebarHistory = (
   }
 }
 
-/** The same rows where they stood before. New ones come first. */
+/** The same rows where they stood before, around the new ones. */
 export const inPlacesOf = (before: SidebarHistory, now: SidebarHistory): SidebarHistory => {
   const keep = (lists: SidebarHistory["groups"], earlier: SidebarHistory["groups"]) =>
     new Map(
       [...lists].map(([key, ids]) => {
-        const places = new Map(earlier.get(key)?.map((id, place) => [id, place]))
-        return [key, ids.toSorted((a, b) => (places.get(a) ?? -1) - (places.get(b) ?? -1))]
+        const listed = new Set(ids)
+        const known = new Set(earlier.get(key)?.filter((id) => listed.has(id)))
+        const stood = known.values()
+        return [key, ids.map((id) => (known.has(id) ? stood.next().value! : id))]
       }),
     )
   return { ...now, groups: keep(now.groups, before.groups), branches: keep(now.branches, before.branches) }
