@@ -12,8 +12,9 @@ import "./tool-error.css"
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
   const tail = error.startsWith(`${tool} `) ? error.slice(tool.length + 1) : error
   const [start = "", ...rest] = tail.split(": ")
-  const body = rest.join(": ").trim()
-  return { heading: rest.length ? capitalize(start.trim()) : "", body: body || error }
+  const first = start.trim()
+  const heading = /[\\/]|\.\w/.test(first) ? first : capitalize(first) // a path keeps its letters
+  return { heading: rest.length ? heading : "", body: rest.join(": ").trim() || error }
 }
 
 /** A call that has failed. */

@@ -27,6 +27,7 @@ test.for([
   ["read It went wrong", "", "read It went wrong"],
   ["read: exit 1", "Read", "exit 1"],
   ["Nothing said: ", "Nothing said", "Nothing said: "],
+  ["src/late.ts: it is closed", "src/late.ts", "it is closed"],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
 
 const english = { t: (key: keyof typeof dict) => dict[key] } as UiText
