@@ -110,7 +110,7 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
 
   await sidebar(page).getByRole("button", { name: "Новая сессия без проекта" }).click()
   await send(page, "Привет")
-  await expect(rowsOf(section(page, "История"))).toHaveText(["Проба"])
+  await expect(rowsOf(section(page, "История"))).toHaveText(["Черновик", "Проба"])
   const { data: listed } = await (await second.client()).session.list({ directory: home })
   expect(listed).toMatchObject([{ title: "Проба", directory: home }])
 })
