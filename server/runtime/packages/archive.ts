@@ -56,7 +56,7 @@ export const installArchive = async (archive: Archive): Promise<string> => {
     const inside = prepared + program.slice(target.length)
     if (!existsSync(inside))
       throw new NoReleaseError(`${name} archive did not contain executable: ${basename(program)}`)
-    if (process.platform !== "win32") await chmod(inside, 0o755)
+    if (process.platform !== "win32") await chmod(inside, 0o755).catch(() => {}) // some disks know no rights
     await rm(target, wholly)
     await whenFree(process.platform, () => rename(prepared, target))
     return program

@@ -33,7 +33,8 @@ export class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChang
 
 const copyMode = async (from: string, to: string) => {
   const [source, target] = await Promise.all([from, to].map((path) => lstat(path).catch(() => undefined)))
-  if (source?.isFile() && target?.isFile() && source.mode !== target.mode) await chmod(to, source.mode & 0o777)
+  if (source?.isFile() && target?.isFile() && source.mode !== target.mode)
+    await chmod(to, source.mode & 0o777).catch(() => {}) // some disks know no rights
 }
 
 const make = Effect.gen(function* () {
