@@ -702,15 +702,20 @@ test(
         turns.push(await prompt("go", ...lines.map(bash), say("Done")))
       }
       expectSound()
+      let kept: ReadonlyArray<string> = []
       for (let count = 1 + random(4); count > 0; count--) {
         const target = random(turns.length + 1)
         log.push(target < turns.length ? `undo ${target}` : "redo")
         const record = target < turns.length ? await undo(turns[target]!) : void (await redo())
+        kept = record?.kept ?? []
         expectSound()
         // all is undone: the next commit has nothing of the agent's
         if (target === 0 && !record?.kept?.length && run("show", "HEAD:agent.txt") === undefined)
           expect(run("ls-files", "agent.txt"), log.join(" | ")).toBe("")
       }
+      // of what he is told that it stays the user gets his part out of the agent's stash
+      if (kept.includes("mine.txt") && run("show", "stash@{0}:mine.txt") === "new\n")
+        run("checkout", "stash@{0}", "--", "mine.txt")
       writeFiles(directory, { "hours.txt": "9 to 5\n" })
       log.push(random(2) ? "add all" : "add one")
       run("add", log.at(-1) === "add all" ? "--all" : "hours.txt")
