@@ -262,7 +262,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
       const error = yield* listen
       if (!error) return {}
       const attempt = (retry?.attempt ?? 0) + 1
-      const repeat = policy({ parse: () => error, provider: providerID, isUnderWay, set: () => Effect.void })
+      const repeat = policy({ parse: () => error, provider: providerID, isUnderWay, isFirst, set: () => Effect.void })
       const wait = yield* repeat(error, attempt)
       retry =
         wait === undefined || isRejected ? undefined : { attempt, at: Date.now() + wait, error: failureFrom(error) }

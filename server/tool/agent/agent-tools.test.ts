@@ -7,6 +7,7 @@ import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { makeRepository } from "../../../testkit/fixtures/repository.ts"
+import { llmSettings } from "../../llm/settings.ts"
 import { Global } from "../../runtime/global.ts"
 import { settings } from "../settings.ts"
 import { deriveSubagentSessionPermission } from "./task.ts"
@@ -126,6 +127,14 @@ test("who has given a task learns that the user has refused its call", async () 
   const [{ state }] = (await calls()) as any[]
   expect([taskResult(state.output), state.metadata.refused]).toEqual(["Removing it", true])
   expect(state.output).toMatch(/The user rejected permission.*\nThe call was: bash {"command":/)
+})
+
+test("a sub-agent that has never had an answer isn't waited for like a turn that has worked", async () => {
+  vi.spyOn(llmSettings, "retryBase", "get").mockReturnValue(1)
+  const broken = { status: 500, body: { error: { message: "odd" } } }
+  const { prompt, calls } = await agent.open({ answer: byPrompt({ one: Array<Answer>(99).fill(broken) }) })
+  await prompt("go", call("task", task("one")), say("Done"))
+  expect((await calls())[0]!.state).toMatchObject({ status: "error", error: expect.stringContaining("odd") })
 })
 
 test("the page that a sub-agent offers is offered where its task was given, once", async () => {
