@@ -1,4 +1,4 @@
-import { appendFile, mkdir, open, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises"
+import { appendFile, mkdir, open, readFile, rename, rm, rmdir, symlink, writeFile } from "node:fs/promises"
 import { userInfo } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout } from "node:timers/promises"
@@ -123,8 +123,10 @@ layer(compile(configNode))("configuration", (it) => {
       const rules = '---\npermissions: [{ action: edit, resource: "*", effect: deny }]\n---\nLook.'
       yield* Effect.promise(() => writeFile(join(directory, "agent/build.md"), rules))
       yield* Effect.promise(() => writeFile(join(directory, "agent/plan.md"), "---\ntools: {\n---\nPlan."))
+      yield* Effect.promise(() => symlink(tree, join(directory, "agent/all")))
       const { agent, command, faults } = yield* config.get().pipe(nowhere)
       assert.containSubset(agent, { build: { disable: true }, plan: { disable: true }, fine: { prompt: "Look." } })
+      assert.isEmpty(Object.keys(agent ?? {}).filter((name) => name.startsWith("all/")))
       assert.isUndefined(command?.task)
       assert.deepStrictEqual(faults.map(({ kind, name }) => `${kind} ${name}`).toSorted(), [
         "agent build",

@@ -4,6 +4,7 @@ import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import type { ConfigFault } from "../../../contract/config.ts"
 import { errorMessage } from "../error.ts"
 import { FSUtil } from "../system/file-system.ts"
+import { contains, realTarget } from "../system/path.ts"
 import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { ConfigInvalidError } from "./errors.ts"
 import { refusePermissions } from "./lower.ts"
@@ -85,7 +86,9 @@ interface Files {
 }
 
 const filesOf = Effect.fnUntraced(function* (directory: string, { folders, pattern }: Omit<Files, "body">) {
-  const options = { cwd: directory, include: "file", dot: true, symlink: true } as const
+  // behind a link to "/" or the home lie no agents, but all that the user has
+  const mayFollow = (path: string) => !contains(realTarget(path), realTarget(directory))
+  const options = { cwd: directory, include: "file", dot: true, symlink: true, mayFollow } as const
   const found = (yield* FSUtil).glob(`{${folders.join()}}/${pattern}.md`, options)
   return (yield* Effect.orElseSucceed(found, () => [])).toSorted((a, b) => (a < b ? -1 : 1))
 })
