@@ -3,8 +3,8 @@ import { createMemo, createSignal, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { usePlatform } from "../../platform/platform.ts"
-import { useCommand } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
+import { useLayout } from "../../state/layout/layout.ts"
 import { openCorvaneTour } from "../../state/tour.ts"
 import { useServerTitle } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -12,7 +12,6 @@ import { SelectV2, type SelectV2Props } from "../../ui/controls/select.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import { createShellOptions, createShellSettingsController, type ShellOption } from "../general/shell.ts"
 import { createSoundSettingsController, soundOptions } from "../general/sounds.ts"
@@ -23,7 +22,7 @@ import { tourDelay } from "../settings.ts"
 export const SettingsGeneralV2 = () => {
   const { t } = useLanguage()
   const { general, notifications } = useSettings()
-  const command = useCommand()
+  const { fileTree } = useLayout()
   const platform = usePlatform()
   return (
     <SettingsPage title={t("settings.tab.general")}>
@@ -99,8 +98,10 @@ export const SettingsGeneralV2 = () => {
           stem="settings.general.row.showFileTree"
           action="settings-show-file-tree"
           checked={general.showFileTree()}
-          keys={command.keybindParts("fileTree.toggle")}
-          onChange={general.setShowFileTree}
+          onChange={(isOn) => {
+            general.setShowFileTree(isOn)
+            if (isOn) fileTree.open() // its key would show it only afterwards
+          }}
         />
         <Toggle
           stem="settings.general.row.showCustomAgents"
@@ -146,26 +147,9 @@ const Row = (props: ParentProps<{ stem: Stem; ofServer?: boolean | undefined }>)
   )
 }
 
-interface ToggleProps {
-  stem: Stem
-  action?: string
-  checked: boolean
-  /** Of the command that it brings. */
-  keys?: readonly string[]
-  onChange: (checked: boolean) => void
-}
-
-const Toggle = (props: ToggleProps) => {
+const Toggle = (props: { stem: Stem; action?: string; checked: boolean; onChange: (checked: boolean) => void }) => {
   const { t } = useLanguage()
-  const description = () => (
-    <>
-      {t(`${props.stem}.description`)}{" "}
-      <Show when={props.checked && props.keys?.length}>
-        <KeybindV2 variant="ghost-muted" keys={props.keys!} />
-      </Show>
-    </>
-  )
-  return <SettingsSwitchRow {...props} title={t(`${props.stem}.title`)} description={description()} />
+  return <SettingsSwitchRow {...props} title={t(`${props.stem}.title`)} description={t(`${props.stem}.description`)} />
 }
 
 /** With `ofServer` it isn't the window's own. */
