@@ -316,7 +316,9 @@ const accessibility = async (page: Page, where: string) => {
   const found = await page.evaluate(async () => {
     const { axe } = window as unknown as { axe: typeof import("axe-core") }
     // the short list beside them is the same component
-    const { violations } = await axe.run({ exclude: ["[data-test=long-list]", "[data-test=slow-list]"] })
+    // code has the colours of its theme as they are: the check of the themes measures them
+    const exclude = ["[data-test=long-list]", "[data-test=slow-list]", "[data-slot=gallery-code] > pre"]
+    const { violations } = await axe.run({ exclude })
     return violations
       .filter((each) => each.impact === "serious" || each.impact === "critical")
       .map(
