@@ -536,11 +536,13 @@ const layer = Layer.effect(
       const seedSettings = seed
         ? yield* Effect.promise(() => readFile(join(seed.commonDirectory, "config"), "utf8").catch(() => ""))
         : ""
-      const format = /^\s*objectformat\s*=\s*sha256/im.test(seedSettings) ? ["--object-format=sha256"] : []
+      const format = /^\s*objectformat\s*=\s*sha256/im.test(seedSettings) ? "sha256" : "sha1"
+      // whatever git, or the user, prefers for new repositories: this one reads the project's objects and has a plain HEAD
+      const env = { GIT_DEFAULT_HASH: format, GIT_DEFAULT_REF_FORMAT: "files" }
       // git makes no repository on a disk that knows no rights, but it uses one there
       const elsewhere = yield* Effect.orDie(files.makeTempDirectoryScoped({ prefix: "corvane-storage-" }))
       const made = { ...repository, gitDirectory: elsewhere }
-      yield* demand(made, ["init", "--quiet", "--template=", ...format], { operation })
+      yield* demand(made, ["init", "--quiet", "--template="], { operation, env })
       // compared with the project's commit, few files have changed: the storage begins with that
       const head = seed && (yield* run(seed, ["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], { operation }))
       // written as text: a git process for each setting would hold the first prompt in a project
