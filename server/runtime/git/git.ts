@@ -53,7 +53,7 @@ export class Git extends Context.Service<
     /** The repository that contains the directory. */
     readonly discover: (directory: string) => Effect.Effect<Repository | undefined>
     /** Makes the directory a repository. */
-    readonly init: (directory: string) => Effect.Effect<void, OperationError>
+    readonly init: (directory: string, env?: Record<string, string>) => Effect.Effect<void, OperationError>
     readonly remoteUrl: (repository: Repository) => Effect.Effect<string | undefined>
     /** The names in its index, in order. */
     readonly trackedFiles: (repository: Repository) => Effect.Effect<ReadonlyArray<string>, OperationError>
@@ -695,10 +695,10 @@ const layer = Layer.effect(
     return Git.of({
       trackedFiles: (repository) => namesIn(repository, "list"),
       discover: (directory) => Effect.promise(() => findRepository(directory)),
-      init: (worktree) => {
+      init: (worktree, env = {}) => {
         const gitDirectory = join(worktree, ".git")
         const repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
-        return Effect.asVoid(demand(repository, ["init", "--quiet"], { operation: "init" }))
+        return Effect.asVoid(demand(repository, ["init", "--quiet"], { operation: "init", env }))
       },
       remoteUrl: Effect.fn("Git.remoteUrl")(
         function* (repository) {

@@ -72,7 +72,7 @@ const layer = Layer.effect(
       return Effect.gen(function* () {
         yield* remove(beside)
         yield* Effect.tryPromise(() => mkdir(beside, { recursive: true }))
-        yield* git.init(beside)
+        yield* git.init(beside, { GIT_DEFAULT_HASH: "sha1" }) // as on the other side, whatever git prefers here
         yield* update(beside, copy)
         yield* remove(place)
         yield* Effect.tryPromise(() => whenFree(process.platform, () => rename(beside, place)))
