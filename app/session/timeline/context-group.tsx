@@ -96,6 +96,8 @@ export const ContextToolGroup = (props: {
   )
 }
 
+const titleOf = (state: ToolPart["state"]) => ("title" in state && state.title) || undefined
+
 /** A call's line. With its error at the end, unless that is shown elsewhere. */
 const ContextLabel = (props: { part: ToolPart; isCompact: boolean; hideError?: boolean }) => {
   const ui = useI18n()
@@ -111,7 +113,7 @@ const ContextLabel = (props: { part: ToolPart; isCompact: boolean; hideError?: b
   return (
     <>
       <ToolSign icon={line().icon} />
-      <ToolTitle {...line()} busy={isBusy(outcome())} />
+      <ToolTitle {...line()} subtitle={line().subtitle ?? titleOf(props.part.state)} busy={isBusy(outcome())} />
       <Show when={wasLeft(outcome())}>
         <CallStatus status={outcome()} />
       </Show>
