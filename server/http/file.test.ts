@@ -56,7 +56,6 @@ test("folders come first, and what the project ignores is marked", async () => {
   expect(data.map(({ type }) => type)).toEqual(data.map(({ type }) => type).toSorted())
   const ignored = data.filter((node) => node.ignored)
   expect(ignored).toEqual([
-    { name: ".git", path: ".git/", absolute: join(directory, ".git"), type: "directory", ignored: false },
     { name: "ignored", path: "ignored/", absolute: join(directory, "ignored"), type: "directory", ignored: true },
     { name: ".env", path: ".env", absolute: join(directory, ".env"), type: "file", ignored: true },
   ])
