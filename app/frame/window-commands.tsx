@@ -35,7 +35,7 @@ export const WindowCommands = () => {
       if (directory === undefined) return
       studio.close()
       home.project.add(server, [directory], false)
-      home.project.openProjectNewSession(server, directory)
+      void home.project.draftIn(server, directory)
     }
     pickDirectory({ server, title: t("command.project.open"), onSelect })
   }

@@ -61,6 +61,12 @@ export const createHomeController = () => {
   }
   const moveDraft = (draftID: string, server: ServerConnection, directory: string) =>
     tabs.updateDraft(draftID, { ...placeIn(server, directory), withoutProject: undefined })
+  /** The new session that is on screen, if nothing is written in it. */
+  const shownEmptyDraft = () => {
+    const shown = layout.route()
+    const draft = shown.type === "draft" ? tabs.findDraft(shown.draftID) : undefined
+    return draft && tabs.isEmptyDraft(draft) ? draft.draftID : undefined
+  }
   const openProjectNewSession = (server: ServerConnection, directory: string, skills?: SkillSelection) =>
     void tabs.newDraft(placeIn(server, directory), skills)
 
@@ -98,9 +104,8 @@ export const createHomeController = () => {
           context(server).projects.touch(main)
           if (select) setSelection({ server: ServerConnection.key(server), directory: main })
         })
-        const shown = layout.route()
-        const draft = select && shown.type === "draft" && tabs.findDraft(shown.draftID)
-        if (draft && tabs.isEmptyDraft(draft)) moveDraft(draft.draftID, server, main)
+        const draft = select && shownEmptyDraft()
+        if (draft) moveDraft(draft, server, main)
       },
       openNewSession(): void {
         const server = focused()
@@ -108,8 +113,8 @@ export const createHomeController = () => {
         if (server && project) openProjectNewSession(server, project.worktree)
       },
       openProjectNewSession,
-      /** Moves the draft there; without one it makes a new one. Gives its identifier. */
-      async draftIn(server: ServerConnection, directory: string, draftID?: string): Promise<string> {
+      /** Moves the draft there, or the empty one on screen; without either it makes a new one. Gives its identifier. */
+      async draftIn(server: ServerConnection, directory: string, draftID = shownEmptyDraft()): Promise<string> {
         if (!draftID) return (await tabs.newDraft(placeIn(server, directory))).draftID
         moveDraft(draftID, server, directory)
         return draftID
