@@ -48,9 +48,9 @@ export const isSound = (file: string): boolean => {
     } finally {
       closeSync(handle)
     }
-  } catch (error) {
+  } catch {
     // one that can't be opened now, as with too many open files or beside a virus scanner, isn't lost
-    return (error as NodeJS.ErrnoException).code !== "ENOENT"
+    return signatureOf(file) !== ""
   }
 }
 

@@ -67,4 +67,7 @@ test("an object that can't be opened for now isn't taken for lost", () => {
   expect(isSound(path)).toBe(false)
   symlinkSync(path, path)
   expect(isSound(path)).toBe(true)
+  // where none is, nothing is stored, whatever keeps it from being opened
+  writeFileSync(`${path}.txt`, "")
+  expect(isSound(join(`${path}.txt`, "other"))).toBe(false)
 })
