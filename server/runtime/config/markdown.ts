@@ -77,20 +77,24 @@ interface Loaded<Entry> {
   readonly faults: ReadonlyArray<ConfigFault>
 }
 type Fields = Record<string, unknown>
+/** Whether what lies there, or where a link leads, counts. */
+export type MayRead = (path: string) => boolean
 interface Files {
   readonly kind: "agent" | "command"
   readonly folders: ReadonlyArray<string>
   readonly pattern: string
   /** The field that the text below the head becomes. */
   readonly body: string
+  readonly mayRead?: MayRead | undefined
 }
 
-const filesOf = Effect.fnUntraced(function* (directory: string, { folders, pattern }: Omit<Files, "body">) {
+const filesOf = Effect.fnUntraced(function* (directory: string, { folders, pattern, mayRead = () => true }: Files) {
   // behind a link to "/" or the home lie no agents, but all that the user has
-  const mayFollow = (path: string) => !contains(realTarget(path), realTarget(directory))
+  const mayFollow = (path: string) => !contains(realTarget(path), realTarget(directory)) && mayRead(path)
   const options = { cwd: directory, include: "file", dot: true, symlink: true, mayFollow } as const
-  const found = (yield* FSUtil).glob(`{${folders.join()}}/${pattern}.md`, options)
-  return (yield* Effect.orElseSucceed(found, () => [])).toSorted((a, b) => (a < b ? -1 : 1))
+  const search = (yield* FSUtil).glob(`{${folders.join()}}/${pattern}.md`, options)
+  const found = yield* Effect.orElseSucceed(search, () => [])
+  return found.length && mayRead(directory) ? found.toSorted((a, b) => (a < b ? -1 : 1)) : []
 })
 
 /** The markdown files of one kind in a configuration directory. One that is wrong keeps nothing else from loading. */
@@ -129,19 +133,6 @@ const agentFiles = { kind: "agent", folders: ["agent", "agents"], pattern: "**/*
 const modeFiles = { kind: "agent", folders: ["mode", "modes"], pattern: "*" } as const
 const commandFiles = { kind: "command", folders: ["command", "commands"], pattern: "**/*", body: "template" } as const
 
-/** The files of agents and commands, with the place of each in a document. */
-export const entryFiles = Effect.fnUntraced(function* (directory: string) {
-  const found = yield* Effect.forEach([agentFiles, modeFiles, commandFiles], (files) =>
-    Effect.map(filesOf(directory, files), (paths) =>
-      paths.map((path) => ({
-        file: `${directory}${sep}${path}`,
-        place: [files.kind, configEntryNameFromPath(path, files.folders)],
-      })),
-    ),
-  )
-  return found.flat()
-})
-
 const asMode = <Agent>({ entries, faults }: Loaded<Agent>) => ({
   entries: entries.map(([name, agent]) => [name, { ...agent, mode: "primary" as const }] as const),
   faults,
@@ -158,23 +149,25 @@ const readAgent = (fields: Fields, file: string) => {
   return schema(AgentConfig, fields, file)
 }
 
-export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: string) {
-  const agents = yield* load(directory, { ...agentFiles, body: "prompt" }, readAgent)
-  return join(agents, asMode(yield* load(directory, { ...modeFiles, body: "prompt" }, readAgent)))
+export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: string, mayRead?: MayRead) {
+  const own = { body: "prompt", mayRead }
+  const agents = yield* load(directory, { ...agentFiles, ...own }, readAgent)
+  return join(agents, asMode(yield* load(directory, { ...modeFiles, ...own }, readAgent)))
 })
 
 /** Second generation: of either generation's form. */
-export const loadAgentsV2 = Effect.fn("Config.loadAgentsV2")(function* (directory: string) {
+export const loadAgentsV2 = Effect.fn("Config.loadAgentsV2")(function* (directory: string, mayRead?: MayRead) {
+  const own = { body: "system", mayRead }
   const read = ({ system, ...fields }: Fields, file: string) =>
     Object.keys(fields).every((key) => key in AgentV2.fields)
       ? schema(AgentV2, { ...fields, system }, file)
       : Effect.map(readAgent({ ...fields, prompt: system }, file), migrateAgent)
-  const agents = yield* load(directory, { ...agentFiles, body: "system" }, read)
-  return join(agents, asMode(yield* load(directory, { ...modeFiles, body: "system" }, read)))
+  const agents = yield* load(directory, { ...agentFiles, ...own }, read)
+  return join(agents, asMode(yield* load(directory, { ...modeFiles, ...own }, read)))
 })
 
-export const loadCommands = Effect.fn("Config.loadCommands")((directory: string) =>
-  load(directory, commandFiles, (fields, file) => schema(CommandConfig, fields, file)),
+export const loadCommands = Effect.fn("Config.loadCommands")((directory: string, mayRead?: MayRead) =>
+  load(directory, { ...commandFiles, mayRead }, (fields, file) => schema(CommandConfig, fields, file)),
 )
 
 export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")((directory: string) =>
