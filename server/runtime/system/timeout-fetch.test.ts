@@ -1,3 +1,4 @@
+import dns from "node:dns"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { startModelServer } from "../../../testkit/fakes/model-server.ts"
 import type { ModelServer, Step } from "../../../testkit/fakes/model-server.ts"
@@ -61,4 +62,16 @@ test("the whole request has a limit of its own, and the caller can end it", asyn
   abort.abort(new Error("enough"))
   await expect(response.text()).rejects.toThrow("enough")
   expect(await hungUp()).toBe("client hung up")
+})
+
+test("a host with two addresses, as localhost mostly is, says why neither can be reached", async () => {
+  const found = ["::1", "127.0.0.1"].map((address, index) => ({ address, family: index ? 4 : 6 }))
+  const lookup = vi
+    .spyOn(dns, "lookup")
+    .mockImplementation(((_: string, __: object, done: (...all: unknown[]) => void) => done(null, found)) as never)
+  onTestFinished(() => lookup.mockRestore())
+  await expect(timeoutFetch({})("http://localhost:2")).rejects.toMatchObject({
+    message: "fetch failed",
+    cause: { message: "connect ECONNREFUSED 127.0.0.1:2" },
+  })
 })
