@@ -38,6 +38,18 @@ test.each(Object.entries(modelHabits))("%s", async (_, { limit, refuses, answers
   expect(requests.length).toBeLessThanOrEqual(within)
 })
 
+test("a model that falls silent with steps open is asked once to go on, unless it had its last round", async () => {
+  const todos = [{ content: "One", status: "in_progress", priority: "high" }]
+  for (const [steps, asked] of [
+    [9, 3],
+    [2, 2],
+  ]) {
+    const { prompt, requests } = await agent.open({ config: { agent: { build: { steps } } } })
+    await prompt("go", call("todowrite", { todos }), say(""), say(""))
+    expect(requests).toHaveLength(asked!)
+  }
+})
+
 test("a long log that is pasted into a prompt comes cut, with its question and the place of the whole", async () => {
   const { prompt, requests, messages } = await agent.open({ limit: { context: 32_000, output: 8000 } })
   const log = Array.from({ length: 4000 }, (_, index) => `${index} GET /cart 200 in 12 ms, from 10.0.0.1\n`).join("")
