@@ -51,7 +51,7 @@ const withNewestFiles = (request: LanguageModelV4CallOptions, most: number, said
   mapFiles(request, (_, type) => void (surplus += Number(isMeant(type))))
   if (surplus <= 0) return undefined
   return mapFiles(request, (name, type) =>
-    isMeant(type) && surplus-- > 0 ? `[${name}, which no longer fits]` : undefined,
+    isMeant(type) && surplus-- > 0 ? `[${name}, which is left out: the service takes only ${most}]` : undefined,
   )
 }
 
@@ -66,7 +66,7 @@ const mapFiles = (
   textFor: (name: string, mediaType: string) => string | undefined,
 ) => {
   const changed = <Part extends Piece>(part: Part) => {
-    const { type, filename = "An earlier file", mediaType = "" } = part
+    const { type, filename = "A file", mediaType = "" } = part
     const text = type === "file" ? textFor(filename, mediaType) : undefined
     return text === undefined ? part : { type: "text" as const, text }
   }
