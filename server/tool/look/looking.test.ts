@@ -35,6 +35,8 @@ layer(toolLayer)("tools that look", (it) => {
       const found = yield* call("grep", { pattern: "secret", path: "linked" })
       assert.deepEqual(permissions(found), ["grep secret", external])
       assert.equal(found.result?.output, `Found 1 matches\n${directory}/linked/secret.txt:\n  Line 1: secret`)
+      const one = yield* call("grep", { pattern: "secret", path: "link.txt" })
+      assert.equal(one.result?.output, `Found 1 matches\n${directory}/link.txt:\n  Line 1: secret`)
       const names = yield* call("glob", { pattern: "*.txt", path: "linked" })
       assert.deepEqual(permissions(names), ["glob *.txt", external])
       assert.equal(names.result?.output, `${directory}/linked/secret.txt`)
