@@ -2,7 +2,8 @@
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
-import { canonicalPickerPath, joinPickerPath } from "../../dialogs/folder/paths.ts"
+import { absolute } from "../../composer/send/request-parts.ts"
+import { canonicalPickerPath } from "../../dialogs/folder/paths.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { pairMoved, type ShownDiff } from "../../review/diff/record.ts"
 import { useFarPage } from "../../session-layout/far-page.ts"
@@ -135,8 +136,8 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
 const ChangedFile = (props: { diff: ShownDiff; open: (file: string) => void }) => {
   const { t } = useLanguage()
   const sdk = useSDK()
-  /** The file may lie beside the session's folder, in the same repository. */
-  const wholePath = () => canonicalPickerPath(joinPickerPath(sdk().directory, props.diff.file))
+  /** The file may lie beside the session's folder, in the same repository, or somewhere else. */
+  const wholePath = () => canonicalPickerPath(absolute(sdk().directory, props.diff.file))
   return (
     <button
       type="button"

@@ -37,3 +37,17 @@ it("tells a screen reader the whole answer when it has come, and the page shows 
   await vi.waitFor(() => expect(spoken()).toBe("It is mended."))
   expect(document.body.textContent.match(/mended/g)).toHaveLength(1)
 })
+
+it("names a changed file by its whole path, wherever it lies", async () => {
+  const talk = conversation(info.id as SessionID)
+  const edit = (file: string) =>
+    tool("edit", { metadata: { filediff: { file, patch: "", additions: 1, deletions: 0 } } } as object)
+  const files = [`${info.directory}/src/a.ts`, "/elsewhere/b.ts"]
+  talk.answer(talk.user(text("Mend them.")), {}, ...files.map(edit), text("Done."))
+  const { server, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  rest()
+  await open(server)
+  const shown = () => [...document.querySelectorAll<HTMLElement>("[data-slot=result-file]")]
+  await vi.waitFor(() => expect(shown().map(({ dataset }) => dataset.chatFile)).toEqual(files))
+})
