@@ -8,10 +8,6 @@ import type { SessionReview } from "./review.tsx"
 export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
   const { panel, focusInput } = untrack(() => props.page)
   const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
-  const terminalsStandUnder = () => {
-    if (!panel.isDesktop()) return "session"
-    return panel.desktopV2PanelLayout().stacked ? "side-panel" : undefined
-  }
   // a panel that closes under the user's hands leaves the keys to the composer
   const passFocusOn = (isOpen: boolean) => !isOpen && document.activeElement === document.body && focusInput()
   for (const isOpen of [panel.terminalOpen, panel.desktopReviewOpen])
@@ -25,7 +21,7 @@ export const SessionSidePane = (props: { page: SessionPageState; review: Session
           </Suspense>
         </Show>
         <Show when={panel.terminalOpen()}>
-          <TerminalPanelV2 stacked={terminalsStandUnder()} size={panel.size} />
+          <TerminalPanelV2 stacked={!panel.isDesktop() || panel.desktopV2PanelLayout().stacked} size={panel.size} />
         </Show>
       </div>
     </Show>

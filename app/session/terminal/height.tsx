@@ -8,9 +8,6 @@ import { useLayout } from "../../state/layout/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { PANEL_COLLAPSE_HEIGHT, PANEL_HEIGHT_MIN, PANEL_SHARE_MAX } from "./settings.ts"
 
-/** What the panel stands under, if it doesn't have the column to itself. */
-export type StackedUnder = "session" | "side-panel" | undefined
-
 export const createPanelHeight = () => {
   const layout = useLayout()
   const viewport = createWindowSize()

@@ -10,7 +10,7 @@ import { formatServerError } from "../../sync/error-text.ts"
 import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
-import { createPanelHeight, TerminalHeightHandle, type StackedUnder } from "./height.tsx"
+import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
 import { dropKeysUntilPause } from "./late-keys.ts"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
@@ -19,7 +19,7 @@ import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
 /** Fills its column; under something else it has a height of its own. */
-export const TerminalPanelV2 = (props: { stacked: StackedUnder; size: Sizing }) => {
+export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
   const terminals = useTerminal()
   const { view, workspaceKey } = useSessionLayout()
   const { t } = useLanguage()
