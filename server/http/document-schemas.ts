@@ -7,6 +7,7 @@ export interface JsonSchema {
   readonly properties?: Readonly<Record<string, JsonSchema>>
   readonly required?: ReadonlyArray<string>
   readonly anyOf?: ReadonlyArray<JsonSchema>
+  readonly allOf?: ReadonlyArray<JsonSchema>
   readonly [keyword: string]: unknown
 }
 type Named = Readonly<Record<string, JsonSchema>>
@@ -32,11 +33,12 @@ const mapValues = <A, B>(record: Readonly<Record<string, A>>, change: (value: A,
 const mapInner = (schema: JsonSchema, change: (inner: JsonSchema) => JsonSchema): JsonSchema =>
   mapValues(schema, (value, keyword) => {
     if (["properties", "patternProperties"].includes(keyword)) return mapValues(value as Named, change)
-    if (["anyOf", "oneOf", "allOf", "prefixItems"].includes(keyword)) return (value as JsonSchema[]).map(change)
+    if (["anyOf", "oneOf", "prefixItems"].includes(keyword)) return (value as JsonSchema[]).map(change)
     return ["items", "additionalProperties"].includes(keyword) && isRecord(value) ? change(value) : value
   })
 
-const plain = (generated: JsonSchema): JsonSchema => {
+const plain = ({ allOf = [], ...own }: JsonSchema): JsonSchema => {
+  const generated: JsonSchema = Object.assign(own, ...allOf)
   // a record without fields is generated as "anything but null"
   if (isRecord(generated.not) && generated.not.type === "null") return { type: "object", properties: {} }
   const { additionalProperties, prefixItems, ...schema } = mapInner(generated, plain)
