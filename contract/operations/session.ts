@@ -7,6 +7,7 @@ import {
   PromptAbortedError,
   ProviderModelNotFoundError,
   SessionBusyError,
+  SessionNotFoundError,
 } from "../errors.ts"
 import { FileDiff } from "../file-diff.ts"
 import { MessageID, PartID, SessionID } from "../identifier.ts"
@@ -51,6 +52,7 @@ export const sessionOperations = {
       permission: Schema.optional(PermissionRuleset),
     },
     answer: Session,
+    errors: [SessionNotFoundError],
     summary: "Create session",
   },
   "session.status": { answer: Schema.Record(Schema.String, SessionStatus), summary: "Get the status of busy sessions" },

@@ -50,6 +50,11 @@ test("no session begins in a folder that doesn't exist", async () => {
   expect((await session.list()).data).toEqual([])
 })
 
+test("no session stands above itself: to delete it would take all memory", async () => {
+  const { session } = openFolder("circle")
+  expect(await failure(session.create({ id: "ses_one", parentID: "ses_one" }))).toMatchObject({ status: 404 })
+})
+
 test("a session of the second generation begins in the folder that the body names, else in the header's", async () => {
   const [asked, named] = ["by-header", "by-body"].map((name) => {
     mkdirSync(join(server.home, name), { recursive: true })

@@ -33,6 +33,8 @@ export const sessionHandlers = {
       const { get, create } = yield* Session
       const known = input.id && (yield* Effect.orElseSucceed(get(input.id), () => undefined))
       if (known) return known
+      // a session above itself could neither be run nor deleted
+      if (input.parentID) yield* get(input.parentID)
       yield* requireDirectory
       return yield* create({ ...input, workspaceID: yield* CurrentWorkspace })
     },
