@@ -72,6 +72,7 @@ test.for([
   ["proxy:8080", "http://proxy:8080"],
   [" http://CORP\\me:o#d/5?0%@proxy:8080/", "http://CORP%5Cme:o%23d%2F5%3F0%25@proxy:8080/"],
   ["me:h%40me@[::1]:8080", "http://me:h%40me@[::1]:8080"],
+  ["http://me:a/b@proxy/way/in", "http://me:a%2Fb@proxy/way/in"],
   ["me@corp:h@me@proxy", "http://me%40corp:h%40me@proxy"],
   ["socks5h://proxy", "socks5h://proxy"],
   ["http://", "http://"], // `http://$PROXY` in a start file, where there is none
