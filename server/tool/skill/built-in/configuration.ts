@@ -116,7 +116,7 @@ Later ones win. Records are merged key by key (but an MCP server at another addr
 
 In the window, what a project's own files would do with your computer, keys or rules waits until you agree; the rest counts at once. What is added later is asked about again.
 
-The folders of 1 and 3 may also hold \`agents/NAME.md\`, \`commands/NAME.md\`, \`skills/NAME/SKILL.md\` and \`plugin/NAME.js\`. Changes act from the next prompt on, rules from the next call of an agent at work. Comments are allowed. \`{env:NAME}\` stands for an environment variable, \`{file:path}\` for a file's text: use them for keys: never write a secret into a file of the project.
+The folders of 1 and 3 may also hold \`agents/NAME.md\`, \`commands/NAME.md\`, \`skills/NAME/SKILL.md\` and \`plugin/NAME.js\`. Changes act from the next prompt on, rules from the next call of an agent at work. Comments are allowed. \`{env:NAME}\` stands for an environment variable, \`{file:path}\` for a file's text: use them for keys; never write a secret into a file of the project.
 
 ## Settings
 
