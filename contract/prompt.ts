@@ -68,7 +68,7 @@ export const lineOf = (parts: ReadonlyArray<Part>): string =>
   parts.map((part) => marksOf(part).corvaneLine).find((line) => typeof line === "string") ?? ""
 
 /** A remark of the user's on lines of a file. */
-export const isRemark = (part: Part): boolean =>
+const isRemark = (part: Part): boolean =>
   part.type === "text" && (marksOf(part).kestruneComment !== undefined || part.text.startsWith(commentOpening))
 
 /** Text that the user has written: the server adds its own to his message, or writes a whole one in his name. */

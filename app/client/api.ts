@@ -103,7 +103,7 @@ export interface PageApi extends Omit<Api, "session"> {
 interface McpPlace extends At {
   name: string
 }
-export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
+interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
   projectID: string
   directory: string
 }

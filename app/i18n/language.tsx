@@ -27,7 +27,7 @@ import {
   type TextKey,
 } from "./texts.ts"
 
-export type { Locale, PluralKey, TextKey }
+export type { Locale, TextKey }
 export { loadLocaleDict }
 
 export type Direction = "ltr" | "rtl"

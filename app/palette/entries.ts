@@ -12,7 +12,7 @@ interface Entry {
   /** The title of its group. */
   readonly category: string
 }
-export interface CommandEntry extends Entry {
+interface CommandEntry extends Entry {
   readonly type: "command"
   readonly option: CommandOption
 }

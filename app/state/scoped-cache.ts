@@ -1,4 +1,4 @@
-export interface ScopedCache<T> {
+interface ScopedCache<T> {
   /** The key's value, made when it is missing; it counts as used. */
   get(key: string): T
   /** Neither makes a value nor counts as use. */

@@ -1,7 +1,7 @@
 import type { PageEvent } from "../client/event.ts"
 
 /** What an event is about: a session's record, its status, or one question to the user. */
-export const subjectOf = ({ type, properties }: PageEvent): string | undefined => {
+const subjectOf = ({ type, properties }: PageEvent): string | undefined => {
   if (type === "session.status") return `status ${properties.sessionID}`
   if (type.startsWith("permission.") || type.startsWith("question."))
     return `request ${properties.requestID ?? properties.id}`

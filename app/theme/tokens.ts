@@ -38,7 +38,7 @@ export const getColors = (variant: ThemeVariant) => {
 }
 
 /** The colour of running text, from the ink. */
-export const bodyOf = (ink: string, dark: boolean): string => {
+const bodyOf = (ink: string, dark: boolean): string => {
   const { l } = hexToOklch(ink)
   return dark
     ? shift(ink, { l: Math.max(0, 0.88 - l) * 0.4, c: 1.04 })

@@ -36,7 +36,7 @@ export interface Provider {
   readonly workspaceDiagnostics?: boolean
 }
 
-export interface Awaited {
+interface Awaited {
   readonly path: string
   readonly version: number
   /** When the text was sent; else now. */

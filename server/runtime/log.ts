@@ -9,8 +9,7 @@ import { make } from "./node.ts"
 import { logFiles, logSize } from "./settings.ts"
 
 /** For `JSON.stringify`: takes out passwords, tokens and whatever else would let a reader in. */
-export const withoutSecrets = (name: string, value: unknown): unknown =>
-  cutSecrets(name, value, Flag.KESTRUNE_SERVER_PASSWORD)
+const withoutSecrets = (name: string, value: unknown): unknown => cutSecrets(name, value, Flag.KESTRUNE_SERVER_PASSWORD)
 
 const file = join(Global.directories.log, "server.log")
 const aside = (index: number) => join(Global.directories.log, `server.${index}.log`)

@@ -38,7 +38,7 @@ interface Branch {
 }
 
 /** The other sessions of the project, in a turn that may hand out work to them. */
-export interface Branches {
+interface Branches {
   /** The user has named them by their command. */
   readonly isOrdered: boolean
   readonly byID: ReadonlyMap<string, Branch>

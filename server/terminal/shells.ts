@@ -7,7 +7,7 @@ import { Shell } from "../runtime/system/shell.ts"
 import { which } from "../runtime/system/which.ts"
 
 /** What is asked of the computer. */
-export interface Machine {
+interface Machine {
   readonly platform: NodeJS.Platform
   readonly which: (name: string) => string | undefined
   /** The text of "/etc/shells". */

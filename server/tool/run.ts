@@ -24,7 +24,7 @@ import { unreadable } from "./tool.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
 
 /** How the plug-ins' hooks know a call. */
-export interface ToolCall {
+interface ToolCall {
   /** The tool's identifier. */
   readonly tool: string
   readonly sessionID: string

@@ -22,7 +22,7 @@ const readHistory = Schema.decodeUnknownEffect(
 const readSyncEvent = Schema.decodeUnknownEffect(Schema.Struct({ ...stored, aggregateID: Schema.String, data }))
 
 /** Milliseconds before the next try, after so many that have failed. */
-export const backOff = (attempt: number) => Math.min(reconnectDelayMost, reconnectDelay * 2 ** attempt)
+const backOff = (attempt: number) => Math.min(reconnectDelayMost, reconnectDelay * 2 ** attempt)
 
 export const makeMirror = Effect.gen(function* () {
   const { db } = yield* Database

@@ -17,7 +17,7 @@ const { encode, decode } = codec(
 const codecInPage = `(${String(codec)})((bytes) => bytes.toBase64(), (text) => Uint8Array.fromBase64(text))`
 
 /** The bridge of a window's page, for use from here. */
-export const bridgeOf = async (app: Pick<RunningApp, "run">, window: string): Promise<Bridge> => {
+const bridgeOf = async (app: Pick<RunningApp, "run">, window: string): Promise<Bridge> => {
   const inPage = (script: string) => app.run(`{ const { encode, decode } = ${codecInPage}; ${script} }`, window)
   const call = async (name: string, args: unknown[]) =>
     decode(await inPage(`return encode([await api.${name}(...decode(${JSON.stringify(encode(args))}))])`))[0]

@@ -34,7 +34,7 @@ const say = (...steps: Step[]): Answer => ({ steps, every: 2 })
 const words = (count: number, word = "слово") =>
   Array.from({ length: count }, (_, index) => `${word} ${index}${index % 12 === 11 ? ".\n\n" : ""}`).join(" ")
 
-export const scenes: Readonly<Record<string, Scene>> = {
+const scenes: Readonly<Record<string, Scene>> = {
   /** Reasoning and long answers, a prompt with a mentioned file and agent. */
   words: {
     files: { "notes.md": "# Notes\n\nNothing yet.\n" },

@@ -66,7 +66,7 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
 }
 
 /** Gives what shows the form of a provider of the user's own. */
-export const useProviderForm = () => {
+const useProviderForm = () => {
   const dialog = useDialog()
   return (provider: string): void =>
     void dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)

@@ -98,4 +98,3 @@ export const createSessionActions = (contextOf: (server: ServerConnection) => Se
     }
   }
 }
-export type SessionActions = ReturnType<ReturnType<typeof createSessionActions>>

@@ -5,7 +5,7 @@ import type { ServerKey } from "../../client/connection.ts"
 import { Persist } from "../../storage/keys.ts"
 import { persisted } from "../../storage/persisted.ts"
 
-export interface WaitingPlace {
+interface WaitingPlace {
   readonly server: ServerKey
   readonly directory: string
 }

@@ -9,7 +9,7 @@ import { ASKED_FILES_PER_STEP } from "../settings.ts"
 import "./confirm-files.css"
 
 /** The places that one file has had, the first one first. */
-export type Places = ReadonlyArray<string>
+type Places = ReadonlyArray<string>
 
 /** Who keeps a moved file means the file, not one of its places. */
 export const withPlaces = (

@@ -94,7 +94,7 @@ export interface PromptContextItem extends ContextItem {
 }
 
 /** What is chosen for a draft, until its session takes it over. */
-export interface DraftChoice extends ModelSelection {
+interface DraftChoice extends ModelSelection {
   /** Whether the agent asks before it acts; absent where the project's own setting counts. */
   readonly access?: "manual" | "auto" | undefined
 }

@@ -87,7 +87,6 @@ export const createSessionRecords = (data: SessionData, set: SetStoreFunction<Se
     },
   }
 }
-export type SessionRecords = ReturnType<typeof createSessionRecords>
 
 const isRoot = ({ parentID, time }: Session) => !parentID && !time.archived
 

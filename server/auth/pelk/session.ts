@@ -4,7 +4,7 @@ import { credentialOf, refresh, revoke, type Tokens } from "./authorization-serv
 import { env, EXPIRY_SKEW_MS } from "./protocol.ts"
 
 /** The place of one provider's sign-in in the credential file. */
-export interface CredentialStore {
+interface CredentialStore {
   readonly read: () => Promise<OAuth | undefined>
   readonly fromEnvironment: () => boolean
   /** Runs a step that reads and then writes, with no other process in between. */

@@ -1,6 +1,6 @@
 // What the projects call their release archives. Nothing for a computer that they have none for.
 
-export interface Machine {
+interface Machine {
   readonly platform: string
   readonly arch: string
 }

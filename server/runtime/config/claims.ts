@@ -24,7 +24,7 @@ export interface Found extends ConfigClaim {
 type Path = Found["path"]
 
 /** Whether such a rule, for all agents or for one, leaves the user less than what holds without the project. */
-export type IsLooser = (name: string, action: PermissionAction, agent?: string) => boolean
+type IsLooser = (name: string, action: PermissionAction, agent?: string) => boolean
 /** `own`: what the user's own settings say, by the agent that it is for; "" is for all. */
 export const looserThan = (own: ReadonlyMap<string, PermissionRuleset>): IsLooser => {
   const forAll = own.get("") ?? []

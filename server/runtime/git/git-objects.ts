@@ -35,8 +35,7 @@ const encode = (format: ObjectFormat, type: "blob" | "tree", content: Uint8Array
   return { bytes, id: createHash(format).update(bytes).digest("hex") }
 }
 
-export const objectFile = (gitDirectory: string, id: string) =>
-  join(gitDirectory, "objects", id.slice(0, 2), id.slice(2))
+const objectFile = (gitDirectory: string, id: string) => join(gitDirectory, "objects", id.slice(0, 2), id.slice(2))
 
 /** False for one that a power failure has left empty, or full of zeros: it holds nothing, and has to be written again. */
 export const isSound = (file: string): boolean => {

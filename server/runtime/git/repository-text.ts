@@ -15,7 +15,7 @@ export interface RemoteReference {
   readonly protocol?: string
 }
 
-export interface FileReference {
+interface FileReference {
   readonly type: "file"
   readonly url: URL
   readonly remote: string

@@ -47,8 +47,7 @@ const kinds = {
   ".git/REVERT_HEAD": "revert",
 } as const
 export const isMark = (name: string) => marks.includes(name)
-export const markFile = ({ project }: SnapshotStore, mark: string) =>
-  join(project.gitDirectory, mark.slice(".git/".length))
+const markFile = ({ project }: SnapshotStore, mark: string) => join(project.gitDirectory, mark.slice(".git/".length))
 /** What git is in the middle of. */
 export const kindOf = (staging: Staging) => Object.entries(kinds).find(([mark]) => staging[mark])?.[1]
 export const mergeIn = (staging: Staging): string => marks.map((mark) => staging[mark]).join()

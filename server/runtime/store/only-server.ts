@@ -11,7 +11,7 @@ import { lockRetry, serverEnd, serviceStart } from "../settings.ts"
 import { databasePath } from "./database.ts"
 
 /** How others reach it. */
-export interface ServerAddress {
+interface ServerAddress {
   readonly url: string
   readonly username: string
   readonly password: string

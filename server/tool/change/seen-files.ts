@@ -19,7 +19,7 @@ interface Shown {
   /** The first one of which only a part was shown: whoever writes the whole file anew would lose the rest. */
   readonly firstCut?: number | undefined
 }
-export interface Recalled {
+interface Recalled {
   /** Not the content that the session knows. Nobody knows what the model thinks of a file that it never read or wrote. */
   readonly isChanged: boolean
   /** How much of it the session has read or written. */

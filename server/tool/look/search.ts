@@ -40,7 +40,7 @@ const failureOf = (cause: unknown) => {
 }
 
 /** `hasMore`: the limit has cut further lines of its file. */
-export type FoundLine = FileMatch & { readonly hasMore?: true }
+type FoundLine = FileMatch & { readonly hasMore?: true }
 
 type Result<A> = Effect.Effect<ReadonlyArray<A>, SearchError | InvalidPatternError | RipgrepError>
 
@@ -214,7 +214,7 @@ export const searchNode = makeGlobalNode({
 })
 
 /** Of a path as compilers, terminals and our own menus write it, what stands in the list. Other text stays as it is. */
-export const soughtPath = (query: string, cwd: string, platform = process.platform): string => {
+const soughtPath = (query: string, cwd: string, platform = process.platform): string => {
   const text = plainPath(query.trim().replace(/^(["'`])(.*)\1$/, "$2"), platform).replace(
     /(?<=[^:]):\d+(?::\d+)?:?$/,
     "",

@@ -18,7 +18,7 @@ import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { folderOf } from "./skill-files.ts"
 import { Skill, skillNode } from "./skill.ts"
 
-export interface CommandEntry extends Omit<CommandInfo, "template"> {
+interface CommandEntry extends Omit<CommandInfo, "template"> {
   /** An MCP server is asked for its prompt each time, with the typed words for so many arguments. */
   readonly template: string | ((words: (places: number) => ReadonlyArray<string>) => Effect.Effect<string, unknown>)
 }

@@ -22,7 +22,7 @@ export const refOf = ({ id, messageID }: Part): PartRef => ({ messageID, partID:
 export const HIDDEN_TOOLS: ReadonlySet<string> = new Set(["todowrite"])
 
 /** A computation that asks depends on the text only while it is blank: words that follow don't run it again. */
-export const hasText = (part: { readonly text: string }): boolean =>
+const hasText = (part: { readonly text: string }): boolean =>
   untrack(() => /\S/.test(part.text)) || /\S/.test(part.text)
 
 export const renderable = (part: Part, showReasoningSummaries = true): boolean => {
@@ -78,7 +78,7 @@ export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
 // ---- the phases of an activity block ----
 
 type PhaseKind = "inspect" | "edit" | "verify" | "actions"
-export interface Phase {
+interface Phase {
   /** That of its first group. */
   readonly key: string
   readonly kind: PhaseKind

@@ -4,7 +4,7 @@ import { isRecord } from "../../../../contract/record.ts"
 import { toolDoes, toolNature, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
-export type ToolStatus = ToolState["status"]
+type ToolStatus = ToolState["status"]
 
 const noFields: Fields = {}
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : noFields)
