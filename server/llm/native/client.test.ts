@@ -137,8 +137,8 @@ test("a model of the catalogue answers with its variant and credential", async (
   const blank = emptyModel(ProviderID.make("p"), ModelID.make("m"))
   const info = {
     ...blank,
-    api: { id: blank.id, type: "aisdk", package: "@ai-sdk/anthropic", url: server.url },
-    request: { headers: {}, body: { apiKey: "configured", top_k: 1 } },
+    api: { id: blank.id, type: "aisdk", package: "@ai-sdk/anthropic", url: "https://of-the-list.invalid" },
+    request: { headers: {}, body: { baseURL: server.url, apiKey: "configured", top_k: 1 } },
     variants: [{ id: VariantID.make("high"), headers: { "x-a": "b" }, body: { top_k: 2 } }],
   } as const
   await expect(Effect.runPromise(runnerModel(info, "low"))).rejects.toThrow("Variant unavailable for p/m: low")

@@ -46,7 +46,8 @@ export const runnerModel = Effect.fnUntraced(function* (
   const route = routeTo({
     npm: api.type === "aisdk" ? api.package : api.type,
     providerID,
-    baseURL: firstText(api.url, settings.baseURL),
+    // the configuration's address goes before the list's: the key may be for that one alone
+    baseURL: firstText(baseURL, api.url, settings.baseURL),
     apiKey: firstText(credential?.key, settings.apiKey),
     bearer: credential?.bearer,
     options: settings,
