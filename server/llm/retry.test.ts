@@ -21,6 +21,7 @@ test.for([
   [api("Check your key and try again", { statusCode: 400 }), undefined],
   [api("Try again later", { statusCode: 400 }), "Try again later"],
   [api("odd", { statusCode: 503 }), "odd"],
+  [api("The server had an error", { responseBody: '{"error":{"type":"server_error"}}' }), "The server had an error"],
   [api("Roles must alternate at row 14, column 53:", { statusCode: 500 }), undefined],
   [api("Gateway Time-out", { statusCode: 504 }), retryTexts.failing],
   [api("Overloaded now", { statusCode: 400 }), "Provider is overloaded"],

@@ -16,7 +16,7 @@ const retryableMessages = [
   /too many requests/i,
   /temporarily unavailable/i,
   /(?<!and )try again/i, // who says "change this and try again" refuses the same request each time
-  /internal server error/i,
+  /internal server error|server_error/i,
   /connection (?:reset|closed|refused|error)/i,
   /fetch failed|socket hang up|terminated/i,
   /timed? ?out/i,
