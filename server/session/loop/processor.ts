@@ -21,6 +21,7 @@ import type { LLMEvent } from "../../llm/event.ts"
 import type { ToolResult } from "../../llm/input.ts"
 import { policy, retryable, waitOut } from "../../llm/retry.ts"
 import type { Situation } from "../../llm/retry.ts"
+import { llmSettings } from "../../llm/settings.ts"
 import { thoughtReader } from "../../llm/thoughts.ts"
 import type { Piece } from "../../llm/thoughts.ts"
 import { UntakenCallError } from "../../llm/tool.ts"
@@ -387,6 +388,8 @@ export const makeProcessor = (input: Input): Processor => {
     set: (status) => statuses.set(sessionID, status),
   })
   const ask = Effect.fnUntraced(function* (request: Stream.Stream<LLMEvent, unknown>) {
+    /** Answers that broke off when the model had begun to speak: each is paid for. */
+    let halves = 0
     for (let count = 1; ; count++) {
       const result = yield* Effect.result(read(request))
       if (Deferred.isDoneUnsafe(refused)) {
@@ -400,7 +403,8 @@ export const makeProcessor = (input: Input): Processor => {
         assistantMessage = { ...assistantMessage, finish: "tool-calls" }
         return
       }
-      const wait = yield* waitAfter(result.failure, count)
+      if (!attempt.brokeOff && attempt.parts.size > 1) halves++ // the first part says only that it begins
+      const wait = halves > llmSettings.RETRY_MAX_RETRIES ? undefined : yield* waitAfter(result.failure, count)
       if (wait === undefined) {
         assistantMessage = { ...assistantMessage, error }
         return
