@@ -143,7 +143,7 @@ layer(build(group([providerNode, llmNode, configNode])), { excludeTestServices: 
       const server = yield* serve(
         refuse("Too many images provided. This model supports up to 2 images"),
         refuse("The encrypted content could not be verified"),
-        refuse("Your organization must be verified to generate reasoning summaries"),
+        refuse("Your organization must be verified to generate reasoning summaries. It can take up to 15 minutes."),
         refuse("The encrypted content could not be verified"),
       )
       const options = { reasoningEffort: "high", reasoningSummary: "auto" }
