@@ -32,6 +32,7 @@ import {
   writeMarks,
 } from "./staging.ts"
 import type { Restaging, Staging } from "./staging.ts"
+import type { UndoPlan } from "./undo-plan.ts"
 
 /** A file as somebody has staged it, and the changes that may be in that. */
 interface Mixed {
@@ -158,15 +159,11 @@ const linesOf = ({ before, after }: Restaging) =>
     return isMark(file) || from === to ? [] : [{ file, before: stateOf(from), after: stateOf(to), isStaged: true }]
   })
 
-interface Undoing {
+interface Undoing extends UndoPlan {
   /** What the turns have done that go back. */
   readonly history: ReadonlyArray<Change>
   /** An earlier undo, which ends with this one. */
   readonly undone: { readonly changes: ReadonlyArray<Change>; readonly index?: string | undefined }
-  /** What the undo changes now, and what it does in all. */
-  readonly moves: ReadonlyArray<Change>
-  readonly whole: ReadonlyArray<Change>
-  readonly kept: ReadonlyArray<string>
 }
 
 const readHistory = Effect.fnUntraced(function* (store: SnapshotStore, now: Staging, { history, undone }: Undoing) {

@@ -6,7 +6,7 @@ import { without } from "./merge-out.ts"
 import type { MergeOut } from "./merge-out.ts"
 import { foldersOf } from "./snapshot-files.ts"
 
-interface UndoPlan {
+export interface UndoPlan {
   /** From how the files are now to how they are to be. */
   readonly moves: ReadonlyArray<Change>
   /** The same from how they were before anything was taken back. */
