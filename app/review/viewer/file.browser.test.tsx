@@ -251,6 +251,21 @@ test.each([300, 5000])("what one reads of %i lines stays when others come in abo
   await expect.poll(() => topOf("line 200")).toBeCloseTo(before, -1)
 })
 
+test("a file that grows in the conversation leaves that where it is", async () => {
+  const file = (lines: number) => ({ name: "a.log", contents: "line\n".repeat(lines) })
+  const onRendered = vi.fn()
+  const { area, all, change } = await show({ mode: "text", file: file(300), onRendered })
+  area.role = "log"
+  area.scrollTop = 2000
+  await expect.poll(() => all("[data-line='100']").length).toBe(1)
+  onRendered.mockClear()
+  change({ file: file(600) })
+  area.scrollTop = 4000
+  await vi.waitUntil(() => onRendered.mock.calls.length)
+  await expect.poll(() => all("[data-line='180']").length).toBe(1)
+  expect(area.scrollTop).toBe(4000)
+})
+
 test("a diff far down a list leaves the list where it is, and a folded line can be reached", async () => {
   const { area, one, inSight, handle } = await show({ fileDiff: small }, 9000)
   await expect.poll(() => area.scrollHeight).toBeGreaterThan(18_100)

@@ -1,5 +1,6 @@
 // Keeps the reader's place while a viewer is drawn anew, and until the next one shows the same file.
 import type { LineAddress } from "../../ui/file-component.tsx"
+import { marks } from "../../ui/icons/marks.ts"
 import type { SelectedLineRange, Side } from "../../ui/line-range.ts"
 import { KEPT_PLACES, NEIGHBOURS } from "../settings.ts"
 import type { DrawnLine, Rows } from "./rows.ts"
@@ -27,7 +28,7 @@ export const placeOf = (
   selection: SelectedLineRange | null,
 ): Place | undefined => {
   const view = scrollParent(host)?.getBoundingClientRect()
-  if (!view) return undefined
+  if (!view || host.closest(marks.log)) return undefined // the conversation holds its lines by itself
   const inSight = [...drawnLines(host.shadowRoot!)]
     .map((element) => ({ line: addressOf(element), rows, offset: element.getBoundingClientRect().top - view.top }))
     .filter(({ offset }) => offset >= 0 && offset < view.height)
