@@ -16,7 +16,7 @@ interface Service {
   readonly password: string
   readonly pid: number
   /** Whose it is: the record may have come along with a copied home. */
-  readonly data?: string // older versions have kept none
+  readonly data: string
 }
 
 const file = join(directories.state, "service.json")
@@ -26,7 +26,7 @@ const recorded = (): Service | undefined => {
   try {
     const service = JSON.parse(readFileSync(file, "utf8")) as Service
     process.kill(service.pid, 0) // or whoever has its port by now would get the password
-    return (service.data ?? directories.data) === directories.data ? service : undefined
+    return service.data === directories.data ? service : undefined
   } catch {
     return undefined
   }
