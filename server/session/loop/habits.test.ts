@@ -51,6 +51,19 @@ test("a model that falls silent with steps open is asked once to go on, unless i
   }
 })
 
+test("a prompt that comes before the model falls silent is answered, and not mixed with a call to go on", async () => {
+  const { prompt, requests, messages } = await agent.open()
+  const todos = [{ content: "One", status: "in_progress", priority: "high" }]
+  const said = Promise.withResolvers<void>()
+  const first = prompt("go", call("todowrite", { todos }), { steps: [{ pause: said.promise }, { text: "" }] })
+  await until(() => requests.length === 2)
+  const second = prompt("Do something else", say("Done"))
+  await until(async () => (await messages()).some(({ parts }) => JSON.stringify(parts).includes("something else")))
+  said.resolve()
+  await Promise.all([first, second])
+  expect(requests[2].messages.at(-1).content).toBe("Do something else")
+})
+
 test("answers that break off are paid for: they aren't asked for all night", async () => {
   vi.spyOn(llmSettings, "retryBase", "get").mockReturnValue(1)
   const half = { steps: [{ text: "Half" }, { event: { error: { code: 502, message: "Provider disconnected" } } }] }
