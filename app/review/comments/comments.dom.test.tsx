@@ -132,6 +132,14 @@ describe.each([
     expect(onSubmit.mock.calls).toEqual([[{ comment: "Why not?", selection: stored.selection, quote: "now" }]])
   })
 
+  test("a comment that is sent leaves none of its lines selected", () => {
+    const { note, setComments } = mount()
+    note.hoverComment(stored.selection)
+    expect(note.selected()).toEqual(stored.selection)
+    setComments([])
+    expect(note.selected()).toBeNull()
+  })
+
   test("an at sign offers paths, and the keys choose among them before they send", async () => {
     const { viewerProps, field, type, press, onSubmit } = mount()
     viewerProps.onLineSelectionEnd({ start: 1, end: 1 })

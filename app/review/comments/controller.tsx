@@ -99,6 +99,13 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     if (!document.activeElement?.closest(marks.code)) resumed = note.unfinished()
     note.leaveComment()
   })
+  // the pointer has selected the lines of a comment that is now sent
+  createEffect(
+    on(
+      () => options.comments().length,
+      (count, before = 0) => count < before && note.select(note.commenting()),
+    ),
+  )
 
   const Editor = (
     props: { id?: string; range: SelectedLineRange } & Pick<EditorProps, "submitLabel" | "onSubmit" | "onCancel">,
