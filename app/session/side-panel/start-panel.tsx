@@ -62,8 +62,10 @@ export const SessionStartPanel = (props: {
               onClick={() => props.onSelectFile(path)}
             >
               <FileIcon node={{ path, type: "file" }} mono />
-              <bdi>{getFilename(path)}</bdi>
-              <small dir="ltr">{getDirectory(path).slice(0, -1)}</small>
+              <bdi class="one-line">{getFilename(path)}</bdi>
+              <small class="one-line" dir="ltr">
+                {getDirectory(path).slice(0, -1)}
+              </small>
             </button>
           )}
         </For>
