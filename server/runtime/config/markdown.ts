@@ -20,7 +20,8 @@ export const beginsWithHead = (text: string): boolean => /^\s*---(?!-)/.test(tex
 const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "[": "]", "{": "}" }
 /** What people write without quotes, such as "description: Use when: tests fail" or "argument-hint: [file] [format]", is text. */
 const sanitize = (head: string, parse: (text: string) => unknown) =>
-  head.replace(/^([\w-]+):[ \t]+(\S.*?)[ \t]*$/gm, (line, key: string, value: string) => {
+  head.replace(/^([\w-]+):[ \t]+(\S.*)$/gm, (line, key: string, written: string) => {
+    const value = written.trimEnd()
     const end = closing[value[0]!]
     if (end && !value.includes(end, 1)) return line
     try {

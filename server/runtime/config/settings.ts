@@ -13,3 +13,5 @@ export const amendmentPatience = 3000
 export const documentNames = ["kestrune.json", "kestrune.jsonc"]
 /** Between the looks at a document that is suddenly empty or gone, in milliseconds: an editor may be saving it. */
 export const savingPauses = [10, 20, 40, 80, 160, 320]
+/** Of a document that is no JSON: the others mostly follow from these, and there can be one in each line. */
+export const shownErrors = 10
