@@ -200,6 +200,12 @@ interface Joint {
   readonly theirs: string
   readonly result: string
 }
+/** Where both have parted. Without such a commit all of theirs is new. */
+const baseOf = (store: SnapshotStore, { ours, theirs }: Joint) =>
+  store.run(["merge-base", ours, theirs], { place: store.project }).pipe(
+    Effect.map((id) => id.trim()),
+    Effect.catch(() => store.treeOf([])),
+  )
 /** What a step of a merge or rebase has joined: what theirs has changed since both parted, and what has become of ours. */
 const joinedFiles = Effect.fnUntraced(function* (store: SnapshotStore, joints: ReadonlyArray<Joint>) {
   const list = (...range: ReadonlyArray<string>) =>
@@ -207,22 +213,19 @@ const joinedFiles = Effect.fnUntraced(function* (store: SnapshotStore, joints: R
       store.run(["diff", "--no-renames", "--name-only", "-z", ...range, "--"], { place: store.project }),
       items,
     )
-  const lists = yield* Effect.forEach(joints, ({ ours, theirs, result }) =>
-    Effect.all([list(`${ours}...${theirs}`), list(ours, result)]),
+  const lists = yield* Effect.forEach(joints, (joint) =>
+    Effect.all([
+      Effect.flatMap(baseOf(store, joint), (base) => list(base, joint.theirs)),
+      list(joint.ours, joint.result),
+    ]),
   )
   return new Set(lists.flat(2))
 })
 
 /** Whether one of the changes is a merge of these commits that has stopped: then somebody else has committed it. */
-const hasBegunMerge = Effect.fnUntraced(function* (
-  store: SnapshotStore,
-  changes: ReadonlyArray<Change>,
-  { ours, theirs }: Joint,
-) {
-  const place = store.project
-  // without one, all of theirs is new to ours
-  const base = yield* Effect.orElseSucceed(store.run(["merge-base", ours, theirs], { place }), () => ours)
-  const trees = (yield* store.run(["rev-parse", `${base.trim()}^{tree}`, `${theirs}^{tree}`])).trim().split("\n")
+const hasBegunMerge = Effect.fnUntraced(function* (store: SnapshotStore, changes: ReadonlyArray<Change>, joint: Joint) {
+  const base = yield* baseOf(store, joint)
+  const trees = (yield* store.run(["rev-parse", `${base}^{tree}`, `${joint.theirs}^{tree}`])).trim().split("\n")
   if ((yield* beyond(store, changes, [trees[0]!, trees[1]!])).length < changes.length) return true
   const states = changes.flatMap(({ after }) => (after ? [objectOf(after)] : []))
   const contents = states.length ? yield* store.readContents(states) : new Map<string, Uint8Array>()
