@@ -34,7 +34,8 @@ export const WindowCommands = () => {
       const [directory] = homeProjectDirectories(picked)
       if (directory === undefined) return
       studio.close()
-      home.project.add(server, [directory], false)
+      // while a project is selected, the sidebar has the sessions of that one alone
+      home.project.add(server, [directory], home.project.selected() !== undefined)
       void home.project.draftIn(server, directory)
     }
     pickDirectory({ server, title: t("command.project.open"), onSelect })
