@@ -1,3 +1,4 @@
+import { ServerConnection } from "../client/connection.ts"
 import { useDirectoryPicker } from "../dialogs/directory-picker.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import type { TextKey } from "../i18n/texts.ts"
@@ -65,6 +66,7 @@ export const WindowCommands = () => {
       by,
     )
     if (!server || next === undefined) return
+    if (home.project.selected()) home.selection.set({ server: ServerConnection.key(server), directory: next })
     const [first] = sidebar.projectRows(next)
     if (first) return openSession(first)
     studio.close()
