@@ -32,9 +32,12 @@ export const useFindFolder = () => {
       api.project.move({ from, to }).catch(requestFailed)
     }
     /** Where other conversations are, or come to be, nobody could tell these from them. */
-    const isShared = async (to: string) =>
-      [home, from].some((path) => asFolder(path).startsWith(asFolder(to))) ||
-      (await api.session.roots({ directory: to, limit: 1 })).length > 0
+    const isShared = async (to: string) => {
+      if ([home, from].some((path) => asFolder(path).startsWith(asFolder(to)))) return true
+      // once it is asked for there, a repository has taken its own along
+      const own = new Set(sync().data.session.map(({ id }) => id))
+      return (await api.session.roots({ directory: to, limit: 1 })).some(({ id }) => !own.has(id))
+    }
     const ask = (to: string) =>
       dialog.show(() => (
         <ConfirmDialog
