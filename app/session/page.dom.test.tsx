@@ -15,6 +15,7 @@ import { useServer } from "../client/server.ts"
 import { settings as clientSettings } from "../client/settings.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { sentContext } from "../composer/send/sent-with.ts"
+import type { DirectoryRequest } from "../dialogs/folder/dialog.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
@@ -31,6 +32,14 @@ import { settings as storageSettings } from "../storage/settings.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { returnNotes } from "./rewind/returned-notes.ts"
 
+const picked = vi.hoisted(() => ({ folder: "" }))
+vi.mock("../dialogs/directory-picker.tsx", async (original) => ({
+  ...(await original<object>()),
+  useDirectoryPicker:
+    () =>
+    ({ onSelect }: DirectoryRequest) =>
+      onSelect(picked.folder),
+}))
 afterEach(() => {
   cleanup()
   localStorage.clear()
@@ -175,6 +184,34 @@ it("names the project of a turn: a part of a repository that is open as one, or 
   await see("Project · repo")
   layout.projects.open(session.directory)
   await see("Project · web")
+})
+
+it("takes a conversation to its folder's new place, and asks only where others are", async () => {
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  const moves: unknown[] = []
+  const there = new Map([
+    ["/renamed", info.id],
+    ["/others", "ses_other"],
+  ])
+  server.intercept = async (request, operation) => {
+    const id = there.get(new URL(request.url).searchParams.get("directory") ?? "")
+    if (operation === "path.get")
+      return Response.json({ home: "/home", state: "", config: "", worktree: "", directory: "", missing: true })
+    if (operation === "project.move") moves.push(await request.json())
+    if (operation === "project.move") return Response.json(true)
+    return operation === "session.list" && id ? Response.json([{ ...info, id }]) : undefined
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
+  const find = await screen.findByRole("button", { name: /under its new name/ })
+  picked.folder = "/others"
+  find.click()
+  await see("will belong to /others")
+  ;(await screen.findByRole("button", { name: "Cancel" })).click()
+  picked.folder = "/renamed"
+  find.click()
+  await vi.waitFor(() => expect(moves).toEqual([{ from: info.directory, to: "/renamed" }]))
 })
 
 it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {
