@@ -226,7 +226,7 @@ export const ScrollView = (props: ScrollViewProps) => {
           callHandler(handlers.onWheel, event)
         }}
         onKeyDown={(event) => {
-          if (event.defaultPrevented) return // by a row's menu: it lies elsewhere in the page, but its keys come here
+          if (!viewport.contains(event.target as Node)) return // a row's menu lies elsewhere, but its keys come here
           onKeyDown(event)
           callHandler(handlers.onKeyDown, event)
         }}
