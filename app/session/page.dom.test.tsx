@@ -168,24 +168,6 @@ it("says how calls have ended, and of folded ones the same: a stop is no failure
   await vi.waitFor(() => expect(ends()).toEqual(["stopped", "stopped", "Failed", ...folded, "stopped: 1"]))
 })
 
-it("names the project of a turn: a part of a repository that is open as one, or the repository", async () => {
-  const server = new FakeServer()
-  const session = { ...info, directory: "/repo/web" }
-  const talk = conversation(session.id as SessionID)
-  const asked = talk.user(text("Change."))
-  const diff = { file: "web/a.ts", patch: "", additions: 1, deletions: 0, status: "added" }
-  Object.assign(asked, { summary: { diffs: [diff] } })
-  talk.answer(asked, { path: { cwd: session.directory, root: "/repo" } }, text("Done."))
-  server.memory.store({ sessions: [session as never], messages: talk.messages })
-  const use = () => ({ tabs: useTabs(), layout: useLayout() })
-  const { tabs, layout } = await useInApplication(use, { server })
-  layout.projects.open("/repo")
-  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: session.id }))
-  await see("Project · repo")
-  layout.projects.open(session.directory)
-  await see("Project · web")
-})
-
 it("takes a conversation to its folder's new place, and asks only where others are", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })

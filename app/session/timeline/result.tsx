@@ -67,9 +67,7 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
   return () => {
     const answers = props.view.projection.assistantsOf(props.row.userMessageID)
     const { root, cwd } = answers.findLast(({ time }) => time.completed !== undefined)?.path ?? {}
-    // a part of a repository may be a project of its own
-    const isOwnProject = cwd !== undefined && projectForDirectory(cwd, projects()) !== undefined
-    const worked = (!isOwnProject && root !== "/" && root) || cwd || sdk().directory
+    const worked = (root !== "/" && root) || cwd || sdk().directory
     const known = [...projects(), ...[sync().project ?? []].flat()]
     const isFormerName = earlierNames(sdk().scope, pathKey(sdk().directory)).includes(pathKey(worked))
     // a repository that nobody knows there is this one, before its folder was moved
