@@ -1,6 +1,7 @@
 import { For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects/projects.ts"
+import { workspaceBarEnabled } from "../../state/settings.ts"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
@@ -85,7 +86,7 @@ export const DialogEditProjectV2 = (props: EditProjectProps) => {
           </div>
         </Show>
         {/* it runs in new worktrees, whichever checkout they are made from */}
-        <Show when={!props.project.isLinked}>
+        <Show when={workspaceBarEnabled && !props.project.isLinked}>
           <FieldV2 data-slot="startup">
             <FieldV2.Label>{t("dialog.project.edit.worktree.startup")}</FieldV2.Label>
             <FieldV2.Prefix>{t("dialog.project.edit.worktree.startup.description")}</FieldV2.Prefix>
