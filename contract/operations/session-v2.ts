@@ -201,7 +201,7 @@ export const sessionV2Operations = {
   "v2.session.revert.commit": {
     request: session,
     answer: Schema.Void,
-    errors: [SessionBusyError],
+    errors: [MessageNotFoundError, SessionBusyError],
     summary: "Commit staged revert",
   },
   "v2.session.context": {
