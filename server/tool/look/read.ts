@@ -17,7 +17,8 @@ import type { ToolContext } from "../tool.ts"
 import { Image, sizeNote } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
 
-const Count = Schema.Int.check(Schema.isGreaterThan(0))
+/** Some models fill in 0 for what they leave out, or for the first line. */
+const Count = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 const Parameters = Schema.Struct({
   filePath: Schema.String.annotate({ description: "The absolute path to the file or directory to read" }),
   offset: Schema.optional(
@@ -57,9 +58,10 @@ export const readTool = define(
     const seen = yield* SeenFiles
 
     const execute = Effect.fnUntraced(function* (
-      { filePath, offset = 1, limit }: typeof Parameters.Type,
+      { filePath, offset: first = 1, limit }: typeof Parameters.Type,
       context: ToolContext,
     ) {
+      const offset = Math.max(1, first)
       const instance = yield* requireInstance
       const path = pathMeant(instance.directory, filePath)
       const isDirectory = yield* files.isDir(path)
@@ -73,7 +75,7 @@ export const readTool = define(
       }
 
       const limits = yield* truncate.limits()
-      const paging = { ...limits, offset, maxLines: limit ?? limits.maxLines }
+      const paging = { ...limits, offset, maxLines: limit || limits.maxLines }
       const read = yield* isDirectory ? listForModel(real, paging) : readForModel(real, path, paging)
       if ("base64" in read) {
         const { mime, base64 } = read
