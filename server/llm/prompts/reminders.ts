@@ -111,8 +111,9 @@ export const withTags = (text: string, file = ""): string =>
 
 export const reminder = (text: string): string => `<system-reminder>\n${withoutTags(text)}\n</system-reminder>`
 
+/** It stays in the conversation, where that agent has long ended. */
 export const shared_folder = reminder(
-  "Another agent is at work in this folder: files may change meanwhile, and not every change is yours. Don't stash, reset or restore the whole folder, and don't switch its branch: that would put the other's work away.",
+  "Another agent is at work in this folder while you answer this message: files may change, and not every change is yours. Don't stash, reset or restore the whole folder, and don't switch its branch: that would put the other's work away.",
 )
 
 /** The conversation is full of paths below the old folder, and a file written there would make that anew. */

@@ -78,14 +78,16 @@ test("a folder that has gone isn't made anew for a plan", async () => {
   expect([requests.length, existsSync(directory)]).toEqual([1, false])
 })
 
-test("the todo list is replaced and published", async () => {
-  const { client, sessionID, prompt, events } = await agent.open()
+test("the todo list is replaced and published, unless a state is none", async () => {
+  const { client, sessionID, prompt, events, calls } = await agent.open()
   const [first, second] = [
     { content: "Test", status: "in_progress", priority: "high" },
     { content: "Ship", status: "pending" },
   ]
   const todos = [first, { ...second, priority: "medium" }]
-  await prompt("go", call("todowrite", { todos: [first, second] }), say("Done"))
+  const wrong = call("todowrite", { todos: [{ ...second, status: "done" }] })
+  await prompt("go", call("todowrite", { todos: [first, second] }), wrong, say("Done"))
+  expect((await calls())[1]!.state).toMatchObject({ error: expect.stringContaining('"completed"') })
   expect((await client.session.todo({ sessionID })).data).toEqual(todos)
   expect(events("todo.updated")).toEqual([{ sessionID, todos }])
 })

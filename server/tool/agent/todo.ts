@@ -8,7 +8,7 @@ import type { ToolContext } from "../tool.ts"
 
 const Item = Schema.Struct({
   content: Todo.fields.content.annotate({ description: "Brief description of the step" }),
-  status: Todo.fields.status.annotate({ description: "pending, in_progress, completed or cancelled" }),
+  status: Schema.Literals(["pending", "in_progress", "completed", "cancelled"]),
   priority: Todo.fields.priority
     .annotate({ description: "high, medium or low" })
     .pipe(Schema.withDecodingDefaultKey(Effect.succeed("medium"))),
