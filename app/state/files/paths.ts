@@ -1,22 +1,10 @@
-import { attempt } from "../../ui/attempt.ts"
 // Files reach the page as relative and absolute paths, as addresses, and in git's quotes. Here they get one form.
+import { unquoteGitPath } from "../../../contract/git-path.ts"
+import { attempt } from "../../ui/attempt.ts"
 
 const fileScheme = "file://"
 
 export const stripQueryAndHash = (text: string): string => text.replace(/[?#].*/s, "")
-
-const gitEscapes: Record<string, number> = { n: 10, r: 13, t: 9, b: 8, f: 12, v: 11 }
-
-/** Git writes a path with unusual characters in double quotes, and its bytes as escapes. */
-export const unquoteGitPath = (text: string): string => {
-  if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
-  const pieces = text.slice(1, -1).matchAll(/\\([0-7]{1,3})|\\(.)|(.)/gs)
-  const bytes = Uint8Array.from(pieces, ([, octal, escaped, plain]) => {
-    if (octal) return Number.parseInt(octal, 8)
-    return escaped ? (gitEscapes[escaped] ?? escaped.charCodeAt(0)) : plain!.charCodeAt(0)
-  })
-  return new TextDecoder().decode(bytes)
-}
 
 const isWindowsRoot = (root: string) => /^([a-z]:|\\\\)/i.test(root)
 

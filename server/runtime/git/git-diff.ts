@@ -1,6 +1,7 @@
 // Reads what `git diff --raw --numstat --patch -z` prints.
 import { isUtf8 } from "node:buffer"
 import type { FileDiff } from "../../../contract/file-diff.ts"
+import { unquoteGitPath } from "../../../contract/git-path.ts"
 import { decodeLines, decodeText } from "../decode-text.ts"
 
 /** The options that make git's output the same whatever the user has configured. */
@@ -30,16 +31,6 @@ const quoted = (name: string) => {
     return `\\${/["\\]/.test(character) ? character : (letters.get(character) ?? code)}`
   })
   return plain === name ? name : `"${plain}"`
-}
-
-const escapes: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f", v: "\v" }
-/** The name that git has printed between quotes; any other text as it is. */
-export const unquoteGitPath = (text: string): string => {
-  if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
-  const pieces = [...text.slice(1, -1).matchAll(/\\([0-7]{1,3})|\\(.)|./gsu)].map(([plain, octal, letter]) =>
-    octal ? Buffer.of(Number.parseInt(octal, 8)) : Buffer.from(letter ? (escapes[letter] ?? letter) : plain),
-  )
-  return Buffer.concat(pieces).toString()
 }
 
 /** A patch by its files, as `plainDiff` names them. */

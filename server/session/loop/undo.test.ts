@@ -21,11 +21,11 @@ import { DatabaseSync } from "node:sqlite"
 import { applyPatch } from "diff"
 import { afterAll, expect, test, vi } from "vitest"
 import type { FileDiff } from "../../../contract/file-diff.ts"
+import { unquoteGitPath } from "../../../contract/git-path.ts"
 import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { commitLarge, git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
-import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { fastHash } from "../../runtime/hash.ts"
 import { largestSnapshotFile } from "../../runtime/settings.ts"
 
@@ -1173,6 +1173,7 @@ test("a revert begins inside a message after a text, else with the whole turn", 
 
 test.each([
   ['"\\320\\236\\321\\202.txt"', "От.txt"],
+  ['"От\\"чёт.txt"', 'От"чёт.txt'],
   ['"a\\"b\\n\\\\\\q"', 'a"b\n\\q'],
   ['"end\\"', "end\\"],
   ["plain\\n", "plain\\n"],
