@@ -45,7 +45,7 @@ export const PermissionReplyBody = Schema.Struct({
 }).annotate({ identifier: "PermissionReplyBody" })
 export type PermissionReplyBody = typeof PermissionReplyBody.Type
 
-/** An answer "always" that holds for the whole project. */
+/** An answer "always" that holds for the whole project. Its `action` is a permission such as "bash", not "allow" or "deny". */
 export const SavedPermission = Schema.Struct({
   id: Schema.String,
   projectID: Schema.String,

@@ -171,7 +171,7 @@ test("answers stay in the folder where they were given, also where no repository
     yield* results()
   })
   // from a time in which all such folders shared their answers
-  const older = { projectID: globalProjectID, action: "bash", resources: ["*"] }
+  const older = { projectID: globalProjectID, permission: "bash", patterns: ["*"] }
   await inFolder(
     "/work/mine",
     Effect.andThen(

@@ -17,8 +17,8 @@ export class PermissionSaved extends Context.Service<
     readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<ReadonlyArray<SavedPermission>>
     readonly add: (input: {
       readonly projectID: string
-      readonly action: string
-      readonly resources: ReadonlyArray<string>
+      readonly permission: string
+      readonly patterns: ReadonlyArray<string>
     }) => Effect.Effect<void>
     readonly remove: (id: string) => Effect.Effect<void>
   }
@@ -34,12 +34,12 @@ const layer = Layer.effect(
             where ${projectID === undefined ? db`true` : db`project_id = ${projectID}`} order by id`,
         Effect.orDie,
       ),
-      add: Effect.fn("PermissionSaved.add")(function* ({ projectID, action, resources }) {
-        const rows = resources.map((resource) => ({
+      add: Effect.fn("PermissionSaved.add")(function* ({ projectID, permission, patterns }) {
+        const rows = patterns.map((pattern) => ({
           id: `psv_${Identifier.create(false)}`,
           project_id: projectID,
-          action,
-          resource,
+          action: permission,
+          resource: pattern,
         }))
         if (!Array.isArrayNonEmpty(rows)) return
         yield* db`insert into permission ${db.insert(rows)} on conflict do nothing`

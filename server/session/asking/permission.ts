@@ -151,7 +151,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
     const stored = yield* saved.list({ projectID: grantsOwner(yield* requireInstance) })
     return [
-      ...stored.flatMap(({ action, resource }) => (isGrantable(action, resource) ? allow(action, resource) : [])),
+      ...stored.flatMap(({ action: permission, resource: pattern }) =>
+        isGrantable(permission, pattern) ? allow(permission, pattern) : [],
+      ),
       ...(turns.get(sessionID) ?? []),
     ]
   })
@@ -200,7 +202,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       return void turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...rules])
     }
     const projectID = grantsOwner(instance)
-    yield* saved.add({ projectID, action: permission, resources: granted })
+    yield* saved.add({ projectID, permission, patterns: granted })
   })
 
   return Permission.of({
