@@ -1,6 +1,7 @@
 import { Index, Show } from "solid-js"
 
-const set = /(`[^`\n]+`|\*\*(?=\S).+?(?<=\S)\*\*)/
+// the stars of a pattern for files stay: "src/**" and "**/dist/**" stress nothing
+const set = /(`[^`\n]+`|(?<!\/)\*\*(?=\S)(?!\/.*\/\*\*).+?(?<=\S)\*\*(?!\/))/
 
 /** The same text without its marks, where nothing can be set apart. */
 export const plainText = (text: string): string =>

@@ -6,6 +6,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import type { Part } from "../../../contract/message.ts"
 import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
 import { LanguageProvider } from "../../i18n/language.tsx"
+import { plainText } from "../../markdown/inline-text.tsx"
 import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { getSessionHandoff, setSessionHandoff } from "../../session-layout/handoff.ts"
 import { activityKey, clockText } from "./activity-label.ts"
@@ -237,6 +238,15 @@ test("the plan is the last good list of the latest turn", () => {
   for (const prompt of ["three", "four"]) talk.user(text(prompt))
   const infos = talk.messages.map(({ info }) => info)
   expect(latestTurn(infos, partsOf)).toMatchObject({ request: latest, answers: [open, {}, {}, {}, {}, {}] })
+})
+
+test("a step has no marks of Markdown, and keeps the stars of its files", () => {
+  const steps = ["**Rename** src/**/*.ts and test/**/*.ts", "Clear **/dist/**, then **src/**", "Move **/*.ts to lib/**"]
+  expect(steps.map(plainText)).toEqual([
+    "Rename src/**/*.ts and test/**/*.ts",
+    "Clear **/dist/**, then src/",
+    "Move **/*.ts to lib/**",
+  ])
 })
 
 const running = (name: string, metadata = {}) => tool(name, { status: "running", metadata } as never)
