@@ -100,7 +100,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
 
   return (
     <div data-component="composer" data-tour="composer" data-welcome={props.welcome ? "" : undefined}>
-      <Show when={isNormal() && controller.strategy.current()}>
+      <Show when={isNormal() && !controller.isCommand() && controller.strategy.current()}>
         {(strategy) => <StrategyBar controller={controller} actions={actions} strategy={strategy()} />}
       </Show>
       <Show when={isNormal() && actions.skills().length}>

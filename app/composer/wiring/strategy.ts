@@ -12,6 +12,7 @@ import { usePrompt } from "../../state/prompt/prompt.ts"
 import type { PromptStateValue } from "../../state/prompt/state.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { commandOf } from "../send/draft.ts"
 import { absolute } from "../send/request-parts.ts"
 import {
   isDefaultStrategyWorkspace,
@@ -54,6 +55,8 @@ export const useStrategy = (input: {
     return chosen && strategyBy(input.agent(), chosen)
   }
   const set = (request: StrategyRequest | undefined) => input.prompt().strategy.set(request)
+  /** What is written leaves as a command, which does its own work and runs no stages. */
+  const isCommand = createMemo(() => commandOf({ prompt: input.prompt().current() }, sync().data.command) !== undefined)
 
   /** How many of its stages the last prompt has run to their end. Nothing when that ran no strategy, or another one. */
   const stagesDone = createMemo((): number | undefined => {
@@ -119,6 +122,7 @@ export const useStrategy = (input: {
   return {
     strategy: { current, set },
     strategyAvailable,
+    isCommand,
     strategyRest,
     /** The strategy has nothing left to do for the last prompt. */
     hasRun,
@@ -126,6 +130,7 @@ export const useStrategy = (input: {
     openStrategyProject,
     /** False when it may not run; the user has been told why. */
     beforeStrategy(): boolean {
+      if (isCommand()) return true
       const agents = sync().data.agent
       if (agents.length && !agents.some(({ name }) => name === strategyAgent)) {
         showToast({ title: t("corvane.strategy.noAgent", { agent: strategyAgent }) })

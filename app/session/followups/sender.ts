@@ -105,8 +105,9 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     !runsCommandAlone(item.sessionID)
 
   /** False when its strategy can't run where the session works. */
-  const mayRun = ({ strategy, sessionID, sessionDirectory: directory, id }: FollowupItem): boolean => {
-    if (!strategy) return true
+  const mayRun = (item: FollowupItem): boolean => {
+    const { strategy, sessionID, sessionDirectory: directory, id } = item
+    if (!strategy || commandOf(item, sync().data.command)) return true
     if (!navigation.organization.ready()) return false
     const { server } = serverSDK()
     const assignment = navigation.organization.assignment(ServerConnection.key(server), sessionID)
