@@ -44,5 +44,3 @@ export const START_PANEL_FILES = 4
 export const COPIED_MS = 1800
 /** Raw messages that the context tab adds at a time. */
 export const RAW_MESSAGES_PER_STEP = 60
-/** A queued prompt that is being changed is dropped when its field has been empty for so long: who types anew is quicker. */
-export const EMPTIED_PROMPT_MS = 3000

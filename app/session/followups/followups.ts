@@ -16,7 +16,6 @@ import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionScroll } from "../scrolling/scroll.ts"
-import { EMPTIED_PROMPT_MS } from "../settings.ts"
 import { createFollowupSender } from "./sender.ts"
 import { setShownPlace } from "./waiting-places.ts"
 
@@ -78,33 +77,38 @@ export const createFollowups = (input: {
     if (await sender.sendFollowup(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
   }
 
-  const isOccupied = () =>
-    prompt.skill.current() !== undefined ||
-    prompt.context.items().length > 0 ||
-    prompt.current().some((part) => part.type !== "text" || part.content)
+  const isOccupied = ({ skill, context, current } = prompt.capture()) =>
+    skill.current() !== undefined ||
+    context.items().length > 0 ||
+    current().some((part) => part.type !== "text" || part.content)
   /** It can be called back from the history: as it waited, and as it is written now. */
-  const dropEdited = (id: string) => {
-    const item = find(shown(), id)
-    const target = prompt.capture()
+  const dropEdited = (sessionID = shown(), target = prompt.capture()) => {
+    const item = find(sessionID, queue.record.editing[sessionID])
     if (item) history.add(item.prompt, "normal", [], true)
     keepInHistory(history, target, comments)
     for (const { key } of target.context.items()) target.context.remove(key)
     target.reset()
     if (item) void remove(item)
   }
+  /** While its field is empty, its author may be thinking: it keeps its place until he turns to something else. */
+  const dropEmptied = (sessionID = shown(), target = prompt.capture()) => {
+    if (!queue.record.editing[sessionID] || queue.record.edit[sessionID] || !target.ready()) return
+    if (!isOccupied(target) && !target.strategy.current()) dropEdited(sessionID, target) // a strategy needs no words
+  }
   createEffect(() => {
-    const id = queue.record.editing[shown()]
-    if (id === undefined || queue.record.edit[shown()] || !prompt.ready()) return
-    if (isOccupied() || prompt.capture().strategy.current()) return // a strategy needs no words
-    const timer = setTimeout(dropEdited, EMPTIED_PROMPT_MS, id)
-    onCleanup(() => clearTimeout(timer))
+    const sessionID = shown()
+    const target = prompt.capture()
+    onCleanup(() => dropEmptied(sessionID, target))
   })
 
   const editFollowup = (id: string) => {
     if (isHeldBack()) takeAlong()
     const item = find(shown(), id)
     if (!item || sending[shown()] || !prompt.ready() || queue.record.edit[shown()]) return
-    if (!isOccupied()) return void queue.beginEdit(withNotes(item))
+    if (!isOccupied()) {
+      dropEmptied()
+      return void queue.beginEdit(withNotes(item))
+    }
     showToast({
       title: t("corvane.queue.draftOccupied.title"),
       description: t("corvane.queue.draftOccupied.description"),
@@ -182,7 +186,7 @@ export const createFollowups = (input: {
             onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
             onRemove(id: string) {
               const item = sending[shown()] ? undefined : find(shown(), id)
-              if (item && queue.record.editing[shown()] === id) dropEdited(id)
+              if (item && queue.record.editing[shown()] === id) dropEdited()
               else if (item) void remove(item)
             },
           }
