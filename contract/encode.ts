@@ -29,7 +29,7 @@ const SAMPLE = 4096
 
 /**
  * A key for a cached text: of one that is longer than `limit` only five samples count. Nothing for an empty text.
- * Nothing calls it yet.
+ * Nothing calls it here.
  */
 export const sampledChecksum = (text: string | undefined, limit = 500_000): string | undefined => {
   if (!text) return undefined

@@ -84,7 +84,7 @@ export type EventType =
   | "project.directories.updated"
   | "session.next.moved"
   | "session.synthetic"
-/** Nothing calls it yet. */
+/** Without a conversation's passing events, and those of single services. Nothing reads it here. */
 export const ServerDefinitions = latest([...foundation, ...features, ...server])
 
 const payload = <const Type extends string>(type: Type, data: Schema.Codec<any, any>) =>

@@ -23,7 +23,7 @@ export interface Theme {
   setTheme(id: string): void
   setColorScheme(scheme: ColorScheme): void
   registerTheme(theme: DesktopTheme): void
-  /** Shows a theme without choosing it, until the preview is committed or cancelled. Nothing calls the four yet. */
+  /** Shows a theme without choosing it, until the preview is committed or cancelled. The page shows each choice at once, and needs none of the four. */
   previewTheme(id: string): void
   previewColorScheme(scheme: ColorScheme): void
   commitPreview(): void

@@ -246,7 +246,7 @@ export class LLMRequest extends Schema.Class<LLMRequest>("LLM.Request")({
 export const updateRequest = (request: LLMRequest, patch: Partial<LLMRequest>) =>
   new LLMRequest(Object.assign({}, request, patch))
 
-/** Nothing calls it yet. */
+/** Those of the answer itself, for who shows them apart from the thoughts. Nothing calls it here. */
 export const visibleOutputTokens = ({ outputTokens = 0, reasoningTokens = 0 }: UsageFields) =>
   Math.max(0, outputTokens - reasoningTokens)
 

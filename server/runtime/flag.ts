@@ -14,48 +14,50 @@ const word = (name: string) => yes.includes(text(name)?.toLowerCase() ?? "")
 export const Flag = {
   OTEL_EXPORTER_OTLP_ENDPOINT: text("OTEL_EXPORTER_OTLP_ENDPOINT"),
   OTEL_EXPORTER_OTLP_HEADERS: text("OTEL_EXPORTER_OTLP_HEADERS"),
-  KESTRUNE_AUTO_HEAP_SNAPSHOT: truthy("KESTRUNE_AUTO_HEAP_SNAPSHOT"),
   KESTRUNE_GIT_BASH_PATH: text("KESTRUNE_GIT_BASH_PATH"),
   KESTRUNE_CONFIG: text("KESTRUNE_CONFIG"),
   KESTRUNE_CONFIG_CONTENT: text("KESTRUNE_CONFIG_CONTENT"),
-  KESTRUNE_DISABLE_AUTOUPDATE: truthy("KESTRUNE_DISABLE_AUTOUPDATE"),
-  KESTRUNE_ALWAYS_NOTIFY_UPDATE: truthy("KESTRUNE_ALWAYS_NOTIFY_UPDATE"),
   KESTRUNE_DISABLE_PRUNE: truthy("KESTRUNE_DISABLE_PRUNE"),
-  KESTRUNE_DISABLE_TERMINAL_TITLE: truthy("KESTRUNE_DISABLE_TERMINAL_TITLE"),
-  KESTRUNE_SHOW_TTFD: truthy("KESTRUNE_SHOW_TTFD"),
   KESTRUNE_DISABLE_AUTOCOMPACT: truthy("KESTRUNE_DISABLE_AUTOCOMPACT"),
   KESTRUNE_DISABLE_MODELS_FETCH: truthy("KESTRUNE_DISABLE_MODELS_FETCH"),
-  KESTRUNE_DISABLE_MOUSE: truthy("KESTRUNE_DISABLE_MOUSE"),
   KESTRUNE_PRINT_LOGS: truthy("KESTRUNE_PRINT_LOGS"),
-  KESTRUNE_FAKE_VCS: text("KESTRUNE_FAKE_VCS"),
   KESTRUNE_SERVER_PASSWORD: text("KESTRUNE_SERVER_PASSWORD"),
   KESTRUNE_SERVER_USERNAME: text("KESTRUNE_SERVER_USERNAME"),
-  KESTRUNE_DISABLE_FFF: onWindows("KESTRUNE_DISABLE_FFF"),
   KESTRUNE_EXPERIMENTAL_FILEWATCHER: word("KESTRUNE_EXPERIMENTAL_FILEWATCHER"),
   KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER: word("KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER"),
-  KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT: onWindows("KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT"),
   KESTRUNE_MODELS_URL: text("KESTRUNE_MODELS_URL"),
   KESTRUNE_MODELS_PATH: text("KESTRUNE_MODELS_PATH"),
   KESTRUNE_DB: text("KESTRUNE_DB"),
   KESTRUNE_WORKSPACE_ID: text("KESTRUNE_WORKSPACE_ID"),
-  KESTRUNE_EXPERIMENTAL_WORKSPACES: experimental("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
   get KESTRUNE_DISABLE_PROJECT_CONFIG() {
     return truthy("KESTRUNE_DISABLE_PROJECT_CONFIG")
   },
+  get KESTRUNE_CONFIG_DIR() {
+    return text("KESTRUNE_CONFIG_DIR")
+  },
+  get KESTRUNE_PERMISSION() {
+    return text("KESTRUNE_PERMISSION")
+  },
+
+  // Nothing reads these here: some are in `RuntimeFlags`, the others are for clients that run in a terminal.
+  KESTRUNE_AUTO_HEAP_SNAPSHOT: truthy("KESTRUNE_AUTO_HEAP_SNAPSHOT"),
+  KESTRUNE_DISABLE_AUTOUPDATE: truthy("KESTRUNE_DISABLE_AUTOUPDATE"),
+  KESTRUNE_ALWAYS_NOTIFY_UPDATE: truthy("KESTRUNE_ALWAYS_NOTIFY_UPDATE"),
+  KESTRUNE_DISABLE_TERMINAL_TITLE: truthy("KESTRUNE_DISABLE_TERMINAL_TITLE"),
+  KESTRUNE_SHOW_TTFD: truthy("KESTRUNE_SHOW_TTFD"),
+  KESTRUNE_DISABLE_MOUSE: truthy("KESTRUNE_DISABLE_MOUSE"),
+  KESTRUNE_FAKE_VCS: text("KESTRUNE_FAKE_VCS"),
+  KESTRUNE_DISABLE_FFF: onWindows("KESTRUNE_DISABLE_FFF"),
+  KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT: onWindows("KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT"),
+  KESTRUNE_EXPERIMENTAL_WORKSPACES: experimental("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
   get KESTRUNE_EXPERIMENTAL_REFERENCES() {
     return experimental("KESTRUNE_EXPERIMENTAL_REFERENCES")
   },
   get KESTRUNE_TUI_CONFIG() {
     return text("KESTRUNE_TUI_CONFIG")
   },
-  get KESTRUNE_CONFIG_DIR() {
-    return text("KESTRUNE_CONFIG_DIR")
-  },
   get KESTRUNE_PURE() {
     return truthy("KESTRUNE_PURE")
-  },
-  get KESTRUNE_PERMISSION() {
-    return text("KESTRUNE_PERMISSION")
   },
   get KESTRUNE_PLUGIN_META_FILE() {
     return text("KESTRUNE_PLUGIN_META_FILE")
@@ -85,10 +87,8 @@ const read = (environment: NodeJS.ProcessEnv) => {
     return Number(value)
   }
   return {
-    autoShare: on("KESTRUNE_AUTO_SHARE"),
     pure: on("KESTRUNE_PURE"),
     disableDefaultPlugins: on("KESTRUNE_DISABLE_DEFAULT_PLUGINS"),
-    disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
     disableExternalSkills: on("KESTRUNE_DISABLE_EXTERNAL_SKILLS"),
     disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
     disableClaudeCodePrompt: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_PROMPT"),
@@ -97,21 +97,25 @@ const read = (environment: NodeJS.ProcessEnv) => {
     enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),
     enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
     enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
-    experimentalReferences: trial("KESTRUNE_EXPERIMENTAL_REFERENCES"),
     experimentalBackgroundSubagents: trial("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS"),
     experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
     experimentalLspTool: trial("KESTRUNE_EXPERIMENTAL_LSP_TOOL"),
     experimentalOxfmt: trial("KESTRUNE_EXPERIMENTAL_OXFMT"),
     experimentalPlanMode: trial("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
     experimentalCodeMode: trial("KESTRUNE_EXPERIMENTAL_CODE_MODE"),
-    experimentalEventSystem: trial("KESTRUNE_EXPERIMENTAL_EVENT_SYSTEM"),
-    experimentalWorkspaces: trial("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
-    experimentalIconDiscovery: trial("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
     outputTokenMax: count("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
     bashDefaultTimeoutMs: count("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS"),
     experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
     experimentalWebSockets: on("KESTRUNE_EXPERIMENTAL_WEBSOCKETS"),
     client: environment.KESTRUNE_CLIENT || "cli",
+
+    // Nothing reads these: what they name is always there, or not at all.
+    autoShare: on("KESTRUNE_AUTO_SHARE"),
+    disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
+    experimentalReferences: trial("KESTRUNE_EXPERIMENTAL_REFERENCES"),
+    experimentalEventSystem: trial("KESTRUNE_EXPERIMENTAL_EVENT_SYSTEM"),
+    experimentalWorkspaces: trial("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
+    experimentalIconDiscovery: trial("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
   }
 }
 
@@ -119,7 +123,7 @@ const read = (environment: NodeJS.ProcessEnv) => {
 export class RuntimeFlags extends Context.Service<RuntimeFlags, ReturnType<typeof read>>()("@kestrune/RuntimeFlags") {}
 
 const layer = Layer.sync(RuntimeFlags, () => read(process.env))
-/** Every default, whatever the environment says. Nothing calls it yet. */
+/** Every default: for what runs where no environment counts. */
 export const defaultRuntimeFlags = Layer.sync(RuntimeFlags, () => read({}))
 
 export const runtimeFlagsNode = makeGlobalNode({ service: RuntimeFlags, implementation: layer })

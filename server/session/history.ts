@@ -44,7 +44,7 @@ export const compactionCut = () => {
   }
 }
 
-/** Nothing calls it yet. */
+/** What the model still sees of a history that is at hand whole: the server itself reads it only as far as it has to. */
 export const filterCompacted = (newestFirst: ReadonlyArray<WithParts>): WithParts[] => {
   const cut = compactionCut()
   newestFirst.some(cut.add)

@@ -11,7 +11,7 @@ const isZod = (value: object): value is Described => "_zod" in value
 
 /**
  * Everything that the schema and what it is made of say about themselves, for zod's own JSON Schema.
- * Nothing calls it yet.
+ * Nothing calls it here.
  */
 export const collectSchemaMetadata = (schema: $ZodType): $ZodRegistry<Metadata> => {
   const found = registry<Metadata>()

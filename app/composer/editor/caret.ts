@@ -23,7 +23,7 @@ export const selectRange = (editor: HTMLElement, start: number, end: number): vo
   getSelection()?.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
 }
 
-/** Where the selection starts; 0 when it lies elsewhere. Nothing calls it yet. */
+/** Where the selection starts; 0 when it lies elsewhere. Nothing calls it here. */
 export const getCursorPosition = (editor: HTMLElement): number => selectedRange(editor)?.start ?? 0
 
 /** Where the user began to select; the end when that was elsewhere. */

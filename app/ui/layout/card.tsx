@@ -31,5 +31,5 @@ export const Card = (props: CardProps) => {
   )
 }
 
-/** Nothing calls it yet. */
+/** The card's text below its title. */
 export const CardDescription = (props: ComponentProps<"div">) => <div {...props} data-slot="card-description" />

@@ -284,7 +284,7 @@ export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
 
 /**
  * The root of a toast with a content of its own (`toasterV2.show`), and its parts.
- * Nothing calls it yet.
+ * Corvane's own toasts are all `showToastV2`'s.
  */
 export const ToastV2 = Object.assign(
   (props: ParentProps<{ toastId: number }>) => (

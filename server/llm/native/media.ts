@@ -6,7 +6,7 @@ export const IMAGE_MIMES = ["image/png", "image/jpeg", "image/gif", "image/webp"
 export const pictureOrPdf = [...IMAGE_MIMES, "application/pdf"]
 export const VIDEO_MIMES = ["video/mp4", "video/webm", "video/quicktime"]
 export const AUDIO_MIMES = ["audio/wav", "audio/mp3", "audio/aiff", "audio/aac", "audio/ogg", "audio/flac"]
-/** Nothing calls it yet. */
+/** All that a route can name as what it takes. Each that comes along names fewer. */
 export const MEDIA_MIMES = [...IMAGE_MIMES, ...VIDEO_MIMES, ...AUDIO_MIMES]
 export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
 export const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024

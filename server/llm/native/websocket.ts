@@ -13,7 +13,7 @@ export class WebSocketExecutor extends Context.Service<WebSocketExecutor, { read
 const failure = (url: string, operation: string, kind: "open" | "message" | "close" | "write", message: string) =>
   new LLMError({ reason: { type: "transport", operation, kind, url: url.split("?")[0]! }, message })
 
-/** Nothing calls it yet. */
+/** For a route whose provider answers over a WebSocket. None that comes along does. */
 export const webSocketTransport: Transport = {
   id: "websocket",
   prepare: (input) => {

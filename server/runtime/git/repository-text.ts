@@ -68,7 +68,7 @@ export const parse = (given: string): RemoteReference | FileReference | undefine
   return buildRemote({ host: url.host, segments: segmentsOf(url.pathname), protocol, remote })
 }
 
-/** Nothing calls it yet. */
+/** For who can take nothing but a remote one. Nothing calls it here. */
 export const parseRemote = (repository: string): RemoteReference => {
   const reference = parse(repository)
   if (reference?.type === "remote") return reference

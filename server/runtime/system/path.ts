@@ -15,7 +15,7 @@ export const contains = (parent: string, child: string, platform = process.platf
   return !isAbsolute(path) && path !== ".." && !path.startsWith(`..${sep}`)
 }
 
-/** Nothing calls it yet. */
+/** Whether one of them holds the other. Nothing calls it here. */
 export const overlaps = (a: string, b: string): boolean => contains(a, b) || contains(b, a)
 
 /** Data that came along from another computer may have the paths of another system. */
@@ -79,7 +79,7 @@ export const plainPath = (path: string, platform = process.platform): string => 
   return platform === "win32" ? path.replaceAll("\\", "/") : path
 }
 
-/** The same for a path that may end in a separator and "*". Nothing calls it yet. */
+/** `normalizePath` for a pattern that ends in a separator and "*". Nothing calls it here. */
 export const normalizePathPattern = (pattern: string, platform = process.platform): string => {
   if (platform !== "win32" || pattern === "*") return pattern
   const head = /^(.*)[\\/]\*$/s.exec(pattern)?.[1]

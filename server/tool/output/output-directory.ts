@@ -8,7 +8,7 @@ import { contains, resolve as realPathOf } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 
 const directory = join(Global.directories.data, "tool-output")
-/** The whole directory, for permission rules. Nothing calls it yet. */
+/** The whole directory, for rules that name it. The server's own need none: see `isSavedOutput`. */
 export const GLOB = join(directory, "*")
 
 export const isSavedOutput = (path: string): boolean => contains(realPathOf(directory), path)

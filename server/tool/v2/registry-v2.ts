@@ -130,7 +130,7 @@ const registryLayer = Layer.effect(
   }),
 )
 
-// nobody offers any yet
+// for tools that an application brings along: the server has none
 const applicationToolsNode = makeLocationNode({
   service: ApplicationTools,
   implementation: Layer.succeed(ApplicationTools, { entries: () => new Map() }),

@@ -35,7 +35,7 @@ const documents = new Map(
   }),
 )
 
-/** Nothing calls it yet. */
+/** For a route's request body. */
 export const BedrockMedia = {
   lower(media: Media) {
     const type = media.mediaType.toLowerCase()
@@ -155,7 +155,7 @@ const exception = (frame: Frame): LLMEvent[] => {
   ]
 }
 
-/** Nothing calls it yet. */
+/** For a route to Bedrock. */
 export const bedrockConverseStream: StreamGrammar<Frame, State> = {
   event: Frame,
   initial: () => ({ lifecycle: new Lifecycle(), reasoningSignatures: new Map() }),
