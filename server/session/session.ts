@@ -1,3 +1,4 @@
+import { statSync } from "node:fs"
 import { relative, sep } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Statement } from "effect/sql"
@@ -221,8 +222,18 @@ const layer = Layer.effect(
 
     const [newest] = yield* Effect.orDie(db<{ time: number | null }>`select max(time_updated) as time from session`)
     let lastUpdate = newest?.time ?? 0
-    /** Lists are paged by it, so no two sessions share one. */
-    const updateTime = (time = Date.now()) => (lastUpdate = Math.max(time, lastUpdate + 1))
+    const written = statSync(import.meta.filename).mtimeMs
+    /**
+     * Lists are paged by it, so no two sessions share one. A session of a time when the clock was years ahead doesn't take the
+     * others along; a clock that is older than this program is wrong itself.
+     */
+    const updateTime = (time = Date.now()) => {
+      const now = Date.now()
+      const [given, last] = [time, lastUpdate].map((known) =>
+        known > now + settings.clockAhead && now > written ? now : known,
+      ) as [number, number]
+      return (lastUpdate = Math.max(given, last + 1))
+    }
     const lastMessage = new Map<SessionID, number>()
     /** Parts that somebody is still working on, as far as they are. */
     const inProgress = new Map<PartID, Part>()

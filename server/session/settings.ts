@@ -4,6 +4,8 @@ import { attachmentBytes } from "../../contract/attachment.ts"
 export const settings = {
   /** Sessions that a list holds when the caller doesn't say. */
   sessionsListed: 100,
+  /** Milliseconds by which a stored time may be ahead: with more the clock was wrong then. */
+  clockAhead: 24 * 60 * 60 * 1000,
   /** Messages that are read at once while a whole history is gone through. */
   messagesRead: 50,
   /** Milliseconds after which a part in progress is stored again: the most that is lost when the server is killed. */
