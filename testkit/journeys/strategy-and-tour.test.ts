@@ -45,6 +45,8 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
   await apply(page).click()
   await expect(strategyBar(page)).toContainText("Исправить ошибку → Добавить тесты · Выполнить")
   await expect(editor(page)).toBeFocused()
+  await write(page, "/review")
+  await expect(strategyBar(page)).toHaveCount(0) // a command runs no stages
 
   const sent = page.waitForRequest(/prompt_async/)
   await send(page, "Почини разбор")
