@@ -178,6 +178,7 @@ export const createFollowups = (input: {
             paused: queue.record.paused[shown()] === true,
             onGoOn() {
               scroll.resumeScroll()
+              dropEmptied()
               takeAlong()
               void queue.setPaused(shown(), false)
             },
