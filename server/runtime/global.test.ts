@@ -8,7 +8,9 @@ import { compile } from "./node.ts"
 
 test.skipIf(process.getuid?.() !== 0)("nobody else reads our directories or leads us to theirs", async () => {
   const config = join(home, "by-hand")
-  mkdirSync(join(config, "corvane"), { recursive: true, mode: 0o755 })
+  mkdirSync(join(home, "dotfiles"), { mode: 0o755 })
+  mkdirSync(config)
+  symlinkSync(join(home, "dotfiles"), join(config, "corvane"))
   vi.stubEnv("XDG_CONFIG_HOME", config)
   const shared = join(home, "shared")
   mkdirSync(shared)
