@@ -19,6 +19,21 @@ test("a window waits for a server that is ending, and joins one that others can 
   expect(await holdDatabase({ joins: true })).toHaveProperty("announce")
 })
 
+test("what another computer with the same home has open is neither joined nor opened here, and a copied home is", async () => {
+  const database = join(mkdtempSync(join(home, "shared-")), "k.db")
+  vi.spyOn(Flag, "KESTRUNE_DB", "get").mockReturnValue(database)
+  const other = new DatabaseSync(`${database}.server`)
+  other.exec("begin immediate")
+  const place = { system: "another boot", computer: "desk1" }
+  for (const address of [{}, { url: "http://127.0.0.1:4096", username: "kestrune", password: "secret" }]) {
+    writeFileSync(`${database}.server.json`, JSON.stringify({ ...address, ...place }))
+    vi.spyOn(Date, "now").mockReturnValueOnce(0) // it has waited for its end already
+    await expect(holdDatabase({ joins: true })).rejects.toThrow("Corvane is open on the computer desk1")
+  }
+  other.close()
+  expect(await holdDatabase({ joins: true })).toHaveProperty("announce")
+})
+
 test("a database that can't be read names no folders: who opens it for good says what is wrong", () => {
   const database = join(mkdtempSync(join(home, "opened-")), "k.db")
   vi.spyOn(Flag, "KESTRUNE_DB", "get").mockReturnValue(database)
