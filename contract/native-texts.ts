@@ -175,6 +175,9 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.recovery.unknown": "<unknown>",
   "desktop.recovery.working": "The agent is still working. Its work would stop.",
 
+  "desktop.elsewhere": "Corvane is open on another screen.",
+  "desktop.elsewhere.detail": "Relaunch it to move it here. If the agent is working, its work stops.",
+
   "desktop.dialog.chooseFolder": "Choose a folder",
   "desktop.dialog.chooseFile": "Choose a file",
   "desktop.dialog.saveFile": "Save file",

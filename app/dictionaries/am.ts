@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "መስኮት፡ {{window}}\nምክንያት፡ {{reason}}\nኮድ፡ {{code}}",
   "desktop.recovery.unknown": "<unknown>",
   "desktop.recovery.working": "ወኪሉ አሁንም እየሠራ ነው። ሥራው ይቋረጣል።",
+  "desktop.elsewhere": "Corvane በሌላ ማያ ገጽ ላይ ተከፍቷል።",
+  "desktop.elsewhere.detail": "ወደዚህ ለማምጣት እንደገና ያስጀምሩት። ወኪሉ እየሠራ ከሆነ ሥራው ይቋረጣል።",
   "desktop.dialog.chooseFolder": "አቃፊ ምረጥ",
   "desktop.dialog.chooseFile": "ፋይል ምረጥ",
   "desktop.dialog.saveFile": "ፋይል አስቀምጥ",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "النافذة: {{window}}\nالسبب: {{reason}}\nالرمز: {{code}}",
   "desktop.recovery.unknown": "<غير معروف>",
   "desktop.recovery.working": "لا يزال الوكيل يعمل. سيتوقف عمله.",
+  "desktop.elsewhere": "Corvane مفتوح على شاشة أخرى.",
+  "desktop.elsewhere.detail": "أعد تشغيله لنقله إلى هنا. إذا كان الوكيل يعمل، فسيتوقف عمله.",
   "desktop.dialog.chooseFolder": "اختيار مجلد",
   "desktop.dialog.chooseFile": "اختيار ملف",
   "desktop.dialog.saveFile": "حفظ الملف",

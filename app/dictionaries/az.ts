@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Pəncərə: {{window}}\nSəbəb: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<naməlum>",
   "desktop.recovery.working": "Agent hələ işləyir. Onun işi dayanacaq.",
+  "desktop.elsewhere": "Corvane başqa ekranda açıqdır.",
+  "desktop.elsewhere.detail": "Buraya keçirmək üçün onu yenidən işə salın. Agent işləyirsə, onun işi dayanacaq.",
   "desktop.dialog.chooseFolder": "Qovluq seçin",
   "desktop.dialog.chooseFile": "Fayl seçin",
   "desktop.dialog.saveFile": "Faylı saxla",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Прозорец: {{window}}\nПричина: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<неизвестно>",
   "desktop.recovery.working": "Агентът все още работи. Работата му ще спре.",
+  "desktop.elsewhere": "Corvane е отворен на друг екран.",
+  "desktop.elsewhere.detail":
+    "Стартирайте го повторно, за да го преместите тук. Ако агентът работи, работата му ще спре.",
   "desktop.dialog.chooseFolder": "Изберете папка",
   "desktop.dialog.chooseFile": "Изберете файл",
   "desktop.dialog.saveFile": "Запазване на файл",

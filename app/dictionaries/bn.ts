@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "উইন্ডো: {{window}}\nকারণ: {{reason}}\nকোড: {{code}}",
   "desktop.recovery.unknown": "<অজানা>",
   "desktop.recovery.working": "এজেন্ট এখনও কাজ করছে। তার কাজ থেমে যাবে।",
+  "desktop.elsewhere": "Corvane অন্য একটি স্ক্রিনে খোলা আছে।",
+  "desktop.elsewhere.detail": "এখানে আনতে এটি আবার চালু করুন। এজেন্ট কাজ করতে থাকলে তার কাজ থেমে যাবে।",
   "desktop.dialog.chooseFolder": "একটি ফোল্ডার বেছে নিন",
   "desktop.dialog.chooseFile": "একটি ফাইল বেছে নিন",
   "desktop.dialog.saveFile": "ফাইল সংরক্ষণ করুন",

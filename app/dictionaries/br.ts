@@ -65,6 +65,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Janela: {{window}}\nMotivo: {{reason}}\nCódigo: {{code}}",
   "desktop.recovery.unknown": "<desconhecido>",
   "desktop.recovery.working": "O agente ainda está trabalhando. O trabalho dele será interrompido.",
+  "desktop.elsewhere": "O Corvane está aberto em outra tela.",
+  "desktop.elsewhere.detail":
+    "Reabra-o para trazê-lo para cá. Se o agente estiver trabalhando, o trabalho dele será interrompido.",
   "desktop.dialog.chooseFolder": "Escolha uma pasta",
   "desktop.dialog.chooseFile": "Escolha um arquivo",
   "desktop.dialog.saveFile": "Salvar arquivo",

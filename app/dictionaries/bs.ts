@@ -65,6 +65,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Prozor: {{window}}\nRazlog: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<nepoznato>",
   "desktop.recovery.working": "Agent još radi. Njegov rad bi se prekinuo.",
+  "desktop.elsewhere": "Corvane je otvoren na drugom ekranu.",
+  "desktop.elsewhere.detail": "Ponovo ga pokreni da ga premjestiš ovamo. Ako agent radi, njegov rad će se prekinuti.",
   "desktop.dialog.chooseFolder": "Odaberi fasciklu",
   "desktop.dialog.chooseFile": "Odaberi datoteku",
   "desktop.dialog.saveFile": "Sačuvaj datoteku",

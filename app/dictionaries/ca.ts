@@ -65,6 +65,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Finestra: {{window}}\nMotiu: {{reason}}\nCodi: {{code}}",
   "desktop.recovery.unknown": "<desconegut>",
   "desktop.recovery.working": "L'agent encara treballa. La seva feina s'aturaria.",
+  "desktop.elsewhere": "Corvane és obert en una altra pantalla.",
+  "desktop.elsewhere.detail": "Relanceu-lo per portar-lo aquí. Si l'agent treballa, la seva feina s'aturarà.",
   "desktop.dialog.chooseFolder": "Trieu una carpeta",
   "desktop.dialog.chooseFile": "Trieu un fitxer",
   "desktop.dialog.saveFile": "Desa el fitxer",

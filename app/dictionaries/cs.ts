@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nDůvod: {{reason}}\nKód: {{code}}",
   "desktop.recovery.unknown": "<neznámé>",
   "desktop.recovery.working": "Agent ještě pracuje. Jeho práce by se přerušila.",
+  "desktop.elsewhere": "Corvane je otevřený na jiné obrazovce.",
+  "desktop.elsewhere.detail": "Když ho znovu spustíte, přesune se sem. Pokud agent pracuje, jeho práce se přeruší.",
   "desktop.dialog.chooseFolder": "Vyberte složku",
   "desktop.dialog.chooseFile": "Vyberte soubor",
   "desktop.dialog.saveFile": "Uložit soubor",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Vindue: {{window}}\nÅrsag: {{reason}}\nAfslutningskode: {{code}}",
   "desktop.recovery.unknown": "<ukendt>",
   "desktop.recovery.working": "Agenten arbejder stadig. Dens arbejde ville stoppe.",
+  "desktop.elsewhere": "Corvane er åben på en anden skærm.",
+  "desktop.elsewhere.detail": "Start den igen for at flytte den hertil. Hvis agenten arbejder, stopper dens arbejde.",
   "desktop.dialog.chooseFolder": "Vælg en mappe",
   "desktop.dialog.chooseFile": "Vælg en fil",
   "desktop.dialog.saveFile": "Gem fil",

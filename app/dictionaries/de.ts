@@ -65,6 +65,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Fenster: {{window}}\nGrund: {{reason}}\nExit-Code: {{code}}",
   "desktop.recovery.unknown": "<unbekannt>",
   "desktop.recovery.working": "Der Agent arbeitet noch. Seine Arbeit würde abgebrochen.",
+  "desktop.elsewhere": "Corvane ist auf einem anderen Bildschirm geöffnet.",
+  "desktop.elsewhere.detail":
+    "Starten Sie es neu, um es hierher zu holen. Falls der Agent arbeitet, wird seine Arbeit abgebrochen.",
   "desktop.dialog.chooseFolder": "Ordner auswählen",
   "desktop.dialog.chooseFile": "Datei auswählen",
   "desktop.dialog.saveFile": "Datei speichern",

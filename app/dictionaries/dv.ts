@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ވިންޑޯ: {{window}}\nސަބަބު: {{reason}}\nކޯޑް: {{code}}",
   "desktop.recovery.unknown": "<ނޭނގޭ>",
   "desktop.recovery.working": "އޭޖެންޓް އަދިވެސް މަސައްކަތް ކުރަނީ. އޭގެ މަސައްކަތް ހުއްޓޭނެއެވެ.",
+  "desktop.elsewhere": "Corvane ހުޅުވިފައި އޮތީ އެހެން ސްކްރީނެއްގައެވެ.",
+  "desktop.elsewhere.detail": "މިތަނަށް ގެނައުމަށް އަލުން ހުޅުވާށެވެ. އޭޖެންޓް މަސައްކަތް ކުރަމުންދާނަމަ އޭގެ މަސައްކަތް ހުއްޓޭނެއެވެ.",
   "desktop.dialog.chooseFolder": "ފޯލްޑަރެއް ހޮވާށެވެ",
   "desktop.dialog.chooseFile": "ފައިލެއް ހޮވާށެވެ",
   "desktop.dialog.saveFile": "ފައިލް ސޭވްކުރުން",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "སྒོ་སྒྲིག་: {{window}}\nརྒྱུ་མཚན་: {{reason}}\nཨང་རྟགས་: {{code}}",
   "desktop.recovery.unknown": "<མ་ཤེས་པ>",
   "desktop.recovery.working": "ལས་ཚབ་འདི་ ད་ལྟོ་ཡང་ ལཱ་འབད་དོ། དེའི་ལཱ་བཀག་འོང་།",
+  "desktop.elsewhere": "Corvane འདི་ གསལ་གཞི་གཞན་ཅིག་ནང་ ཁ་ཕྱེ་སྟེ་འདུག།",
+  "desktop.elsewhere.detail": "ནཱ་ལུ་སྤོ་ནིའི་དོན་ལུ་ ལོག་སྟེ་འགོ་བཙུགས། ལས་ཚབ་འདི་ ལཱ་འབད་དོ་ཨིན་པ་ཅིན་ དེའི་ལཱ་བཀག་འོང་།",
   "desktop.dialog.chooseFolder": "སྣོད་འཛིན་གདམ་ཁ་རྐྱབ།",
   "desktop.dialog.chooseFile": "ཡིག་སྣོད་གདམ་ཁ་རྐྱབ།",
   "desktop.dialog.saveFile": "ཡིག་སྣོད་སྲུངས།",

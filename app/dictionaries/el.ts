@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Παράθυρο: {{window}}\nΑιτία: {{reason}}\nΚωδικός: {{code}}",
   "desktop.recovery.unknown": "<unknown>",
   "desktop.recovery.working": "Ο πράκτορας εργάζεται ακόμη. Η εργασία του θα διακοπεί.",
+  "desktop.elsewhere": "Το Corvane είναι ανοιχτό σε άλλη οθόνη.",
+  "desktop.elsewhere.detail":
+    "Επανεκκινήστε το για να μεταφερθεί εδώ. Αν ο πράκτορας εργάζεται, η εργασία του θα διακοπεί.",
   "desktop.dialog.chooseFolder": "Επιλογή φακέλου",
   "desktop.dialog.chooseFile": "Επιλογή αρχείου",
   "desktop.dialog.saveFile": "Αποθήκευση αρχείου",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Ventana: {{window}}\nMotivo: {{reason}}\nCódigo: {{code}}",
   "desktop.recovery.unknown": "<desconocido>",
   "desktop.recovery.working": "El agente sigue trabajando. Su trabajo se detendría.",
+  "desktop.elsewhere": "Corvane está abierto en otra pantalla.",
+  "desktop.elsewhere.detail":
+    "Vuelve a iniciarlo para traerlo aquí. Si el agente está trabajando, su trabajo se detendrá.",
   "desktop.dialog.chooseFolder": "Elige una carpeta",
   "desktop.dialog.chooseFile": "Elige un archivo",
   "desktop.dialog.saveFile": "Guardar archivo",

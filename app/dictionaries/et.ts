@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Aken: {{window}}\nPõhjus: {{reason}}\nKood: {{code}}",
   "desktop.recovery.unknown": "<tundmatu>",
   "desktop.recovery.working": "Agent töötab veel. Tema töö katkeks.",
+  "desktop.elsewhere": "Corvane on avatud teisel ekraanil.",
+  "desktop.elsewhere.detail": "Siia toomiseks taaskäivitage see. Kui agent töötab, siis tema töö katkeb.",
   "desktop.dialog.chooseFolder": "Valige kaust",
   "desktop.dialog.chooseFile": "Valige fail",
   "desktop.dialog.saveFile": "Salvesta fail",

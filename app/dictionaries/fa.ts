@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "پنجره: {{window}}\nدلیل: {{reason}}\nکد: {{code}}",
   "desktop.recovery.unknown": "<ناشناخته>",
   "desktop.recovery.working": "عامل هنوز کار می‌کند. کار آن متوقف می‌شود.",
+  "desktop.elsewhere": "Corvane در صفحهٔ نمایش دیگری باز است.",
+  "desktop.elsewhere.detail":
+    "برای آوردن آن به اینجا، دوباره اجرایش کنید. اگر عامل در حال کار باشد، کار آن متوقف می‌شود.",
   "desktop.dialog.chooseFolder": "یک پوشه انتخاب کنید",
   "desktop.dialog.chooseFile": "یک فایل انتخاب کنید",
   "desktop.dialog.saveFile": "ذخیره فایل",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Ikkuna: {{window}}\nSyy: {{reason}}\nPaluukoodi: {{code}}",
   "desktop.recovery.unknown": "<tuntematon>",
   "desktop.recovery.working": "Agentti työskentelee vielä. Sen työ keskeytyisi.",
+  "desktop.elsewhere": "Corvane on auki toisella näytöllä.",
+  "desktop.elsewhere.detail":
+    "Siirrä se tähän käynnistämällä se uudelleen. Jos agentti työskentelee, sen työ keskeytyy.",
   "desktop.dialog.chooseFolder": "Valitse kansio",
   "desktop.dialog.chooseFile": "Valitse tiedosto",
   "desktop.dialog.saveFile": "Tallenna tiedosto",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Vindeyga: {{window}}\nOrsøk: {{reason}}\nKoda: {{code}}",
   "desktop.recovery.unknown": "<ókent>",
   "desktop.recovery.working": "Agenturin arbeiðir enn. Arbeiði hansara steðgar.",
+  "desktop.elsewhere": "Corvane er opið á einum øðrum skermi.",
+  "desktop.elsewhere.detail":
+    "Byrja tað av nýggjum fyri at flyta tað higar. Um agenturin arbeiðir, steðgar arbeiði hansara.",
   "desktop.dialog.chooseFolder": "Vel eina mappu",
   "desktop.dialog.chooseFile": "Vel eina fílu",
   "desktop.dialog.saveFile": "Goym fílu",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Fenêtre : {{window}}\nMotif : {{reason}}\nCode : {{code}}",
   "desktop.recovery.unknown": "<inconnu>",
   "desktop.recovery.working": "L'agent travaille encore. Son travail serait interrompu.",
+  "desktop.elsewhere": "Corvane est ouvert sur un autre écran.",
+  "desktop.elsewhere.detail": "Relancez-le pour l'amener ici. Si l'agent travaille, son travail sera interrompu.",
   "desktop.dialog.chooseFolder": "Choisir un dossier",
   "desktop.dialog.chooseFile": "Choisir un fichier",
   "desktop.dialog.saveFile": "Enregistrer le fichier",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "विंडो: {{window}}\nकारण: {{reason}}\nकोड: {{code}}",
   "desktop.recovery.unknown": "<अज्ञात>",
   "desktop.recovery.working": "एजेंट अभी भी काम कर रहा है। उसका काम रुक जाएगा।",
+  "desktop.elsewhere": "Corvane दूसरी स्क्रीन पर खुला है।",
+  "desktop.elsewhere.detail": "उसे यहाँ लाने के लिए पुनः लॉन्च करें। यदि एजेंट काम कर रहा है, तो उसका काम रुक जाएगा।",
   "desktop.dialog.chooseFolder": "फ़ोल्डर चुनें",
   "desktop.dialog.chooseFile": "फ़ाइल चुनें",
   "desktop.dialog.saveFile": "फ़ाइल सहेजें",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Prozor: {{window}}\nRazlog: {{reason}}\nIzlazni kod: {{code}}",
   "desktop.recovery.unknown": "<nepoznato>",
   "desktop.recovery.working": "Agent još radi. Njegov bi se rad prekinuo.",
+  "desktop.elsewhere": "Corvane je otvoren na drugom zaslonu.",
+  "desktop.elsewhere.detail":
+    "Pokrenite ga iznova da biste ga premjestili ovamo. Ako agent radi, njegov će se rad prekinuti.",
   "desktop.dialog.chooseFolder": "Odaberite mapu",
   "desktop.dialog.chooseFile": "Odaberite datoteku",
   "desktop.dialog.saveFile": "Spremi datoteku",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Ablak: {{window}}\nOk: {{reason}}\nKilépési kód: {{code}}",
   "desktop.recovery.unknown": "<ismeretlen>",
   "desktop.recovery.working": "Az ügynök még dolgozik. A munkája megszakadna.",
+  "desktop.elsewhere": "A Corvane egy másik képernyőn van megnyitva.",
+  "desktop.elsewhere.detail": "Indítsa újra, hogy ide kerüljön. Ha az ügynök dolgozik, a munkája megszakad.",
   "desktop.dialog.chooseFolder": "Válasszon mappát",
   "desktop.dialog.chooseFile": "Válasszon fájlt",
   "desktop.dialog.saveFile": "Fájl mentése",

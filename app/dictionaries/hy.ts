@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Պատուհան՝ {{window}}\nՊատճառը՝ {{reason}}\nԿոդ՝ {{code}}",
   "desktop.recovery.unknown": "<unknown>",
   "desktop.recovery.working": "Գործակալը դեռ աշխատում է։ Նրա աշխատանքը կընդհատվի։",
+  "desktop.elsewhere": "Corvane-ը բաց է մեկ այլ էկրանի վրա։",
+  "desktop.elsewhere.detail":
+    "Այստեղ տեղափոխելու համար կրկին գործարկեք այն։ Եթե գործակալն աշխատում է, նրա աշխատանքը կընդհատվի։",
   "desktop.dialog.chooseFolder": "Ընտրեք թղթապանակ",
   "desktop.dialog.chooseFile": "Ընտրեք ֆայլ",
   "desktop.dialog.saveFile": "Պահպանել ֆայլը",

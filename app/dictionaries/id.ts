@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Jendela: {{window}}\nAlasan: {{reason}}\nKode: {{code}}",
   "desktop.recovery.unknown": "<tidak diketahui>",
   "desktop.recovery.working": "Agen masih bekerja. Pekerjaannya akan terhenti.",
+  "desktop.elsewhere": "Corvane terbuka di layar lain.",
+  "desktop.elsewhere.detail":
+    "Jalankan ulang untuk memindahkannya ke sini. Jika agen sedang bekerja, pekerjaannya akan terhenti.",
   "desktop.dialog.chooseFolder": "Pilih folder",
   "desktop.dialog.chooseFile": "Pilih berkas",
   "desktop.dialog.saveFile": "Simpan berkas",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Gluggi: {{window}}\nÁstæða: {{reason}}\nLokakóði: {{code}}",
   "desktop.recovery.unknown": "<óþekkt>",
   "desktop.recovery.working": "Fulltrúinn er enn að vinna. Vinna hans myndi stöðvast.",
+  "desktop.elsewhere": "Corvane er opið á öðrum skjá.",
+  "desktop.elsewhere.detail":
+    "Ræstu það aftur til að flytja það hingað. Ef fulltrúinn er að vinna stöðvast vinna hans.",
   "desktop.dialog.chooseFolder": "Veldu möppu",
   "desktop.dialog.chooseFile": "Veldu skrá",
   "desktop.dialog.saveFile": "Vista skrá",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Finestra: {{window}}\nMotivo: {{reason}}\nCodice di uscita: {{code}}",
   "desktop.recovery.unknown": "<sconosciuto>",
   "desktop.recovery.working": "L'agente sta ancora lavorando. Il suo lavoro verrebbe interrotto.",
+  "desktop.elsewhere": "Corvane è aperto su un altro schermo.",
+  "desktop.elsewhere.detail": "Riavvialo per spostarlo qui. Se l'agente sta lavorando, il suo lavoro verrà interrotto.",
   "desktop.dialog.chooseFolder": "Scegli una cartella",
   "desktop.dialog.chooseFile": "Scegli un file",
   "desktop.dialog.saveFile": "Salva file",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ウインドウ: {{window}}\n理由: {{reason}}\nコード: {{code}}",
   "desktop.recovery.unknown": "<不明>",
   "desktop.recovery.working": "エージェントはまだ作業中です。作業は中断されます。",
+  "desktop.elsewhere": "Corvane は別の画面で開いています。",
+  "desktop.elsewhere.detail": "再起動すると、こちらに移ります。エージェントが作業中の場合、作業は中断されます。",
   "desktop.dialog.chooseFolder": "フォルダを選択",
   "desktop.dialog.chooseFile": "ファイルを選択",
   "desktop.dialog.saveFile": "ファイルを保存",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ფანჯარა: {{window}}\nმიზეზი: {{reason}}\nკოდი: {{code}}",
   "desktop.recovery.unknown": "<unknown>",
   "desktop.recovery.working": "აგენტი ჯერ კიდევ მუშაობს. მისი სამუშაო შეწყდება.",
+  "desktop.elsewhere": "Corvane გახსნილია სხვა ეკრანზე.",
+  "desktop.elsewhere.detail": "აქ გადმოსატანად ხელახლა გაუშვით. თუ აგენტი მუშაობს, მისი სამუშაო შეწყდება.",
   "desktop.dialog.chooseFolder": "აირჩიე საქაღალდე",
   "desktop.dialog.chooseFile": "აირჩიეთ ფაილი",
   "desktop.dialog.saveFile": "ფაილის შენახვა",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "បង្អួច៖ {{window}}\nហេតុផល៖ {{reason}}\nលេខកូដ៖ {{code}}",
   "desktop.recovery.unknown": "<មិនស្គាល់>",
   "desktop.recovery.working": "ភ្នាក់ងារនៅតែកំពុងធ្វើការ។ ការងាររបស់វានឹងឈប់។",
+  "desktop.elsewhere": "Corvane បើកនៅលើអេក្រង់ផ្សេង។",
+  "desktop.elsewhere.detail": "ចាប់ផ្តើមវាឡើងវិញ ដើម្បីផ្លាស់មកទីនេះ។ ប្រសិនបើភ្នាក់ងារកំពុងធ្វើការ ការងាររបស់វានឹងឈប់។",
   "desktop.dialog.chooseFolder": "ជ្រើសរើសថតឯកសារ",
   "desktop.dialog.chooseFile": "ជ្រើសរើសឯកសារ",
   "desktop.dialog.saveFile": "រក្សាទុកឯកសារ",

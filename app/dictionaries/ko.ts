@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "창: {{window}}\n원인: {{reason}}\n종료 코드: {{code}}",
   "desktop.recovery.unknown": "<알 수 없음>",
   "desktop.recovery.working": "에이전트가 아직 작업 중입니다. 작업이 중단됩니다.",
+  "desktop.elsewhere": "Corvane이 다른 화면에 열려 있습니다.",
+  "desktop.elsewhere.detail": "다시 실행하면 이 화면으로 옮겨집니다. 에이전트가 작업 중이면 작업이 중단됩니다.",
   "desktop.dialog.chooseFolder": "폴더 선택",
   "desktop.dialog.chooseFile": "파일 선택",
   "desktop.dialog.saveFile": "파일 저장",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ປ່ອງຢ້ຽມ: {{window}}\nເຫດຜົນ: {{reason}}\nລະຫັດ: {{code}}",
   "desktop.recovery.unknown": "<ບໍ່ຮູ້ຈັກ>",
   "desktop.recovery.working": "ຕົວແທນຍັງເຮັດວຽກຢູ່. ວຽກຂອງມັນຈະຢຸດ.",
+  "desktop.elsewhere": "Corvane ເປີດຢູ່ໜ້າຈໍອື່ນ.",
+  "desktop.elsewhere.detail": "ເປີດຄືນໃໝ່ເພື່ອຍ້າຍມາທີ່ນີ້. ຖ້າຕົວແທນກຳລັງເຮັດວຽກ, ວຽກຂອງມັນຈະຢຸດ.",
   "desktop.dialog.chooseFolder": "ເລືອກໂຟນເດີ",
   "desktop.dialog.chooseFile": "ເລືອກໄຟລ໌",
   "desktop.dialog.saveFile": "ບັນທຶກໄຟລ໌",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Langas: {{window}}\nPriežastis: {{reason}}\nIšėjimo kodas: {{code}}",
   "desktop.recovery.unknown": "<nežinoma>",
   "desktop.recovery.working": "Agentas dar dirba. Jo darbas nutrūktų.",
+  "desktop.elsewhere": "Corvane atidaryta kitame ekrane.",
+  "desktop.elsewhere.detail": "Paleiskite iš naujo, kad perkeltumėte čia. Jei agentas dirba, jo darbas nutrūks.",
   "desktop.dialog.chooseFolder": "Pasirinkite aplanką",
   "desktop.dialog.chooseFile": "Pasirinkite failą",
   "desktop.dialog.saveFile": "Išsaugoti failą",

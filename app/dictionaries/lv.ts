@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Logs: {{window}}\nIemesls: {{reason}}\nKods: {{code}}",
   "desktop.recovery.unknown": "<nezināms>",
   "desktop.recovery.working": "Aģents vēl strādā. Tā darbs tiktu pārtraukts.",
+  "desktop.elsewhere": "Corvane ir atvērts citā ekrānā.",
+  "desktop.elsewhere.detail": "Palaidiet to no jauna, lai pārvietotu šurp. Ja aģents strādā, tā darbs tiks pārtraukts.",
   "desktop.dialog.chooseFolder": "Izvēlieties mapi",
   "desktop.dialog.chooseFile": "Izvēlieties failu",
   "desktop.dialog.saveFile": "Saglabāt failu",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Прозорец: {{window}}\nПричина: {{reason}}\nШифра: {{code}}",
   "desktop.recovery.unknown": "<непознато>",
   "desktop.recovery.working": "Агентот сè уште работи. Неговата работа ќе се прекине.",
+  "desktop.elsewhere": "Corvane е отворен на друг екран.",
+  "desktop.elsewhere.detail":
+    "Рестартирајте го за да го преместите овде. Ако агентот работи, неговата работа ќе се прекине.",
   "desktop.dialog.chooseFolder": "Изберете папка",
   "desktop.dialog.chooseFile": "Изберете датотека",
   "desktop.dialog.saveFile": "Зачувај датотека",

@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Цонх: {{window}}\nШалтгаан: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<үл мэдэгдэх>",
   "desktop.recovery.working": "Агент ажиллаж байна. Түүний ажил зогсоно.",
+  "desktop.elsewhere": "Corvane өөр дэлгэц дээр нээлттэй байна.",
+  "desktop.elsewhere.detail":
+    "Энд шилжүүлэхийн тулд дахин эхлүүлнэ үү. Хэрэв агент ажиллаж байвал түүний ажил зогсоно.",
   "desktop.dialog.chooseFolder": "Фолдер сонгоно уу",
   "desktop.dialog.chooseFile": "Файл сонгоно уу",
   "desktop.dialog.saveFile": "Файл хадгалах",

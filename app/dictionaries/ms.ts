@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Tetingkap: {{window}}\nSebab: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<tidak diketahui>",
   "desktop.recovery.working": "Ejen masih bekerja. Kerjanya akan terhenti.",
+  "desktop.elsewhere": "Corvane terbuka pada skrin lain.",
+  "desktop.elsewhere.detail":
+    "Lancarkan semula untuk memindahkannya ke sini. Jika ejen sedang bekerja, kerjanya akan terhenti.",
   "desktop.dialog.chooseFolder": "Pilih folder",
   "desktop.dialog.chooseFile": "Pilih fail",
   "desktop.dialog.saveFile": "Simpan fail",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Window- {{window}}\nအကြောင်းရင်း- {{reason}}\nကုဒ်- {{code}}",
   "desktop.recovery.unknown": "<အမည်မသိ>",
   "desktop.recovery.working": "အေးဂျင့်သည် အလုပ်လုပ်နေဆဲဖြစ်သည်။ ၎င်း၏အလုပ် ရပ်သွားမည်။",
+  "desktop.elsewhere": "Corvane ကို အခြားမျက်နှာပြင်တွင် ဖွင့်ထားသည်။",
+  "desktop.elsewhere.detail": "ဤနေရာသို့ ရွှေ့ရန် ပြန်လည်စတင်ပါ။ အေးဂျင့် အလုပ်လုပ်နေပါက ၎င်း၏အလုပ် ရပ်သွားမည်။",
   "desktop.dialog.chooseFolder": "ဖိုင်တွဲတစ်ခုကို ရွေးပါ။",
   "desktop.dialog.chooseFile": "ဖိုင်တစ်ခုကို ရွေးပါ။",
   "desktop.dialog.saveFile": "ဖိုင်ကို သိမ်းပါ။",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "विन्डो: {{window}}\nकारण: {{reason}}\nकोड: {{code}}",
   "desktop.recovery.unknown": "<अज्ञात>",
   "desktop.recovery.working": "एजेन्ट अझै काम गर्दैछ। उसको काम रोकिनेछ।",
+  "desktop.elsewhere": "Corvane अर्को स्क्रिनमा खुला छ।",
+  "desktop.elsewhere.detail": "यहाँ ल्याउन त्यसलाई पुन: खोल्नुहोस्। एजेन्टले काम गरिरहेको छ भने उसको काम रोकिनेछ।",
   "desktop.dialog.chooseFolder": "फोल्डर छान्नुहोस्",
   "desktop.dialog.chooseFile": "फाइल छान्नुहोस्",
   "desktop.dialog.saveFile": "फाइल बचत गर्नुहोस्",

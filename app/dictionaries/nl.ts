@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Venster: {{window}}\nReden: {{reason}}\nCode: {{code}}",
   "desktop.recovery.unknown": "<onbekend>",
   "desktop.recovery.working": "De agent is nog bezig. Zijn werk zou stoppen.",
+  "desktop.elsewhere": "Corvane is open op een ander scherm.",
+  "desktop.elsewhere.detail": "Open het opnieuw om het hierheen te halen. Als de agent bezig is, stopt zijn werk.",
   "desktop.dialog.chooseFolder": "Kies een map",
   "desktop.dialog.chooseFile": "Kies een bestand",
   "desktop.dialog.saveFile": "Bestand opslaan",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Vindu: {{window}}\nÅrsak: {{reason}}\nKode: {{code}}",
   "desktop.recovery.unknown": "<ukjent>",
   "desktop.recovery.working": "Agenten arbeider fortsatt. Arbeidet ville stoppe.",
+  "desktop.elsewhere": "Corvane er åpen på en annen skjerm.",
+  "desktop.elsewhere.detail": "Start den på nytt for å flytte den hit. Hvis agenten arbeider, stopper arbeidet.",
   "desktop.dialog.chooseFolder": "Velg en mappe",
   "desktop.dialog.chooseFile": "Velg en fil",
   "desktop.dialog.saveFile": "Lagre fil",

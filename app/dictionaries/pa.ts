@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ونڈو: {{window}}\nکارن: {{reason}}\nکوڈ: {{code}}",
   "desktop.recovery.unknown": "<نامعلوم>",
   "desktop.recovery.working": "ایجنٹ اجے وی کم کر رہیا اے۔ اوہدا کم رک جائے گا۔",
+  "desktop.elsewhere": "Corvane کسے ہور سکرین تے کھلا اے۔",
+  "desktop.elsewhere.detail": "ایتھے لیاؤن لئی دوبارہ چلاؤ۔ جے ایجنٹ کم کر رہیا اے تاں اوہدا کم رک جائے گا۔",
   "desktop.dialog.chooseFolder": "فولڈر چنو",
   "desktop.dialog.chooseFile": "فائل چنو",
   "desktop.dialog.saveFile": "فائل محفوظ کرو",

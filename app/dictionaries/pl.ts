@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nPrzyczyna: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<nieznane>",
   "desktop.recovery.working": "Agent jeszcze pracuje. Jego praca zostałaby przerwana.",
+  "desktop.elsewhere": "Corvane jest otwarty na innym ekranie.",
+  "desktop.elsewhere.detail":
+    "Uruchom go ponownie, aby przenieść go tutaj. Jeśli agent pracuje, jego praca zostanie przerwana.",
   "desktop.dialog.chooseFolder": "Wybierz folder",
   "desktop.dialog.chooseFile": "Wybierz plik",
   "desktop.dialog.saveFile": "Zapisz plik",

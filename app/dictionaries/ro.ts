@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Fereastră: {{window}}\nMotiv: {{reason}}\nCod: {{code}}",
   "desktop.recovery.unknown": "<necunoscut>",
   "desktop.recovery.working": "Agentul încă lucrează. Munca lui s-ar opri.",
+  "desktop.elsewhere": "Corvane este deschis pe alt ecran.",
+  "desktop.elsewhere.detail": "Repornește-l ca să-l muți aici. Dacă agentul lucrează, munca lui se va opri.",
   "desktop.dialog.chooseFolder": "Alege un folder",
   "desktop.dialog.chooseFile": "Alege un fișier",
   "desktop.dialog.saveFile": "Salvează fișierul",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "කවුළුව: {{window}}\nහේතුව: {{reason}}\nකේතය: {{code}}",
   "desktop.recovery.unknown": "<නොදන්නා>",
   "desktop.recovery.working": "නියෝජිතයා තවමත් වැඩ කරයි. එහි වැඩ නතර වේ.",
+  "desktop.elsewhere": "Corvane වෙනත් තිරයක විවෘතව ඇත.",
+  "desktop.elsewhere.detail": "මෙතැනට ගෙන ඒමට එය නැවත දියත් කරන්න. නියෝජිතයා වැඩ කරමින් සිටී නම්, එහි වැඩ නතර වේ.",
   "desktop.dialog.chooseFolder": "ෆෝල්ඩරයක් තෝරන්න",
   "desktop.dialog.chooseFile": "ගොනුවක් තෝරන්න",
   "desktop.dialog.saveFile": "ගොනුව සුරකින්න",

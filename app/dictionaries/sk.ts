@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nDôvod: {{reason}}\nKód: {{code}}",
   "desktop.recovery.unknown": "<neznáme>",
   "desktop.recovery.working": "Agent ešte pracuje. Jeho práca by sa prerušila.",
+  "desktop.elsewhere": "Corvane je otvorený na inej obrazovke.",
+  "desktop.elsewhere.detail": "Keď ho znova spustíte, presunie sa sem. Ak agent pracuje, jeho práca sa preruší.",
   "desktop.dialog.chooseFolder": "Vyberte priečinok",
   "desktop.dialog.chooseFile": "Vyberte súbor",
   "desktop.dialog.saveFile": "Uložiť súbor",

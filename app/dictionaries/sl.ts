@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nRazlog: {{reason}}\nKoda: {{code}}",
   "desktop.recovery.unknown": "<neznano>",
   "desktop.recovery.working": "Agent še dela. Njegovo delo bi se prekinilo.",
+  "desktop.elsewhere": "Corvane je odprt na drugem zaslonu.",
+  "desktop.elsewhere.detail": "Znova ga zaženite, da ga premaknete sem. Če agent dela, se bo njegovo delo prekinilo.",
   "desktop.dialog.chooseFolder": "Izberite mapo",
   "desktop.dialog.chooseFile": "Izberite datoteko",
   "desktop.dialog.saveFile": "Shrani datoteko",

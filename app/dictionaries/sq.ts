@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Dritarja: {{window}}\nArsyeja: {{reason}}\nKodi: {{code}}",
   "desktop.recovery.unknown": "<i panjohur>",
   "desktop.recovery.working": "Agjenti po punon ende. Puna e tij do të ndërpritej.",
+  "desktop.elsewhere": "Corvane është hapur në një ekran tjetër.",
+  "desktop.elsewhere.detail": "Riniseni për ta sjellë këtu. Nëse agjenti po punon, puna e tij do të ndërpritet.",
   "desktop.dialog.chooseFolder": "Zgjidhni një dosje",
   "desktop.dialog.chooseFile": "Zgjidhni një skedar",
   "desktop.dialog.saveFile": "Ruaj skedarin",

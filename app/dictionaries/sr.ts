@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Прозор: {{window}}\nРазлог: {{reason}}\nШифра: {{code}}",
   "desktop.recovery.unknown": "<непознато>",
   "desktop.recovery.working": "Агент још ради. Његов рад би се прекинуо.",
+  "desktop.elsewhere": "Corvane је отворен на другом екрану.",
+  "desktop.elsewhere.detail":
+    "Поново га покрените да бисте га преместили овде. Ако агент ради, његов рад ће се прекинути.",
   "desktop.dialog.chooseFolder": "Изаберите фасциклу",
   "desktop.dialog.chooseFile": "Изаберите датотеку",
   "desktop.dialog.saveFile": "Сачувај датотеку",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Fönster: {{window}}\nOrsak: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<okänd>",
   "desktop.recovery.working": "Agenten arbetar fortfarande. Dess arbete skulle avbrytas.",
+  "desktop.elsewhere": "Corvane är öppet på en annan skärm.",
+  "desktop.elsewhere.detail": "Starta om det för att flytta det hit. Om agenten arbetar avbryts dess arbete.",
   "desktop.dialog.chooseFolder": "Välj en mapp",
   "desktop.dialog.chooseFile": "Välj en fil",
   "desktop.dialog.saveFile": "Spara fil",

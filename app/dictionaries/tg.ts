@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Тиреза: {{window}}\nСабаб: {{reason}}\nРамз: {{code}}",
   "desktop.recovery.unknown": "<номаълум>",
   "desktop.recovery.working": "Агент ҳанӯз кор мекунад. Кори ӯ қатъ мешавад.",
+  "desktop.elsewhere": "Corvane дар экрани дигар кушода аст.",
+  "desktop.elsewhere.detail":
+    "Барои ба ин ҷо овардан онро аз нав оғоз кунед. Агар агент кор карда истода бошад, кори ӯ қатъ мешавад.",
   "desktop.dialog.chooseFolder": "Папкаро интихоб кунед",
   "desktop.dialog.chooseFile": "Файлро интихоб кунед",
   "desktop.dialog.saveFile": "Захира кардани файл",

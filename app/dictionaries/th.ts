@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "หน้าต่าง: {{window}}\nสาเหตุ: {{reason}}\nรหัส: {{code}}",
   "desktop.recovery.unknown": "<ไม่ทราบ>",
   "desktop.recovery.working": "เอเจนต์ยังทำงานอยู่ งานของเอเจนต์จะหยุดลง",
+  "desktop.elsewhere": "Corvane เปิดอยู่บนหน้าจออื่น",
+  "desktop.elsewhere.detail": "เปิดอีกครั้งเพื่อย้ายมาที่นี่ หากเอเจนต์กำลังทำงานอยู่ งานของเอเจนต์จะหยุดลง",
   "desktop.dialog.chooseFolder": "เลือกโฟลเดอร์",
   "desktop.dialog.chooseFile": "เลือกไฟล์",
   "desktop.dialog.saveFile": "บันทึกไฟล์",

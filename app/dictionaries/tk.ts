@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Penjire: {{window}}\nSebäp: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<näbelli>",
   "desktop.recovery.working": "Agent entek işleýär. Onuň işi kesiler.",
+  "desktop.elsewhere": "Corvane başga ekranda açyk.",
+  "desktop.elsewhere.detail": "Ony şu ýere geçirmek üçin gaýtadan işlediň. Agent işleýän bolsa, onuň işi kesiler.",
   "desktop.dialog.chooseFolder": "Papka saýlaň",
   "desktop.dialog.chooseFile": "Faýl saýlaň",
   "desktop.dialog.saveFile": "Faýly saklaň",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Pencere: {{window}}\nNeden: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<bilinmiyor>",
   "desktop.recovery.working": "Ajan hâlâ çalışıyor. İşi durur.",
+  "desktop.elsewhere": "Corvane başka bir ekranda açık.",
+  "desktop.elsewhere.detail": "Buraya taşımak için yeniden başlatın. Ajan çalışıyorsa işi durur.",
   "desktop.dialog.chooseFolder": "Bir klasör seçin",
   "desktop.dialog.chooseFile": "Bir dosya seçin",
   "desktop.dialog.saveFile": "Dosyayı kaydedin",

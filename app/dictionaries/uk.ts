@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Вікно: {{window}}\nПричина: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<невідомо>",
   "desktop.recovery.working": "Агент ще працює. Його робота перерветься.",
+  "desktop.elsewhere": "Corvane відкрито на іншому екрані.",
+  "desktop.elsewhere.detail":
+    "Запустіть його повторно, щоб перенести сюди. Якщо агент працює, його робота перерветься.",
   "desktop.dialog.chooseFolder": "Виберіть папку",
   "desktop.dialog.chooseFile": "Виберіть файл",
   "desktop.dialog.saveFile": "Зберегти файл",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "ونڈو: {{window}}\nوجہ: {{reason}}\nکوڈ: {{code}}",
   "desktop.recovery.unknown": "<نامعلوم>",
   "desktop.recovery.working": "ایجنٹ ابھی کام کر رہا ہے۔ اس کا کام رک جائے گا۔",
+  "desktop.elsewhere": "Corvane کسی اور اسکرین پر کھلا ہے۔",
+  "desktop.elsewhere.detail": "اسے یہاں لانے کے لیے دوبارہ چلائیں۔ اگر ایجنٹ کام کر رہا ہے تو اس کا کام رک جائے گا۔",
   "desktop.dialog.chooseFolder": "فولڈر منتخب کریں",
   "desktop.dialog.chooseFile": "فائل منتخب کریں",
   "desktop.dialog.saveFile": "فائل محفوظ کریں",

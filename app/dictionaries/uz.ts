@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Oyna: {{window}}\nSababi: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<noma'lum>",
   "desktop.recovery.working": "Agent hali ishlayapti. Uning ishi toʻxtaydi.",
+  "desktop.elsewhere": "Corvane boshqa ekranda ochiq.",
+  "desktop.elsewhere.detail":
+    "Bu yerga koʻchirish uchun uni qayta ishga tushiring. Agent ishlayotgan boʻlsa, uning ishi toʻxtaydi.",
   "desktop.dialog.chooseFolder": "Jildni tanlang",
   "desktop.dialog.chooseFile": "Faylni tanlang",
   "desktop.dialog.saveFile": "Faylni saqlash",

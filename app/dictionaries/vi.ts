@@ -64,6 +64,9 @@ export const dict = {
   "desktop.recovery.terminated.detail": "Cửa sổ: {{window}}\nLý do: {{reason}}\nMã: {{code}}",
   "desktop.recovery.unknown": "<không xác định>",
   "desktop.recovery.working": "Tác nhân vẫn đang làm việc. Công việc của nó sẽ dừng lại.",
+  "desktop.elsewhere": "Corvane đang mở trên một màn hình khác.",
+  "desktop.elsewhere.detail":
+    "Khởi chạy lại để chuyển nó sang đây. Nếu tác nhân đang làm việc, công việc của nó sẽ dừng lại.",
   "desktop.dialog.chooseFolder": "Chọn thư mục",
   "desktop.dialog.chooseFile": "Chọn tệp",
   "desktop.dialog.saveFile": "Lưu tệp",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "窗口：{{window}}\n原因：{{reason}}\n代码：{{code}}",
   "desktop.recovery.unknown": "<未知>",
   "desktop.recovery.working": "智能体仍在工作。它的工作将会中断。",
+  "desktop.elsewhere": "Corvane 已在另一个屏幕上打开。",
+  "desktop.elsewhere.detail": "重新启动即可移到这里。如果智能体正在工作，它的工作将会中断。",
   "desktop.dialog.chooseFolder": "选择文件夹",
   "desktop.dialog.chooseFile": "选择文件",
   "desktop.dialog.saveFile": "保存文件",

@@ -64,6 +64,8 @@ export const dict = {
   "desktop.recovery.terminated.detail": "視窗：{{window}}\n原因：{{reason}}\n代碼：{{code}}",
   "desktop.recovery.unknown": "<未知>",
   "desktop.recovery.working": "代理程式仍在工作。其工作將會中斷。",
+  "desktop.elsewhere": "Corvane 已在另一個螢幕上開啟。",
+  "desktop.elsewhere.detail": "重新啟動即可移到這裡。如果代理程式正在工作，其工作將會中斷。",
   "desktop.dialog.chooseFolder": "選擇資料夾",
   "desktop.dialog.chooseFile": "選擇檔案",
   "desktop.dialog.saveFile": "儲存檔案",

@@ -9,7 +9,8 @@ import type { Store } from "./stores.ts"
 export type NativeText = (key: NativeTextKey, values?: Record<string, unknown>) => string
 
 /** The shell's own texts, in the language of the last page that sent them: dialogs about a broken page need it most. */
-export const createNativeText = async (store: Store) => {
+export const createNativeText = async (settingsStore: (name: string) => Store) => {
+  const store = settingsStore("corvane.texts")
   let bundle: NativeTranslationBundle | undefined
   const accept = (given: unknown) => {
     if (!isNativeTranslationBundle(given)) return false

@@ -21,6 +21,6 @@ export const createServices = async (platform: Platform): Promise<Services> => {
   const report = (message: string, fields: object) => desktopLog.log("main", message, { ...fields }, "error")
   const stores = createStores(platform.app.dir("userData"), report, setAside.add)
   const settingsStore = (name = "corvane") => stores.store(name)
-  const texts = await createNativeText(settingsStore("corvane.texts"))
+  const texts = await createNativeText(settingsStore)
   return { platform, desktopLog, settingsStore, setAside, flushStores: stores.flush, ...texts }
 }
