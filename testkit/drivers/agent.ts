@@ -10,7 +10,7 @@ import { startServer } from "./server.ts"
 const { GlobalBus } = await import("../../server/runtime/store/bus.ts")
 
 export const say = (text: string): Answer => ({ steps: [{ text }] })
-export const call = (tool: string, input: object): Answer => ({ steps: [{ call: tool, input }] })
+export const call = (tool: string, input: object | string): Answer => ({ steps: [{ call: tool, input }] })
 export const bash = (command: string): Answer => call("bash", { command })
 
 interface Place {

@@ -44,7 +44,10 @@ test.each(["openai-compatible", "anthropic", "openai", "google"])(
     script.push(bash("echo A lot"), say("One file"))
     await prompt("Look around")
     pass(10)
-    script.push(call("read", { filePath: "a.txt" }), say("It is short"))
+    const cut = call("write", '{"filePath": "b.txt", "content": "A long te')
+    const full = { ...cut, finish: "length", usage: { output: 4000 } } as const
+    const cuts = adapter === "google" ? [] : [full] // its calls come whole
+    script.push(call("read", { filePath: "a.txt" }), ...cuts, say("It is short"))
     await prompt("And in it?")
     pass(10)
     script.push(say("Fixed"), say("Tested"), say("Fixed and tested"))
@@ -64,7 +67,7 @@ test.each(["openai-compatible", "anthropic", "openai", "google"])(
 
     expect(script).toEqual([])
     const own = requests.map(piecesOf).filter((pieces) => pieces.some((piece) => /"user".*"Look around"/.test(piece)))
-    expect(own).toHaveLength(8)
+    expect(own).toHaveLength(8 + cuts.length)
     for (const [index, pieces] of own.slice(1).entries())
       expect(pieces.slice(0, own[index]!.length)).toEqual(own[index])
   },
