@@ -81,4 +81,3 @@ export const createQuestionChoices = (
     },
   }
 }
-export type QuestionChoices = ReturnType<typeof createQuestionChoices>
