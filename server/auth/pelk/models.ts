@@ -12,7 +12,7 @@ import type { QuorbaModel, QuorbaProvider } from "../../llm/provider/quorba.ts"
 import { reasoningVariants } from "../../llm/transform/variants.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Global } from "../../runtime/global.ts"
-import { writeAtomic } from "../../runtime/system/file-system.ts"
+import { writeCache } from "../../runtime/system/file-system.ts"
 import { cleanText } from "./credits.ts"
 import { redact, userAgent, type Fetch } from "./network.ts"
 import {
@@ -75,7 +75,7 @@ export const refreshListing = (fetch: Fetch, name: string, file = cacheFile(name
   const refresh = async () => {
     try {
       const listing = await fetchListing(fetch)
-      await Effect.runPromise(Effect.ignore(writeAtomic(file, listing)))
+      await Effect.runPromise(Effect.ignore(writeCache(file, JSON.stringify(listing))))
       return listing
     } catch (error) {
       if (error instanceof ModelsError && [401, 402, 403].includes(error.status))

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
-import { FileSystemError, writeAtomic } from "../system/file-system.ts"
+import { FileSystemError, writeCache } from "../system/file-system.ts"
 
 /** JSON records in files, each under a path of names such as ["session_diff", sessionID]. */
 export class Storage extends Context.Service<
@@ -36,7 +36,7 @@ const layer = Layer.effect(
           return text === undefined ? undefined : JSON.parse(text)
         }),
       ),
-      write: Effect.fn("Storage.write")((key, value) => writeAtomic(path(key), value)),
+      write: Effect.fn("Storage.write")((key, value) => writeCache(path(key), JSON.stringify(value))),
       remove: Effect.fn("Storage.remove")((key) => attempt("remove", () => rm(path(key), { force: true }))),
     }
   }),

@@ -10,7 +10,7 @@ import { errorMessage } from "../../runtime/error.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { fastHash } from "../../runtime/hash.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { writeAtomic } from "../../runtime/system/file-system.ts"
+import { writeCache } from "../../runtime/system/file-system.ts"
 import { httpClientNode } from "../../runtime/system/http-client.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
@@ -161,7 +161,7 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
             : Effect.as(Effect.logWarning("skill entry missing SKILL.md", { url: index, skill: name }), false),
         )
         yield* Effect.forEach(skills, (entry) => fetchSkill(source, entry), { concurrency })
-        yield* Effect.ignore(writeAtomic(source.saved, { skills }))
+        yield* Effect.ignore(writeCache(source.saved, JSON.stringify({ skills })))
         return present(source, skills)
       },
       (effect, url) =>
