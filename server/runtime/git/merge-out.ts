@@ -131,6 +131,8 @@ export const without = async (
       continue
     }
     const merged = await mergeOut(state, change)
+    // what has gone comes back at least: it would be nowhere else
+    if (!merged && now === undefined) return { state, isKept: true }
     if (!merged || merged.isKept) return merged
     ;({ state } = merged)
   }
