@@ -79,6 +79,10 @@ export const diffTimeout = 300
 export const mergeLimit = 2000
 /** Milliseconds for which a command may wait until the files that the agent knows are kept, in a folder without git. */
 export const keepingLimit = 300
+/** In a folder with more files and folders than this nobody looks which of them commands have moved. */
+export const largestListing = 100_000
+/** Milliseconds that this may take after a command. */
+export const movesLimit = 2000
 /** Milliseconds that an undo may look for what commands have changed where no snapshot looks. */
 export const unseenLimit = 1500
 /** So many files of a folder are named by themselves, and more by the folder. */
@@ -92,6 +96,8 @@ export const plainStoreLook = 60 * 60 * 1000
 /** Of a folder's files without git that the agent doesn't know, so many are kept before a command, with so many bytes. */
 export const plainFiles = 300
 export const plainFilesSize = 20_000_000
+/** Milliseconds that an undo may wait until the disk has the files. */
+export const flushLimit = 300
 /** How often an undo tries again for git's index that another program has locked, and the pauses in milliseconds. */
 export const indexRetries = 6
 export const indexRetry = 250

@@ -26,6 +26,8 @@ export type FileState = string | undefined
 export const plainMode = "100644"
 export const executableMode = "100755"
 export const linkMode = "120000"
+/** Of a file that has only been moved nobody needs to keep what it holds: its object stands for its signature. */
+const placeMode = "160000"
 export const modeOf = (state: string): string => state.slice(0, plainMode.length)
 export const objectOf = (state: string): string => state.slice(plainMode.length + 1)
 
@@ -146,6 +148,12 @@ export const signatureOf = (path: string): string => {
     return ""
   }
 }
+export const sizeIn = (signature: string): number => Number(signature.split(" ")[1])
+
+/** For a file that is known by its signature alone. */
+export const placeState = (signature: string): FileState =>
+  signature === "" ? undefined : `${placeMode} ${createHash("sha1").update(signature).digest("hex")}`
+export const isPlace = (state: FileState): boolean => state !== undefined && modeOf(state) === placeMode
 const fileMode = ({ mode }: Stats) => (mode & 0o100 ? executableMode : plainMode)
 
 /** What lies at the path itself; a folder is nothing. */

@@ -11,9 +11,11 @@ import {
   hasObject,
   makeObjectWriter,
   objectOf,
+  placeState,
   plainMode,
   readEntry,
   readState,
+  signatureOf,
 } from "./git-objects.ts"
 import type { FileState, ObjectFormat } from "./git-objects.ts"
 import { OperationError } from "./git.ts"
@@ -112,8 +114,11 @@ export const openFiles = ({
         (await writer()).writeTree(new Map(files.flatMap(([file, state]) => (state ? [[file, state]] : [])))),
       ),
 
-    /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
-    readStates: (files: Iterable<string>) =>
+    /**
+     * As git sees them: what lies behind a link to a folder isn't there, but where the link leads. Of those in `places` only
+     * whether they are the same ones.
+     */
+    readStates: (files: Iterable<string>, places: ReadonlySet<string> = new Set()) =>
       attempt(async (): Promise<ReadonlyMap<string, FileState>> => {
         const links = new Map<string, boolean>()
         const isLink = (folder: string) => {
@@ -128,7 +133,9 @@ export const openFiles = ({
             file,
             foldersOf(file).some(isLink)
               ? undefined
-              : await unlessInUse(file, readState(join(worktree, file), await format())),
+              : places.has(file)
+                ? placeState(signatureOf(join(worktree, file)))
+                : await unlessInUse(file, readState(join(worktree, file), await format())),
           )
           await pause()
         }

@@ -1,6 +1,6 @@
 // Which files go back, and how: what others have written in them since stays.
 import type { Change } from "./change-log.ts"
-import { isSameFile } from "./git-objects.ts"
+import { isPlace, isSameFile } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { without } from "./merge-out.ts"
 import type { MergeOut } from "./merge-out.ts"
@@ -22,6 +22,16 @@ interface Going {
   readonly undone: ReadonlyArray<Change>
   /** Files that stay as they are, whatever of them could go. */
   readonly keep: ReadonlySet<string>
+}
+
+/** What has only been moved lies nowhere else: one place can't change without the other. */
+export const halvesOf = (moves: ReadonlyArray<Change>): string[] => {
+  const places = moves.filter(({ before, after }) => isPlace(before) || isPlace(after))
+  return [...Map.groupBy(places, ({ before, after }) => before ?? after).values()].flatMap((group) => {
+    const [leaving, coming] = [group.filter(({ after }) => !after), group.filter(({ before }) => !before)]
+    const isWhole = leaving.length === coming.length && leaving.length + coming.length === group.length
+    return isWhole ? [] : group.map(({ file }) => file)
+  })
 }
 
 /** `now` also tells of files that stand where a folder has to come back. */
@@ -68,7 +78,8 @@ export const planUndo = async (
     (foldersOf(file).some((folder) => now.get(folder) && !going.has(folder)) ||
       (inside.get(file) ?? []).some((other) => !going.has(other)))
   const blocked = new Set(moves.filter(isBlocked).map(({ file }) => file))
-  for (const file of blocked) kept.add(file)
   const isFree = ({ file }: Change) => !blocked.has(file)
+  for (const file of halvesOf(moves.filter(isFree))) blocked.add(file)
+  for (const file of blocked) kept.add(file)
   return { moves: moves.filter(isFree), whole: whole.filter(isFree), kept: [...kept] }
 }
