@@ -1,4 +1,4 @@
-import { visibleCode } from "../ui/visible-text.ts"
+import { markHidden } from "../ui/visible-text.ts"
 import { createCopyButton, disposeCopyButtons, type CopyLabels } from "./copy-button.tsx"
 import { preClasses } from "./parser.ts"
 import type { HighlightToken } from "./protocol.ts"
@@ -105,12 +105,12 @@ const selectionIn = (code: HTMLElement) => {
 }
 
 const pointAt = (code: HTMLElement, length: number): [Node, number] => {
+  const texts = document.createTreeWalker(code, NodeFilter.SHOW_TEXT)
   let left = length
-  for (const { firstChild } of code.childNodes)
-    if (firstChild instanceof Text) {
-      if (left <= firstChild.length) return [firstChild, left]
-      left -= firstChild.length
-    }
+  for (let text = texts.nextNode(); text instanceof Text; text = texts.nextNode()) {
+    if (left <= text.length) return [text, left]
+    left -= text.length
+  }
   return [code, code.childNodes.length]
 }
 
@@ -119,7 +119,8 @@ const sameToken = (one: HighlightToken | undefined, other: HighlightToken | unde
 
 const tokenSpan = ([text, style]: HighlightToken) => {
   const span = document.createElement("span")
-  span.textContent = visibleCode(text)
+  span.textContent = text
+  markHidden(span)
   if (style) span.setAttribute("style", style)
   return span
 }

@@ -1,3 +1,4 @@
+import { markHidden } from "../ui/visible-text.ts"
 import { ensureCodeWrapper, hasNewLayout } from "./code-block.ts"
 import type { CopyLabels } from "./copy-button.tsx"
 import { codeAddress } from "./inline-code.ts"
@@ -15,6 +16,7 @@ export const decorate = (
   resolveFileReference?: ResolveFileReference,
   studioImageLabel?: string,
 ): void => {
+  for (const code of block.querySelectorAll("code")) markHidden(code)
   for (const pre of block.querySelectorAll("pre")) ensureCodeWrapper(pre, labels)
   if (hasNewLayout()) for (const code of block.querySelectorAll<HTMLElement>(inlineCode)) linkAddress(code)
   for (const table of block.querySelectorAll("table")) frameTable(table)

@@ -107,6 +107,19 @@ it("copies code that lies so far away that it isn't set, and knows its size", as
   expect(Math.abs(code.getBoundingClientRect().height - height)).toBeLessThan(2)
 })
 
+it("shows what turns code round or hides in it by its number, and copies it as it is", async () => {
+  const code = "a\u202eb\u2069 c\u200b = 'نه\u200c'"
+  const { root, find } = mount(`\`${code}\` one\n\n\`\`\`ts\n${code}\n\`\`\``)
+  await find("pre span[style]")
+  const numbers = [...root.querySelectorAll<HTMLElement>("[data-unseen]")].map(({ dataset }) => dataset.unseen)
+  expect(numbers.join("")).toBe("\\u202e\\u2069\\u200b\\u200c".repeat(2))
+  getSelection()!.selectAllChildren(root)
+  expect((await copied())[0]).toBe(`${code} one\n\n${code}`)
+  const write = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue()
+  await userEvent.click(await find('[data-slot="markdown-copy-button"] button'))
+  expect(write.mock.calls).toEqual([[code]])
+})
+
 it("copies the lines of a prompt as lines", async () => {
   const { container } = mountKit(() => (
     <div data-timeline-virtual-content>

@@ -1,5 +1,4 @@
 import { Marked, type TokenizerAndRendererExtension, type Tokens } from "marked"
-import { visibleCode } from "../ui/visible-text.ts"
 import { KestruneTheme } from "./kestrune-theme.ts"
 
 /** The highlighter's own marks on a `pre`. Uncoloured code has them too, so that all code looks alike. */
@@ -225,11 +224,10 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
     },
     renderer: {
       html: ({ text }) => text.replace(otherTags, "&lt;"),
-      codespan: ({ text }) => `<code>${escapeHtml(visibleCode(text))}</code>`,
       code(token) {
         const name = language(token.lang)
         const mark = name ? ` class="language-${escapeHtml(name)}"` : ""
-        return `<pre class="${preClasses}"><code${mark}>${highlighted?.(token) ?? escapeHtml(visibleCode(token.text))}</code></pre>\n`
+        return `<pre class="${preClasses}"><code${mark}>${highlighted?.(token) ?? escapeHtml(token.text)}</code></pre>\n`
       },
     },
   })

@@ -1,5 +1,4 @@
 import type { Tokens } from "marked"
-import { visibleCode } from "../ui/visible-text.ts"
 import type { createHighlighter } from "./highlighter.ts"
 import { createLatestWorkerQueue } from "./latest-queue.ts"
 import { createMarkdownParser, escapeHtml, language } from "./parser.ts"
@@ -15,10 +14,8 @@ interface CodeStream {
 
 const unstyled = (text: string): HighlightToken[] => (text ? [[text, ""]] : [])
 
-const tokenHtml = ([code, style]: HighlightToken) => {
-  const text = escapeHtml(visibleCode(code))
-  return style ? `<span style="${escapeHtml(style)}">${text}</span>` : text
-}
+const tokenHtml = ([text, style]: HighlightToken) =>
+  style ? `<span style="${escapeHtml(style)}">${escapeHtml(text)}</span>` : escapeHtml(text)
 
 /** All that the markdown worker does: gives the function that takes the page's messages, and answers through `post`. */
 export const createMarkdownService = (post: (message: FromWorker) => void): ((message: ToWorker) => void) => {

@@ -39,12 +39,6 @@ it("colours growing code without starting over, and starts over for another text
   expect([source(other), other.generation]).toEqual(["x", 2])
 })
 
-it("spells out what turns code round", async () => {
-  const { parseMarkdown } = connect()
-  const html = await parseMarkdown("`a\u202eb`\n\n```js\nx\u2066y\n```")
-  for (const text of ["a\\u202eb", "\\u2066"]) expect(html).toContain(text)
-})
-
 it("leaves code uncoloured whose language is unknown or whose line is endless", async () => {
   const { highlightStreamingCode: highlight, parseMarkdown } = connect()
   expect(await highlight("a", "x", "constructor", true)).toMatchObject({ language: "text", stable: [["x", ""]] })

@@ -95,9 +95,3 @@ test("a list keeps the records that are valid, also without a patch", () => {
   for (const value of [[...invalid, ...valid], valid[0], { b: invalid[0], a: valid[0] }])
     expect(list(value)).toEqual(valid)
 })
-
-test("no character turns code round or hides in it", () => {
-  const patch = "--- a\n+++ a\n@@ -1,1 +1,1 @@\n-a\n+if (x) { \u202e// \u2066b\n"
-  const shown = text({ fileDiff: resolveFileDiff({ file: "a", patch }) }, "additions")
-  expect(shown).toContain("if (x) { \\u202e// \\u2066b")
-})

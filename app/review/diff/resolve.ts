@@ -1,7 +1,6 @@
 // Turns a change into the diff that the widget draws. This loads the widget: import it where a diff is first shown.
 import { parseDiffFromFile, processFile, trimPatchContext, type FileDiffMetadata } from "@pierre/diffs"
 import { checksum } from "../../../contract/encode.ts"
-import { visibleCode } from "../../ui/visible-text.ts"
 import { CONTEXT_LINES, diffCacheLimit } from "../settings.ts"
 import { completePatchContents, hunksOf, patchInput, withoutFarEnd } from "./patch.ts"
 import type { FileDiff } from "./record.ts"
@@ -22,7 +21,7 @@ export const resolveFileDiff = ({ file, patch, before, after }: Omit<FileDiff, "
 }
 
 export const fileDiffFromContent = (name: string, before: string, after: string): FileDiffMetadata =>
-  parseDiffFromFile({ name, contents: visibleCode(before) }, { name, contents: visibleCode(after) })
+  parseDiffFromFile({ name, contents: before }, { name, contents: after })
 
 export const emptyFileDiff = (file: string): FileDiffMetadata => fileDiffFromContent(file, "", "")
 
@@ -41,9 +40,9 @@ export const fileDiffFromPatch = (file: string, patch: string): FileDiffMetadata
 
 /** The patch's own hunks are kept: comparing the texts anew takes seconds, and may disagree with the counts. */
 const parse = (name: string, patch: string, cacheKey: string): FileDiffMetadata | undefined => {
-  const hunks = hunksOf(visibleCode(patch))
+  const hunks = hunksOf(patch)
   if (!hunks.length) return undefined
-  const whole = completePatchContents(visibleCode(patch), hunks)
+  const whole = completePatchContents(patch, hunks)
   const input = whole
     ? trimPatchContext(patchInput([withoutFarEnd(hunks[0]!, CONTEXT_LINES)]), CONTEXT_LINES)
     : patchInput(hunks)

@@ -3,7 +3,6 @@ import { getFiletypeFromFileName, parseDiffFromFile, type FileContents, type Fil
 import { createMemo, type Accessor } from "solid-js"
 import { checksum } from "../../../contract/encode.ts"
 import type { FileProps, ShownFile } from "../../ui/file-component.tsx"
-import { visibleCode } from "../../ui/visible-text.ts"
 import { lineThreshold, VIRTUALIZE_BYTES } from "../settings.ts"
 import { diffRows, textOf, textRows, type Rows } from "./rows.ts"
 import type { ViewKind } from "./view.ts"
@@ -23,7 +22,7 @@ const sameFile = (a: FileContents | undefined, b: FileContents | undefined) =>
 
 /** The widget takes two files with one key for the same, so the key is made here, of all that it holds. */
 const prepared = (file: ShownFile | undefined, contents: string): FileContents | undefined =>
-  file && { name: file.name, contents: visibleCode(contents), ...(file.lang && { lang: file.lang }) }
+  file && { name: file.name, contents, ...(file.lang && { lang: file.lang }) }
 const keyed = (file: FileContents): FileContents => ({
   ...file,
   cacheKey: checksum(`${file.name}\0${file.lang}\0${file.contents}`),

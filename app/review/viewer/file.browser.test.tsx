@@ -157,6 +157,18 @@ test("a paragraph is shown to its end, where a word has changed; of a long line 
   expect(ends).not.toHaveBeenCalled()
 })
 
+test("no character turns code round or hides in it, and all stay what they are", async () => {
+  const code = 'if (x) { \u202e// \u2067b\u2069 = "می\u200cخواهم, نه\u200c"'
+  const patch = `--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+${code}\n`
+  const { all, one, coloured } = await show({ fileDiff: resolveFileDiff({ file: "a.ts", patch }) })
+  await coloured()
+  expect(one(added(1)).textContent.trim()).toBe(code)
+  const marks = all("[data-unseen]")
+  expect(marks.map(({ dataset }) => dataset.unseen)).toEqual(["\\u202e", "\\u2067", "\\u2069", "\\u200c"])
+  const places = marks.map((mark) => mark.getBoundingClientRect())
+  expect(places.every(({ left, width }, at) => width > 30 && left > (places[at - 1]?.right ?? 0))).toBe(true)
+})
+
 test("a press beside any row of a wrapped line selects it, also below the sign for a note", async () => {
   const code = `const a = "${"слово ".repeat(60)}"`
   const { one, ends, coloured } = await show({

@@ -6,6 +6,7 @@ import type { FileProps, LineAddress } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { marks } from "../../ui/icons/marks.ts"
 import { isSingleLineSelection, sameLineRange, selectionSide, type SelectedLineRange } from "../../ui/line-range.ts"
+import { markHidden } from "../../ui/visible-text.ts"
 import { READ_OUT } from "../settings.ts"
 import { createDiffContent, createTextContent, type Content } from "./content.ts"
 import { FileSearchBar } from "./find-bar.tsx"
@@ -17,7 +18,7 @@ import { createDefaultOptions, setWidgetTexts } from "./options.ts"
 import { keepPlace, keptPlace, placeOf, type Place } from "./place.ts"
 import { fixSelection, nearestLine } from "./rows.ts"
 import { selectAllByKeys } from "./select-all.ts"
-import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
+import { applyViewerScheme, drawnLines, markCommentedLines } from "./shadow.ts"
 import { createView, type View, type ViewOptions } from "./view.ts"
 
 const frame = () => new Promise(requestAnimationFrame)
@@ -225,10 +226,14 @@ export const Viewer = (props: FileProps) => {
     const shown = view()
     if (!shown) return
     const keepFocusable = () => shown.keepFocusable()
-    untrack(() => nameButtons(shown))
+    const complete = () => {
+      nameButtons(shown)
+      drawnLines(shown.root).forEach(markHidden)
+    }
+    untrack(complete)
     const lines = new MutationObserver(() => {
       keepFocusable()
-      nameButtons(shown)
+      complete()
       onDrawn()
     })
     lines.observe(shown.root, { childList: true, subtree: true })
