@@ -242,7 +242,7 @@ test("a call that the user refuses ends the chain; a summary that he asks for wa
   })
   await client.permission.reply({ requestID: asked!.id, reply: "reject" })
   expect(said(await refused)).toBe("It was refused")
-  expect((await stages()).map(({ status }) => status)).toEqual(["error"])
+  expect(await stages()).toMatchObject([{ status: "completed", metadata: { refused: true } }])
 
   const wait = bash("while [ ! -e go ]; do sleep 0.02; done")
   const turn = run({ ids: ["fix", "review"] }, [wait, say("First"), say("Second"), say("Closing"), say("The summary")])
@@ -251,7 +251,7 @@ test("a call that the user refuses ends the chain; a summary that he asks for wa
   await until(async () => (await messages()).some(({ parts }) => parts.some(({ type }) => type === "compaction")))
   writeFiles(directory, { go: "" })
   await Promise.all([turn, summary])
-  expect((await stages()).map(({ status }) => status)).toEqual(["error", "completed", "completed"])
+  expect((await stages()).map(({ status }) => status)).toEqual(["completed", "completed", "completed"])
   expect((await messages()).flatMap((message) => said(message) ?? []).slice(-2)).toEqual(["Closing", "The summary"])
 })
 

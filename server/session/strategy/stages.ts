@@ -16,7 +16,7 @@ export type StrategyStep =
   /** The session's agent answers from the reports. */
   | { readonly type: "closing" }
 
-/** Nothing for a prompt without a strategy, or with one that isn't valid. A stage that failed ends the chain. */
+/** Nothing for a prompt without a strategy, or with one that isn't valid. A stage that failed, or was refused a call, ends the chain. */
 export const nextStrategyStep = (messages: ReadonlyArray<WithParts>, user: WithParts): StrategyStep | undefined => {
   const request = user.info.role === "user" && sentStrategy(user.info.agent, user.parts)
   if (!request) return undefined
@@ -26,7 +26,7 @@ export const nextStrategyStep = (messages: ReadonlyArray<WithParts>, user: WithP
   if (text) return { type: "report", text }
   const run = stageStates(messages, user.info.id)
   const stage = (request.mode === "plan" ? (["plan"] as const) : request.ids)[run.length]
-  return stage && run.every(({ status }) => status === "completed")
+  return stage && run.every((state) => state.status === "completed" && state.metadata.refused !== true)
     ? { type: "stage", request, stage }
     : { type: "closing" }
 }

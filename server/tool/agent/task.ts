@@ -188,13 +188,13 @@ export const TaskTool = define(
         const last = failed.find(({ refusal }) => refusal === "rejected") ?? failed[0]
         const call = last && `${last.tool} ${JSON.stringify(last.input).slice(0, settings.refusedCall)}`
         const end = last && `The sub-agent ended here: ${last.error}\nThe call was: ${call}`
-        // the next stage would build on what the user has just stopped
-        if (end && stage) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
+        const isRefused = last?.refusal === "rejected" || last?.refusal === "unasked"
+        // the next stage would build on it
+        if (end && stage && !isRefused) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
         const said = textOf(parts)
-        const report: TaskReport =
-          last?.refusal === "rejected" || last?.refusal === "unasked"
-            ? { answer: said, refused: end }
-            : { answer: [said, end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer." }
+        const report: TaskReport = isRefused
+          ? { answer: said, refused: end }
+          : { answer: [said, end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer." }
         return report
       }).pipe(
         Effect.onInterrupt(() => ops.cancel(request.sessionID)),
@@ -316,7 +316,8 @@ export const TaskTool = define(
       if (!end) return inBackground(isExtended ? updated : started)
       if (end.status === "completed") {
         const stage = context.extra.strategy
-        const report = stage?.stage === "plan" && { corvaneStrategyReport: end.report.answer }
+        const isPlan = stage?.stage === "plan" && end.report.refused === undefined
+        const report = isPlan && { corvaneStrategyReport: end.report.answer }
         const preview = !stage || stage.policy.preview ? yield* previewOf(id, begun) : undefined
         const refused = end.report.refused !== undefined && { refused: true }
         const told = { ...metadata, ...report, ...(preview !== undefined && { preview }), ...refused }
