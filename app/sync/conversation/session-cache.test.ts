@@ -246,6 +246,24 @@ test("what a running turn had changed before the page heard of it is asked for, 
   await vi.waitFor(() => expect(cache.data.session_diff.ses_a).toEqual([{ file: "old" }]))
 })
 
+test("what a turn has changed is asked for where its server ended before it had listed that, and nowhere else", async () => {
+  const answer = { id: "msg_2", role: "assistant", parentID: "msg_1", sessionID: "ses_a", time: { created: 2 } }
+  const summaryOf = async (prompt: object, type: string) => {
+    const parts = [{ id: "prt_1", messageID: "msg_2", sessionID: "ses_a", type }] as never[]
+    const infos = [{ ...user("msg_1", 1), ...prompt }, { ...answer, finish: "stop" } as never]
+    server.memory.store({ messages: infos.map((info, at) => ({ info, parts: at ? parts : [] })) })
+    server.intercept = async (_, operation) =>
+      operation === "session.diff" ? Response.json([{ file: "a", additions: 1, deletions: 0 }]) : undefined
+    await cache.sync("ses_a", { force: true })
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    return (cache.data.message.ses_a![0] as { summary?: unknown }).summary
+  }
+  expect(await summaryOf({}, "step-finish")).toBeUndefined()
+  expect(await summaryOf({ summary: { diffs: [] } }, "patch")).toEqual({ diffs: [] })
+  expect(countRequests("/diff")).toBe(0)
+  expect(await summaryOf({}, "patch")).toEqual({ diffs: [{ file: "a", additions: 1, deletions: 0 }] })
+})
+
 test("40 conversations stay in memory, and those in use; being renamed is no use", async () => {
   const ids = Array.from({ length: 45 }, (_, index) => `ses_${index + 10}`)
   server.memory.store({ sessions: ids.map((id) => session(id)) })

@@ -2,7 +2,7 @@
 import { batch } from "solid-js"
 import { createStore, produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import { isAnswer } from "../../../contract/answer.ts"
-import type { Message } from "../../../contract/message.ts"
+import type { Message, WithParts } from "../../../contract/message.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import type { QuestionRequest } from "../../../contract/question.ts"
 import type { Session, SessionStatus } from "../../../contract/session.ts"
@@ -257,10 +257,27 @@ export const createServerSession = (
         conversations.merge(id, [...questions, ...page], changes, keeps)
         listMessages(id, true)
       })
+      if (before === undefined) void listChanges(id, [...questions, ...page]).catch(() => {})
       return { cursor, complete: cursor === undefined }
     } finally {
       changes.end()
     }
+  }
+
+  /** A server that ended while it compared the last turn's files has stored no list of them, and works it out when asked. */
+  const listChanges = async (id: string, loaded: ReadonlyArray<WithParts>) => {
+    const last = loaded.at(-1)?.info
+    if (last?.role !== "assistant" || !isAnswer(last)) return
+    const { parentID: messageID } = last
+    const isUnlisted = (message: Message | undefined) => message?.role === "user" && !message.summary?.diffs
+    const isChange = ({ info, parts }: WithParts) =>
+      info.role === "assistant" && info.parentID === messageID && parts.some(({ type }) => type === "patch")
+    if (!isUnlisted(loaded.find(({ info }) => info.id === messageID)?.info) || !loaded.some(isChange)) return
+    const isLive = liveOf(id)
+    const diffs = await api.session.diff({ sessionID: id, messageID })
+    const prompt = known.message[id]?.find((message) => message.id === messageID)
+    if (isLive() && prompt?.role === "user" && isUnlisted(prompt))
+      conversations.updateMessage({ ...prompt, summary: { ...prompt.summary, diffs } })
   }
 
   /** The same list that a second-generation server gives, made of the messages. */
