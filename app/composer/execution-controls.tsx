@@ -30,7 +30,8 @@ const agentDescriptions: Readonly<Record<string, TextKey>> = {
 }
 
 /** The agent of the turn that runs, when another one is chosen for what comes after it. */
-const stillAtWork = ({ atWork, current }: ExecutionProps["agents"]) => (atWork === current ? undefined : atWork)
+const stillAtWork = ({ atWork, current }: ExecutionProps["agents"]) =>
+  current && atWork !== current ? atWork : undefined // the agents may still be on their way
 
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
