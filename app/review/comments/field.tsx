@@ -119,6 +119,8 @@ export const CommentField = (props: CommentFieldProps) => {
     const focus = (tries: number) => {
       field.focus()
       if (document.activeElement !== field && tries) frame = requestAnimationFrame(() => focus(tries - 1))
+      // the browser only brings the field into sight, and not its buttons
+      else field.closest("[data-variant=editor]")?.scrollIntoView({ block: "nearest" })
     }
     onCleanup(() => cancelAnimationFrame(frame))
   }
