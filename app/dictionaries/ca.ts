@@ -1111,11 +1111,12 @@ export const dict = {
   "session.revertDock.kept.one": "Fitxers que es queden com estan: {{count}}",
   "session.revertDock.kept.many": "Fitxers que es queden com estan: {{count}}",
   "session.revertDock.kept.other": "Fitxers que es queden com estan: {{count}}",
-  "session.revertDock.history": "Git es queda com està. Abans: {{head}}",
+  "session.revertDock.history": "Els commits es queden al Git. L'últim abans d'aquest missatge: {{head}}",
   "session.revertDock.unsure": "Poden quedar canvis en fitxers",
   "session.revertFiles.title": "Voleu desfer també aquests fitxers?",
   "session.revertFiles.body": "Els ha canviat una ordre. El que hi vau desar mentre s'executava també es perdrà.",
   "session.revertFiles.confirm": "Desfés",
+  "session.revertFiles.cancel": "Cancel·la",
   "settings.general.row.terminalReader.title": "Terminal per a lectors de pantalla",
   "settings.general.row.terminalReader.description":
     "La sortida es llegeix en veu alta. Les sortides llargues són més lentes.",

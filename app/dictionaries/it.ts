@@ -1194,12 +1194,13 @@ export const dict = {
   "session.revertDock.kept.one": "File che restano come sono: {{count}}",
   "session.revertDock.kept.many": "File che restano come sono: {{count}}",
   "session.revertDock.kept.other": "File che restano come sono: {{count}}",
-  "session.revertDock.history": "Git resta com'è. Prima: {{head}}",
+  "session.revertDock.history": "I commit restano in Git. L'ultimo prima di questo messaggio: {{head}}",
   "session.revertDock.unsure": "Possono essere rimaste modifiche nei file",
   "session.revertFiles.title": "Ripristinare anche questi file?",
   "session.revertFiles.body":
     "Li ha modificati un comando. Andrà perso anche ciò che vi hai salvato mentre era in esecuzione.",
   "session.revertFiles.confirm": "Ripristina",
+  "session.revertFiles.cancel": "Annulla",
   "settings.general.row.terminalReader.title": "Terminale per lettori di schermo",
   "settings.general.row.terminalReader.description":
     "L'output viene letto ad alta voce. L'output lungo diventa più lento.",

@@ -1114,11 +1114,12 @@ export const dict = {
   "session.revertDock.kept.one": "Fișiere care rămân cum sunt: {{count}}",
   "session.revertDock.kept.few": "Fișiere care rămân cum sunt: {{count}}",
   "session.revertDock.kept.other": "Fișiere care rămân cum sunt: {{count}}",
-  "session.revertDock.history": "Git rămâne cum este. Înainte: {{head}}",
+  "session.revertDock.history": "Commiturile rămân în Git. Ultimul înainte de acest mesaj: {{head}}",
   "session.revertDock.unsure": "E posibil să fi rămas modificări în fișiere",
   "session.revertFiles.title": "Readuci și aceste fișiere?",
   "session.revertFiles.body": "Le-a modificat o comandă. Se va pierde și ce ai salvat în ele cât timp rula.",
   "session.revertFiles.confirm": "Readu",
+  "session.revertFiles.cancel": "Anulează",
   "settings.general.row.terminalReader.title": "Terminal pentru cititoare de ecran",
   "settings.general.row.terminalReader.description":
     "Rezultatul este citit cu voce tare. Rezultatele lungi devin mai lente.",

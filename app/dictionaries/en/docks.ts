@@ -170,7 +170,7 @@ export const dict = {
   "session.revertDock.packages": "The installed packages stay: install them anew",
   "session.revertDock.rebasing":
     "A rebase is still in progress. “git rebase --abort” ends it and discards what isn't committed",
-  "session.revertDock.history": "Git isn't set back. Before that: {{head}}",
+  "session.revertDock.history": "Commits stay in Git. The last one before this message: {{head}}",
   "session.revertDock.unsure": "Changes to files may remain",
   "session.redo.kept.one": "{{count}} file stays without its change: you have edited it since",
   "session.redo.kept.other": "{{count}} files stay without their changes: you have edited them since",
@@ -178,6 +178,7 @@ export const dict = {
   "session.revertFiles.body": "A command has changed them. What you saved in them while it ran will go with that.",
   "session.revertFiles.shared": "A command of another session ran at that time, too: the file may be that one’s.",
   "session.revertFiles.confirm": "Take back",
+  "session.revertFiles.cancel": "Cancel",
   "session.revertDock.expand": "Show the messages taken back",
   "session.revertDock.collapse": "Hide the messages taken back",
   "session.revertDock.restore": "Restore",

@@ -179,7 +179,7 @@ export const dict = {
   "session.revertDock.packages": "Установленные пакеты остались прежними: установи их заново",
   "session.revertDock.rebasing":
     "Перебазирование ещё идёт. «git rebase --abort» закончит его и сотрёт незакоммиченные изменения",
-  "session.revertDock.history": "Git остался как есть. До этого: {{head}}",
+  "session.revertDock.history": "Коммиты остаются в Git. Последний до этого сообщения: {{head}}",
   "session.revertDock.unsure": "Изменения в файлах могли остаться",
   "session.redo.kept.one": "{{count}} файл остался без изменения: ты правил его после отмены",
   "session.redo.kept.few": "{{count}} файла остались без изменений: ты правил их после отмены",
@@ -189,6 +189,7 @@ export const dict = {
   "session.revertFiles.body": "Их меняла команда. Всё, что ты сохранил в них, пока она работала, тоже пропадёт.",
   "session.revertFiles.shared": "В это время работала и команда другой сессии: возможно, это её файл.",
   "session.revertFiles.confirm": "Отменить изменения",
+  "session.revertFiles.cancel": "Не отменять",
   "session.revertDock.expand": "Показать отменённые сообщения",
   "session.revertDock.collapse": "Скрыть отменённые сообщения",
   "session.revertDock.restore": "Вернуть",

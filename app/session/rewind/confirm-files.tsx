@@ -49,6 +49,7 @@ export const useConfirmFiles = () => {
           <ConfirmDialog
             title={t("session.revertFiles.title")}
             confirmLabel={t("session.revertFiles.confirm")}
+            cancelLabel={t("session.revertFiles.cancel")}
             onConfirm={confirm}
           >
             <p>{t("session.revertFiles.body")}</p>

@@ -9,6 +9,8 @@ import "./confirm-dialog.css"
 interface ConfirmDialogProps extends ParentProps {
   title: JSX.Element
   confirmLabel: string
+  /** Where "Cancel" would read as the action itself. */
+  cancelLabel?: string
   /** "contrast" unless something is lost. */
   variant?: "contrast" | "danger" | undefined
   confirmClass?: string | undefined
@@ -44,7 +46,7 @@ export const ConfirmDialog = (props: ConfirmDialogProps) => {
         <DialogBody>{props.children}</DialogBody>
         <DialogFooter>
           <ButtonV2 ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
-            {t("ui.common.cancel")}
+            {props.cancelLabel ?? t("ui.common.cancel")}
           </ButtonV2>
           <ButtonV2
             type="submit"
