@@ -19,7 +19,7 @@ import { LLMClient, llmClientNode } from "./native/client.ts"
 import { runnerModel } from "./native/runner-model.ts"
 import { providerNode } from "./provider/provider.ts"
 import { generationOptions, httpOptions, LLMRequest } from "./request.ts"
-import { policy } from "./retry.ts"
+import { policy, type Failures } from "./retry.ts"
 
 /** What becomes of an answer that is this text. */
 const failures = (answer: string) =>
@@ -57,8 +57,9 @@ test("a call without a tool's name is told in words, and asked for only once mor
     data: { isRetryable: true, message: "The model has called a tool without naming it" },
   })
   const waitAfter = policy({ parse, provider: "p", set: () => Effect.void })
-  const waits = [1, 2].map((count) => Effect.runPromise(waitAfter(failureOf(error), count)))
-  expect(await Promise.all(waits)).toEqual([expect.any(Number), undefined])
+  const known: Failures = []
+  expect(await Effect.runPromise(waitAfter(failureOf(error), known))).toBeGreaterThan(0)
+  expect(await Effect.runPromise(waitAfter(failureOf(error), known))).toBeUndefined()
 })
 
 layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("an answer that is none", (it) => {
@@ -101,7 +102,7 @@ layer(services, { excludeTestServices: true })("of a service's habits", (it) => 
       for (const request of [...asked, Effect.flip(askOwnClient(url))]) {
         const failure = yield* request
         const parse = (error: unknown) => fromError(error, { providerID: "p" })
-        const wait = yield* policy({ parse, provider: "p", set: () => Effect.void })(failure, 1)
+        const wait = yield* policy({ parse, provider: "p", set: () => Effect.void })(failure, [])
         const { name, data } = parse(failure)
         expect([name, data.message, wait !== undefined]).toEqual([gets[0], expect.stringContaining(gets[1]), gets[2]])
       }

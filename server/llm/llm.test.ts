@@ -12,7 +12,7 @@ import { fromError } from "../session/error.ts"
 import { LLMEvent } from "./event.ts"
 import { llmNode, type LLM } from "./llm.ts"
 import { Provider, providerNode } from "./provider/provider.ts"
-import { policy, retryable } from "./retry.ts"
+import { policy, retryable, type Failures } from "./retry.ts"
 
 const names = Object.keys(dialects) as DialectName[]
 const serve = (...script: Answer[]) =>
@@ -188,11 +188,11 @@ layer(build(group([providerNode, llmNode, configNode])), { excludeTestServices: 
         provider: "chat",
         set: (status) => Effect.sync(() => statuses.push(status)),
       })
-      const call = (attempt = 1): Effect.Effect<ReadonlyArray<LLMEvent>, unknown, LLM | Provider> =>
+      const call = (failures: Failures = []): Effect.Effect<ReadonlyArray<LLMEvent>, unknown, LLM | Provider> =>
         Stream.runCollect(ask("chat")).pipe(
           Effect.catch((error) =>
-            Effect.flatMap(waitAfter(error, attempt), (wait) =>
-              wait === undefined ? Effect.fail(error) : Effect.delay(call(attempt + 1), wait),
+            Effect.flatMap(waitAfter(error, failures), (wait) =>
+              wait === undefined ? Effect.fail(error) : Effect.delay(call(failures), wait),
             ),
           ),
           withDialects(server.url),

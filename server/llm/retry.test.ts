@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { ApiError } from "../../contract/message.ts"
 import { retryTexts } from "../../contract/session.ts"
-import { delay, policy, resetText, retryable, waitOut } from "./retry.ts"
+import { delay, policy, resetText, retryable, waitOut, type Failures, type Situation } from "./retry.ts"
 import { llmSettings } from "./settings.ts"
 
 const api = (message: string, data: Partial<ApiError["data"]> = {}): ApiError => ({
@@ -73,17 +73,23 @@ test("those who wait for long don't come back at once", () => {
   expect([0, 1].map((random) => delay(12, undefined, random))).toEqual([24_000, 30_000])
 })
 
+const cut = api("cut off", { isRetryable: true })
+const asking = (situation: Situation, failures: Failures = []) => {
+  const repeat = policy({
+    parse: (failure) => failure as ApiError,
+    provider: "p",
+    set: () => Effect.void,
+    ...situation,
+  })
+  return (error: ApiError, hasSpoken = false) => Effect.runPromise(repeat(error, failures, hasSpoken))
+}
+
 test("a turn that has worked goes on asking for a night, also where it is told to wait long", async () => {
-  const patience = async (error: ApiError, isUnderWay: boolean, isFirst = false, before = 0) => {
+  const patience = async (error: ApiError, isUnderWay: boolean, isFirst = false) => {
+    const repeat = asking({ isUnderWay, isFirst })
     let waited = 0
-    let attempt = 1
-    const parse = () => (attempt > before ? error : offline)
-    const repeat = policy({ parse, provider: "p", isUnderWay, isFirst, set: () => Effect.void })
-    for (; ; attempt++) {
-      const wait = await Effect.runPromise(repeat(error, attempt))
-      if (wait === undefined) return waited / 60_000
-      waited += wait
-    }
+    for (let wait; (wait = await repeat(error)) !== undefined;) waited += wait
+    return waited / 60_000
   }
   const busy = api("Overloaded", { statusCode: 529, isRetryable: true })
   const later = api("Slow down", { statusCode: 429, isRetryable: true, responseHeaders: { "retry-after": "1800" } })
@@ -98,10 +104,21 @@ test("a turn that has worked goes on asking for a night, also where it is told t
   // a sub-agent may have a model of its own that has never answered
   expect(await patience(odd, true, true)).toBeLessThan(3)
   expect(await patience(busy, true, true)).toBeGreaterThan(600)
-  const cut = api("cut off", { isRetryable: true })
   expect(await patience(cut, true)).toBeLessThan(3)
-  // behind thirty waits for a network, which take less than an hour
-  expect(await patience(cut, true, false, 30)).toBeGreaterThan(70)
+})
+
+test.each([false, true])("each kind of failure has its own count (under way: %s)", async (isUnderWay) => {
+  const failures: Failures = []
+  const repeat = asking({ isUnderWay }, failures)
+  for (let count = 0; count < 15; count++) await repeat(offline)
+  // a connection that breaks as the network comes back
+  expect(await repeat(cut)).toBeLessThan(3000)
+  expect(failures).toHaveLength(16)
+  // answers that had begun are paid for, whatever has ended them
+  const busy = api("Overloaded", { statusCode: 529, isRetryable: true })
+  for (let count = 1; count < llmSettings.RETRY_MAX_RETRIES; count++) expect(await repeat(busy, true)).toBeDefined()
+  expect(await repeat(busy, true)).toBeUndefined()
+  expect(await repeat(busy)).toBeDefined()
 })
 
 test("what the computer sleeps through counts as waited", async () => {

@@ -19,9 +19,7 @@ import { isRecord } from "../../../contract/record.ts"
 import { tracker } from "../../auth/pelk/credits.ts"
 import type { LLMEvent } from "../../llm/event.ts"
 import type { ToolResult } from "../../llm/input.ts"
-import { policy, retryable, waitOut } from "../../llm/retry.ts"
-import type { Situation } from "../../llm/retry.ts"
-import { llmSettings } from "../../llm/settings.ts"
+import { policy, retryable, waitOut, type Failures, type Situation } from "../../llm/retry.ts"
 import { thoughtReader } from "../../llm/thoughts.ts"
 import type { Piece } from "../../llm/thoughts.ts"
 import { UntakenCallError } from "../../llm/tool.ts"
@@ -388,9 +386,8 @@ export const makeProcessor = (input: Input): Processor => {
     set: (status) => statuses.set(sessionID, status),
   })
   const ask = Effect.fnUntraced(function* (request: Stream.Stream<LLMEvent, unknown>) {
-    /** Answers that broke off when the model had begun to speak: each is paid for. */
-    let halves = 0
-    for (let count = 1; ; count++) {
+    const failures: Failures = []
+    for (;;) {
       const result = yield* Effect.result(read(request))
       if (Deferred.isDoneUnsafe(refused)) {
         assistantMessage = { ...assistantMessage, finish: "stop" }
@@ -403,8 +400,8 @@ export const makeProcessor = (input: Input): Processor => {
         assistantMessage = { ...assistantMessage, finish: "tool-calls" }
         return
       }
-      if (!attempt.brokeOff && attempt.parts.size > 1) halves++ // the first part says only that it begins
-      const wait = halves > llmSettings.RETRY_MAX_RETRIES ? undefined : yield* waitAfter(result.failure, count)
+      const hasSpoken = !attempt.brokeOff && attempt.parts.size > 1 // the first part says only that it begins
+      const wait = yield* waitAfter(result.failure, failures, hasSpoken)
       if (wait === undefined) {
         assistantMessage = { ...assistantMessage, error }
         return

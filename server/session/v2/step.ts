@@ -15,7 +15,7 @@ import { LLMClient } from "../../llm/native/client.ts"
 import { withToolResults } from "../../llm/native/tool-runtime.ts"
 import type { Tool } from "../../llm/native/tool-runtime.ts"
 import type { LLMRequest } from "../../llm/request.ts"
-import { policy, waitOut } from "../../llm/retry.ts"
+import { policy, waitOut, type Failures } from "../../llm/retry.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import type { ToolCall } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -46,7 +46,7 @@ export const isFirstAnswer = (messages: ReadonlyArray<SessionMessageV2>): boolea
   messages.findLast(({ type }) => type === "user" || type === "assistant")?.type === "user"
 
 export interface Retry {
-  readonly attempt: number
+  readonly failures: Failures
   readonly at: number
   readonly error: Failure
 }
@@ -255,17 +255,18 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   const ask = Effect.gen(function* () {
     for (let { retry } = step; ;) {
       if (retry) {
-        yield* tell(sessionID, SessionEvent.RetryScheduled, { assistantMessageID, ...retry })
+        const { failures, at, error } = retry
+        yield* tell(sessionID, SessionEvent.RetryScheduled, { assistantMessageID, attempt: failures.length, at, error })
         yield* waitOut(retry.at - Date.now())
         yield* begin
       }
       const error = yield* listen
       if (!error) return {}
-      const attempt = (retry?.attempt ?? 0) + 1
+      const failures = retry?.failures ?? []
       const repeat = policy({ parse: () => error, provider: providerID, isUnderWay, isFirst, set: () => Effect.void })
-      const wait = yield* repeat(error, attempt)
+      const wait = yield* repeat(error, failures, !writer.isEmpty())
       retry =
-        wait === undefined || isRejected ? undefined : { attempt, at: Date.now() + wait, error: failureFrom(error) }
+        wait === undefined || isRejected ? undefined : { failures, at: Date.now() + wait, error: failureFrom(error) }
       // what has been said stays in its message: the next attempt gets another one
       if (!retry || !writer.isEmpty()) return { error, retry }
     }
