@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { expectMode } from "../../../testkit/fixtures/posix.ts"
 import { hasUtf8Bom, joinBom, sameBytes, splitBom } from "../bytes.ts"
 import { compile } from "../node.ts"
+import { linksToOne } from "../settings.ts"
 import { FSUtil, fsUtilNode, readText, writeAtomic } from "./file-system.ts"
 
 let root = ""
@@ -55,13 +56,16 @@ test.each([
   expect(absolute.toSorted()).toEqual(expected.map((path) => at(path)))
 })
 
-test("links that branch again and again come to an end", async () => {
-  write("40/a.md")
+test("two links to one folder both count, and those that branch again and again come to an end", async () => {
+  write("40/a.md", "real/b.md")
+  for (const name of ["command", "commands"]) symlinkSync(at("real"), at(name))
+  const pattern = "{command,commands}/*.md"
+  expect(await run((files) => files.glob(pattern, { cwd: root, symlink: true }))).toHaveLength(2)
   for (let level = 0; level < 40; level++) {
     write(`${level}/b.txt`)
     for (const name of ["x", "y"]) symlinkSync(at(`${level + 1}`), at(`${level}/${name}`))
   }
-  expect(await run((files) => files.glob("**/*.md", { cwd: root, symlink: true }))).toHaveLength(2)
+  expect(await run((files) => files.glob("**/a.md", { cwd: root, symlink: true }))).toHaveLength(1 + linksToOne)
 })
 
 test("tolerant reads forgive a missing file and nothing else", async () => {

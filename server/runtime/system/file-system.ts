@@ -8,7 +8,7 @@ import picomatch from "picomatch"
 import { whenFree } from "../../../contract/when-free.ts"
 import { errorMessage } from "../error.ts"
 import { makeGlobalNode } from "../node.ts"
-import { flushLimit } from "../settings.ts"
+import { flushLimit, linksToOne } from "../settings.ts"
 import * as Path from "./path.ts"
 
 export class FileSystemError extends Schema.TaggedError<FileSystemError>()("FileSystemError", {
@@ -264,7 +264,8 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
   const fixed = /^(?:[^*?[{\\/]*\/)*/.exec(text)![0]
   const root = absolute(options.cwd, fixed)
   const found: string[] = []
-  const linked = new Set<string>()
+  /** How often links have led to a folder. */
+  const linked = new Map<string, number>()
   const { rules } = PathFilter.select(text.slice(fixed.length), { dot: options.dot })
   const walk = async (inside: string, above: ReadonlyArray<string>) => {
     const directory = join(root, inside)
@@ -285,9 +286,10 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       if (isFound) found.push(options.absolute || isAbsolute(text) ? full : relative(options.cwd, full))
       if (!isEntered) continue
       const real = options.symlink ? await realpath(full) : path
-      // a link may lead back up, and many to the same place: a few of those in each folder would never end
-      if (above.includes(real) || (link && linked.has(real))) continue
-      if (link) linked.add(real)
+      // a link may lead back up, and where each folder has a few to the next one, their ways would never end
+      const count = linked.get(real) ?? 0
+      if (above.includes(real) || (link && count === linksToOne)) continue
+      if (link) linked.set(real, count + 1)
       await walk(`${path}/`, [...above, real])
     }
   }
