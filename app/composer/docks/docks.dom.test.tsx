@@ -241,11 +241,17 @@ test("the plan is the last good list of the latest turn", () => {
 })
 
 test("a step has no marks of Markdown, and keeps the stars of its files", () => {
-  const steps = ["**Rename** src/**/*.ts and test/**/*.ts", "Clear **/dist/**, then **src/**", "Move **/*.ts to lib/**"]
+  const steps = [
+    "**Rename** src/**/*.ts and test/**/*.ts",
+    "Clear **/dist/**, then **src/**",
+    "Move **/*.ts to lib/**",
+    "Ask **Yes**/**Нет**",
+  ]
   expect(steps.map(plainText)).toEqual([
     "Rename src/**/*.ts and test/**/*.ts",
     "Clear **/dist/**, then src/",
     "Move **/*.ts to lib/**",
+    "Ask Yes/Нет",
   ])
 })
 
