@@ -44,3 +44,5 @@ export const START_PANEL_FILES = 4
 export const COPIED_MS = 1800
 /** Raw messages that the context tab adds at a time. */
 export const RAW_MESSAGES_PER_STEP = 60
+/** The others in a queue at rest wait so long for one that is being changed and whose field is empty. */
+export const EMPTIED_PROMPT_MS = 60_000

@@ -16,6 +16,7 @@ import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionScroll } from "../scrolling/scroll.ts"
+import { EMPTIED_PROMPT_MS } from "../settings.ts"
 import { createFollowupSender } from "./sender.ts"
 import { setShownPlace } from "./waiting-places.ts"
 
@@ -99,6 +100,13 @@ export const createFollowups = (input: {
     const sessionID = shown()
     const target = prompt.capture()
     onCleanup(() => dropEmptied(sessionID, target))
+  })
+  // he may have emptied it to be rid of it, and gone: when nothing else holds the others back they go on without him
+  createEffect(() => {
+    const { editing, paused } = queue.record
+    if (!editing[shown()] || paused[shown()] || isWorking(shown()) || isOccupied()) return
+    const timer = setTimeout(dropEmptied, EMPTIED_PROMPT_MS)
+    onCleanup(() => clearTimeout(timer))
   })
 
   const editFollowup = (id: string) => {
