@@ -412,7 +412,9 @@ export class BrowserWindows implements Windows, Scheme {
 const empty = (title: string, background: string) => {
   const text = title.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
   const color = background.replace(/[^\w#(),.% -]/g, "")
-  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${text}</title><body style="background:${color}">`)}`
+  // the title bar has the address until the title is read: of this one nothing but the beginning
+  const away = " ".repeat(200)
+  return `data:${away}text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${text}</title><body style="background:${color}">`)}`
 }
 
 /** Content from plain http is let in, so scripts must come from our own origin. */
