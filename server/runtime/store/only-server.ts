@@ -83,18 +83,6 @@ export const holdDatabase = async ({ joins = false } = {}): Promise<Hold> => {
 
 const busy = 5 // SQLITE_BUSY
 
-/**
- * What the containers of a computer have in common, and copies of its disk don't. The lock ends with its process, so it may
- * change at the next boot. Nothing on other systems than Linux.
- */
-const runningSystem = (): string | undefined => {
-  try {
-    return readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim()
-  } catch {
-    return undefined
-  }
-}
-
 /** `elsewhere` names the holder's computer where that is another one. */
 const read = (record: string): { holder?: ServerAddress | null; elsewhere?: string } => {
   try {
