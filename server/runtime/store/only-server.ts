@@ -9,6 +9,7 @@ import { build } from "../../../contract/build.ts"
 import { directories } from "../directories.ts"
 import { Flag } from "../flag.ts"
 import { lockRetry, serverEnd, serviceStart } from "../settings.ts"
+import { runningSystem } from "../system/running-system.ts"
 import { databasePath } from "./database.ts"
 
 /** How others reach it. */
