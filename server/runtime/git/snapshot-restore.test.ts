@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -16,7 +17,7 @@ import { basename, join, relative } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import type { Change } from "./change-log.ts"
-import { exchange } from "./snapshot-restore.ts"
+import { exchange, makeIsAnothers } from "./snapshot-restore.ts"
 
 /** Another program has it open. */
 const open = vi.hoisted(() => ({ name: "none" }))
@@ -181,4 +182,44 @@ test.runIf(existsSync("/dev/shm"))("files and links also move to another disk", 
   ]
   await run({ worktree, staging, check: async () => {} }, moves)
   expect(contentOf(worktree)).toEqual({ other: "100644 1", "new file": "100755 3", "new link": "120777 other" })
+})
+
+test("what has only been moved goes home without a stay elsewhere, and back when another file can't change", async () => {
+  const { worktree, staging } = folders()
+  writeFiles(worktree, { "2024/May/film.mp4": "film", "note.txt": "old" })
+  writeFiles(join(staging, "new"), { "note.txt": "new" })
+  const film = `160000 ${"f".repeat(40)}`
+  const moves = [
+    { file: "2024/May/film.mp4", before: film, after: undefined },
+    { file: "films/film.mp4", before: undefined, after: film },
+    { file: "note.txt", before: plain, after: plain },
+  ]
+  const before = contentOf(worktree)
+  const seen: string[] = []
+  const check = async (path: string) => {
+    if (basename(path) !== "note.txt") return
+    seen.push(...Object.keys(contentOf(worktree)))
+    if (seen.length < 5) throw new Error("changed")
+  }
+  await expect(run({ worktree, staging, check }, moves)).rejects.toThrow("changed")
+  expect([seen.toSorted(), contentOf(worktree)]).toEqual([["films", "films/film.mp4", "note.txt"], before])
+  await run({ worktree, staging, check }, moves)
+  expect(Object.keys(contentOf(worktree)).toSorted()).toEqual(["films", "films/film.mp4", "note.txt"])
+})
+
+test.runIf(process.getuid?.() === 0)("a new file is another user's where this computer has one for each", () => {
+  const { worktree } = folders()
+  writeFiles(worktree, { mine: "", theirs: "", root: "" })
+  chownSync(join(worktree, "mine"), 1000, 1000)
+  chownSync(join(worktree, "theirs"), 1001, 1001)
+  const getuid = vi.spyOn(process as { getuid: () => number }, "getuid").mockReturnValue(1000)
+  const isAnothers = makeIsAnothers()
+  expect(["mine", "theirs", "root", "gone"].map((name) => isAnothers(join(worktree, name)))).toEqual([
+    false,
+    true,
+    false,
+    false,
+  ])
+  expect(readdirSync(worktree)).toHaveLength(3)
+  getuid.mockRestore()
 })
