@@ -462,7 +462,11 @@ const layer = Layer.effect(
                 return { ...change, beside: (change.beside ?? []).filter((_, index) => !mine[index]) }
               }),
             )
-            const others = work.filter((change) => !known.get(change.sessionID) && !isStaging(change))
+            // also what another session's look has found just now, before that at a stopped command which still wrote
+            const all = log.workUntil(place.log.now())
+            const others = yield* Effect.filter(all, (change) =>
+              isStaging(change) ? Effect.succeed(false) : Effect.map(isMine(change), (isOwn) => !isOwn),
+            )
             const shared = yield* Effect.filter(others, ({ beside = [] }) =>
               Effect.map(
                 Effect.forEach(beside, (sessionID) => isMine({ sessionID })),

@@ -269,6 +269,18 @@ test("what a command leaves while another session's runs is marked: nobody knows
   expect(await marks(second, await running)).toEqual([["c", undefined]])
 })
 
+test("what a stopped command still writes may be found by another session's look, and is named all the same", async () => {
+  const { client, directory, sessions, prompt, undo } = await openShared()
+  const [first, second] = sessions
+  const stopped = prompt(first, bash('trap "echo 1 > late; sleep 1; exit" TERM; touch begun; sleep 9 & wait'))
+  await until(() => textsOf(directory).begun !== undefined)
+  const running = prompt(second, bash("touch c; while [ ! -e late ]; do sleep 0.05; done"))
+  await until(() => textsOf(directory).c !== undefined)
+  await client.session.abort({ sessionID: first })
+  await running
+  expect((await undo(first, await stopped))?.kept).toContain("late")
+})
+
 test("a file that may be either session's is also named when an undo brings it back", async () => {
   const { directory, sessions, prompt, undo } = await openShared()
   const [first, second] = sessions
