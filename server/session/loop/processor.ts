@@ -329,8 +329,9 @@ export const makeProcessor = (input: Input): Processor => {
         const isCapped = model.providerID === ProviderID.pelk && tracker.snapshot(sessionID).clamped !== undefined
         const error =
           finish === "length" && isCapped ? cappedError : isOfContext ? contextError(tokens) : brokenOff[finish]
-        if (error) assistantMessage = { ...assistantMessage, error }
         yield* sessions.updateMessage(assistantMessage)
+        // told when the answer is closed: who goes on from there takes it back before anybody has read it
+        if (error) assistantMessage = { ...assistantMessage, error }
         yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))
         return
       }
