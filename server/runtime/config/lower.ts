@@ -38,6 +38,8 @@ export const lowerAgent = (entry: AgentV2) =>
     disable: entry.disabled,
     options: entry.request?.body,
   })
+export const lowerCommand = (entry: typeof CommandV2.Type) =>
+  present({ ...entry, model: selection(entry.model).model })
 
 /** The first generation has one time-out, for a request. */
 const lowerTimeout = (timeout: McpTimeout | undefined) => timeout?.execution ?? timeout?.request ?? timeout?.catalog
@@ -176,8 +178,7 @@ export const lower = Effect.fnUntraced(function* (document: unknown, source = "c
     return lowerAgent(entry)
   }
   Object.assign(result, joinSection(document, ["agents", "agent"], AgentV2, convertAgent, report))
-  const convertCommand = (entry: typeof CommandV2.Type) => present({ ...entry, model: selection(entry.model).model })
-  Object.assign(result, joinSection(document, ["commands", "command"], CommandV2, convertCommand, report))
+  Object.assign(result, joinSection(document, ["commands", "command"], CommandV2, lowerCommand, report))
   if (isRecord(document.mcp)) {
     const { servers, timeout } = lowerMcp(document.mcp, report)
     result.mcp = servers

@@ -3,13 +3,14 @@ import { Effect, Result } from "effect"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import type { ConfigFault } from "../../../contract/config.ts"
 import { errorMessage } from "../error.ts"
-import { FSUtil } from "../system/file-system.ts"
+import { FSUtil, readText } from "../system/file-system.ts"
 import { contains, realTarget } from "../system/path.ts"
 import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { ConfigInvalidError } from "./errors.ts"
 import { refusePermissions } from "./lower.ts"
 import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
+import { largestText } from "./settings.ts"
 import { slipOf } from "./slips.ts"
 import { warnOnce } from "./warn-once.ts"
 
@@ -105,12 +106,11 @@ const load = Effect.fnUntraced(function* <Entry>(
   read: (fields: Fields, file: string) => Effect.Effect<Entry, ConfigInvalidError>,
 ) {
   const { kind, folders, body } = files
-  const fs = yield* FSUtil
   const entries: Array<readonly [string, Entry]> = []
   const faults: ConfigFault[] = []
   for (const path of yield* filesOf(directory, files)) {
     const file = `${directory}${sep}${path}`
-    const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
+    const text = yield* Effect.promise(() => readText(file, largestText).catch(() => undefined))
     const markdown = text === undefined ? "it can't be opened" : yield* Effect.promise(() => readMarkdown(text))
     const { data, content } = typeof markdown === "string" ? { data: {}, content: "" } : markdown
     const { name, ...fields }: Fields = { name: configEntryNameFromPath(path, folders), ...data }
@@ -171,6 +171,6 @@ export const loadCommands = Effect.fn("Config.loadCommands")((directory: string,
   load(directory, { ...commandFiles, mayRead }, (fields, file) => schema(CommandConfig, fields, file)),
 )
 
-export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")((directory: string) =>
-  load(directory, commandFiles, (fields, file) => schema(CommandV2, fields, file)),
+export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")((directory: string, mayRead?: MayRead) =>
+  load(directory, { ...commandFiles, mayRead }, (fields, file) => schema(CommandV2, fields, file)),
 )

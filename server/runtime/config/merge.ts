@@ -2,6 +2,7 @@ import { joinRules, permissionRules } from "../../../contract/config.ts"
 import type { Config, PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { present } from "./provider-options.ts"
+import { mostInstructions } from "./settings.ts"
 
 /** A document in which each setting has one place: older keys are already read as what they stand for. */
 export interface ConfigDocument extends Omit<Config, "permission" | "tools" | "mode" | "reference" | "autoshare"> {
@@ -17,6 +18,7 @@ export const withoutOlderKeys = (document: Config): ConfigDocument => {
     agent: rest.agent || mode ? { ...rest.agent, ...Object.fromEntries(modes) } : undefined,
     references: rest.references ?? reference,
     share: rest.share ?? (autoshare ? "auto" : undefined),
+    instructions: rest.instructions?.slice(0, mostInstructions),
   }) as ConfigDocument
 }
 

@@ -32,6 +32,11 @@ const recordChanges = async () => {
   return { root, expectAfter, close }
 }
 
+test("what would take forever is no pattern, and the others count", () => {
+  const isIgnored = ignoring("/project", ["{a,b}".repeat(10), "*a".repeat(30), "{dist,build}/**"])
+  expect(["a".repeat(10), "a".repeat(60) + "b", "build/x"].map(isIgnored)).toEqual([false, false, true])
+})
+
 test("each change is told once, whatever it was made of", async () => {
   const { root, expectAfter, close } = await recordChanges()
   const at = (path: string) => join(root, path)
