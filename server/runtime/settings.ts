@@ -45,8 +45,8 @@ export const watchPause = 50
 export const watchedFiles = 20
 /** Many of these are logs: their changes are reported at most this often, in milliseconds. */
 export const watchedFilesPause = 1000
-/** How many links to the same folder a search follows. */
-export const linksToOne = 20
+/** How many links a search follows to where others have led it. */
+export const linksAgain = 50
 /** How many folders of one folder are entered side by side when watching begins. */
 export const foldersAtOnce = 4
 /** Patterns whose files aren't watched, each way through their braces counted: one that is more than that doesn't count. */

@@ -8,7 +8,7 @@ import picomatch from "picomatch"
 import { whenFree } from "../../../contract/when-free.ts"
 import { errorMessage } from "../error.ts"
 import { makeGlobalNode } from "../node.ts"
-import { flushLimit, linksToOne } from "../settings.ts"
+import { flushLimit, linksAgain } from "../settings.ts"
 import * as Path from "./path.ts"
 
 export class FileSystemError extends Schema.TaggedError<FileSystemError>()("FileSystemError", {
@@ -264,8 +264,8 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
   const fixed = /^(?:[^*?[{\\/]*\/)*/.exec(text)![0]
   const root = absolute(options.cwd, fixed)
   const found: string[] = []
-  /** How often links have led to a folder. */
-  const linked = new Map<string, number>()
+  const linked = new Set<string>()
+  let again = linksAgain
   const { rules } = PathFilter.select(text.slice(fixed.length), { dot: options.dot })
   const walk = async (inside: string, above: ReadonlyArray<string>) => {
     const directory = join(root, inside)
@@ -287,9 +287,8 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       if (!isEntered) continue
       const real = options.symlink ? await realpath(full) : path
       // a link may lead back up, and where each folder has a few to the next one, their ways would never end
-      const count = linked.get(real) ?? 0
-      if (above.includes(real) || (link && count === linksToOne)) continue
-      if (link) linked.set(real, count + 1)
+      if (above.includes(real) || (link && linked.has(real) && again-- <= 0)) continue
+      if (link) linked.add(real)
       await walk(`${path}/`, [...above, real])
     }
   }
