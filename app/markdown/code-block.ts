@@ -1,4 +1,4 @@
-import { markHidden } from "../ui/visible-text.ts"
+import { markHidden, withoutPiles } from "../ui/visible-text.ts"
 import { createCopyButton, disposeCopyButtons, type CopyLabels } from "./copy-button.tsx"
 import { preClasses } from "./parser.ts"
 import type { HighlightToken } from "./protocol.ts"
@@ -119,7 +119,7 @@ const sameToken = (one: HighlightToken | undefined, other: HighlightToken | unde
 
 const tokenSpan = ([text, style]: HighlightToken) => {
   const span = document.createElement("span")
-  span.textContent = text
+  span.textContent = withoutPiles(text)
   markHidden(span)
   if (style) span.setAttribute("style", style)
   return span

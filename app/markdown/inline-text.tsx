@@ -1,8 +1,7 @@
 import { Index, Show } from "solid-js"
 
 // the stars of a pattern for files stay: "src/**" and "**/dist/**" stress nothing, "**Yes**/**No**" does
-const set =
-  /(`[^`\n]+`|\*\*(?<!\/\*\*(?![\p{L}\p{N}]))(?=\S)(?!\/.*\/\*\*).+?(?<=\S)\*\*(?<![/,{(]\*\*(?=\/)))/u
+const set = /(`[^`\n]+`|\*\*(?<!\/\*\*(?![\p{L}\p{N}]))(?=\S)(?!\/.*\/\*\*).+?(?<=\S)\*\*(?<![/,{(]\*\*(?=\/)))/u
 
 /** The same text without its marks, where nothing can be set apart. */
 export const plainText = (text: string): string =>

@@ -1,4 +1,5 @@
 import { Marked, type TokenizerAndRendererExtension, type Tokens } from "marked"
+import { withoutPiles } from "../ui/visible-text.ts"
 import { KestruneTheme } from "./kestrune-theme.ts"
 
 /** The highlighter's own marks on a `pre`. Uncoloured code has them too, so that all code looks alike. */
@@ -9,7 +10,7 @@ const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;
 export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (char) => entities[char]!)
 
 /** A text as HTML that shows it as it was written. */
-export const plainText = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, "<br>")
+export const plainText = (text: string): string => escapeHtml(withoutPiles(text)).replace(/\r\n?|\n/g, "<br>")
 
 /** What people and files call languages that the highlighter knows by another name. */
 const languageNames = new Map(

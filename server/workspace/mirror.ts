@@ -29,14 +29,18 @@ export const makeMirror = Effect.gen(function* () {
   const log = yield* Event
   const listeners = new Set<(event: GlobalEvent) => void>()
 
-  /** A remote may serve other sessions too, and has no say in those that are here. */
+  /** A remote may serve other sessions too, and has no say in those that are here. Nor does it bring one of its own here. */
   const belongs = Effect.fnUntraced(function* (workspaceID: WorkspaceID, events: ReadonlyArray<SerializedEvent>) {
     const [row] = yield* Effect.orDie(
       db<{ workspace_id: string | null }>`select workspace_id from session where id = ${events[0]!.aggregateID}`,
     )
-    if (row) return row.workspace_id === workspaceID
-    const info = events.findLast(({ type, data }) => type.startsWith("session.") && isRecord(data.info))?.data.info
-    return isRecord(info) && info.workspaceID === workspaceID
+    const told = events.flatMap(({ type, data: { info } }) =>
+      type.startsWith("session.") && isRecord(info) ? [info] : [],
+    )
+    return (
+      (row ? row.workspace_id === workspaceID : told.length > 0) &&
+      told.every((info) => info.workspaceID === workspaceID)
+    )
   })
 
   /** Nothing stays of a session that was deleted there, as of one that is deleted here. */

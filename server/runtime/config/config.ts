@@ -41,7 +41,14 @@ import { mergeDocuments } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, treeOf } from "./parse.ts"
 import { nameOf, readDocument, readText, readValue, saysNothing, textOf } from "./read-document.ts"
-import { amendmentPatience, documentNames, instructionFiles, largestText, mostInstructions, tooLarge } from "./settings.ts"
+import {
+  amendmentPatience,
+  documentNames,
+  instructionFiles,
+  largestText,
+  mostInstructions,
+  tooLarge,
+} from "./settings.ts"
 import { repeatedKeys, unknownSettings } from "./silent-settings.ts"
 import type { UnknownSetting } from "./silent-settings.ts"
 import { slipOf } from "./slips.ts"
@@ -468,7 +475,13 @@ const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>,
     faultyInstructions(document, pathOf(sources[at]!), instance!),
   )
   const tooLong = instance ? usualInstructions(instance).flatMap(faultOfSize) : []
-  const faults = [...read.flatMap((source) => source.faults), ...misspelt, ...absent, ...instructions.flat(), ...tooLong]
+  const faults = [
+    ...read.flatMap((source) => source.faults),
+    ...misspelt,
+    ...absent,
+    ...instructions.flat(),
+    ...tooLong,
+  ]
   // without its rules an agent, also one of ours, could do what they forbid
   const disabled = faults.flatMap(({ kind, name }) =>
     kind === "agent" ? [{ agent: { [name]: { disable: true } } }] : [],

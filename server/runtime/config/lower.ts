@@ -38,8 +38,7 @@ export const lowerAgent = (entry: AgentV2) =>
     disable: entry.disabled,
     options: entry.request?.body,
   })
-export const lowerCommand = (entry: typeof CommandV2.Type) =>
-  present({ ...entry, model: selection(entry.model).model })
+export const lowerCommand = (entry: typeof CommandV2.Type) => present({ ...entry, model: selection(entry.model).model })
 
 /** The first generation has one time-out, for a request. */
 const lowerTimeout = (timeout: McpTimeout | undefined) => timeout?.execution ?? timeout?.request ?? timeout?.catalog
