@@ -153,7 +153,8 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   const { client, sessionID, prompt, requests, script, events } = await agent.open()
   const summarize = () => client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
   await prompt("The first of many words", say("One"))
-  for (const failures of [[{ status: 400, body: { error: { message: "No" } } }], [say(""), say("")]]) {
+  const cut: Answer = { ...say("## Goal"), finish: "length", usage: { output: 4000 } }
+  for (const failures of [[{ status: 400, body: { error: { message: "No" } } }], [say(""), say("")], [cut, cut]]) {
     script.push(...failures)
     await expect(summarize()).rejects.toThrow()
   }
@@ -167,7 +168,7 @@ test("a summary on request stops there; one that fails leaves no trace in later 
 
   script.push(say("In short"))
   await summarize()
-  expect(requests).toHaveLength(6)
+  expect(requests).toHaveLength(8)
   expect(events("session.updated").some(({ info }) => info.time.compacting)).toBe(true)
   expect((await client.session.get({ sessionID })).data.time.compacting).toBeUndefined()
   await prompt("third", say("Three"))
