@@ -56,10 +56,7 @@ export const settings = {
 
   /** Calls in a row, alike in what they ask and bring, after which the user is asked whether the agent should go on. */
   equalCalls: 3,
-  /**
-   * The same where so many milliseconds go by in calls between them, as for a look each minute whether a build is done. Also
-   * for quick calls that tell nothing new but times, as a bench that is run ten times.
-   */
+  /** The same where so many milliseconds go by in calls between them, as for a look each minute whether a build is done. */
   equalLooks: 60,
   pause: 5000,
 
