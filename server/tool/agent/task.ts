@@ -190,7 +190,8 @@ export const TaskTool = define(
         const end = last && `The sub-agent ended here: ${last.error}\nThe call was: ${call}`
         const isRefused = last?.refusal === "rejected" || last?.refusal === "unasked"
         // the next stage would build on it
-        if (end && stage && !isRefused) return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
+        if (end && stage && !isRefused)
+          return yield* new ToolError({ message: [textOf(parts), end].filter(Boolean).join("\n\n") })
         const said = textOf(parts)
         const report: TaskReport = isRefused
           ? { answer: said, refused: end }

@@ -1,5 +1,6 @@
 // Whom an address belongs to.
 import { isIPv4 } from "node:net"
+import { networkInterfaces } from "node:os"
 
 /** "private": this machine and networks that aren't routed. "metadata": where clouds hand out their keys. */
 export type AddressClass = "public" | "private" | "metadata"
@@ -7,8 +8,10 @@ export type AddressClass = "public" | "private" | "metadata"
 const v4Number = (text: string) =>
   isIPv4(text) ? text.split(".").reduce((sum, byte) => sum * 256 + Number(byte), 0) : undefined
 
-/** VPN programs hand out such an address in place of every site's. Written out it may be that of this machine. */
-export const isStandIn = (address: string): boolean => /^198\.1[89]\./.test(address)
+/** VPN programs hand out such an address in place of every site's. They have one themselves, which is this machine. */
+export const isStandIn = (address: string): boolean =>
+  /^198\.1[89]\./.test(address) &&
+  !Object.values(networkInterfaces()).some((list) => list?.some((own) => own.address === address))
 
 /** The first that holds the address counts. */
 const v4Ranges: ReadonlyArray<readonly [start: string, bits: number, AddressClass]> = [
