@@ -129,10 +129,7 @@ const instructionsNode = makeLocationNode({
         return found
       })
       const observe = Effect.gen(function* () {
-        const paths = new Set([
-          ...((yield* isRead(own)) ? [yield* files.resolve(own)] : []),
-          ...(yield* projectFiles),
-        ])
+        const paths = new Set([...((yield* isRead(own)) ? [yield* files.resolve(own)] : []), ...(yield* projectFiles)])
         const read = (path: string) => Effect.map(files.readFileString(path), (content) => ({ path, content }))
         return yield* Effect.forEach(paths, read, { concurrency: "unbounded" })
       }).pipe(Effect.orElseSucceed((): typeof unavailable => unavailable))

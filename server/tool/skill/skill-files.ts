@@ -26,10 +26,7 @@ const readFrontMatter = Schema.decodeUnknownOption(FrontMatter)
 export const builtInSkills = Effect.promise(async () => (await import("./built-in/skills.ts")).skills)
 
 /** The skill, or what is wrong with the file. */
-const readSkill = Effect.fnUntraced(function* (
-  location: string,
-  nameOf: (location: string) => string | undefined,
-) {
+const readSkill = Effect.fnUntraced(function* (location: string, nameOf: (location: string) => string | undefined) {
   const text = yield* Effect.promise(() => readText(location, largestText).catch(() => ""))
   if (!beginsWithHead(text)) return 'it has no head: "name" and "description" between two lines "---"'
   const markdown = yield* Effect.promise(() => readMarkdown(text))
@@ -88,9 +85,7 @@ export const nameOfFolder = (location: string): string => basename(dirname(locat
 export const checkSkills = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
   const meant = paths.filter((path) => basename(path) === "SKILL.md")
   const faults = yield* Effect.forEach(meant, (path) =>
-    Effect.map(readSkill(path, nameOfFolder), (skill) =>
-      typeof skill === "string" ? faultOf(path, skill) : [],
-    ),
+    Effect.map(readSkill(path, nameOfFolder), (skill) => (typeof skill === "string" ? faultOf(path, skill) : [])),
   )
   return faults.flat()
 })
