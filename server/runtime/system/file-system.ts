@@ -217,8 +217,9 @@ export const flushFiles = async (files: ReadonlyArray<string>): Promise<void> =>
   const work = async () => {
     for (const file of left) {
       if (performance.now() > end) return
-      const handle = await open(file, "r+") // Windows flushes nothing that can't be written
-      await flush(handle).finally(() => handle.close())
+      // Windows flushes nothing that can't be written, and a virus scanner may just have it open
+      const handle = await open(file, "r+").catch(() => undefined)
+      if (handle) await flush(handle).finally(() => handle.close())
     }
   }
   await Promise.all(Array.from({ length: 8 }, work))
