@@ -44,7 +44,7 @@ export const SidebarSections = () => {
         {(project) => {
           const scope = createMemo(() => organization.scope(server(), project().worktree))
           const group = createMemo(() => groupKeys.project(server(), project().worktree))
-          // the selected one also without sessions: nothing else leads back to the others
+          // the selected one also without sessions: it leads back to the others, whose sessions would seem to be lost
           return (
             <Show
               when={sidebar.hidesProjects() || organization.folders(scope()).length || sidebar.group(group()).length}
