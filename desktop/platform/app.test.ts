@@ -38,8 +38,9 @@ test.runIf(process.platform === "linux")("only who starts it on another screen h
   ] as const) {
     const folder = mkdtempSync(join(tmpdir(), "corvane-screens-"))
     const received: string[] = []
-    const start = (display: string) => {
+    const start = (display: string, wayland = "") => {
       vi.stubEnv("DISPLAY", display)
+      vi.stubEnv("WAYLAND_DISPLAY", wayland)
       const place = { userData: folder, resources: folder }
       const app = new BrowserApp({ ...options, ...place, arguments: [`x:${display}`] }, parts)
       app.onArguments(([link = ""]) => received.push(link))
@@ -48,7 +49,8 @@ test.runIf(process.platform === "linux")("only who starts it on another screen h
     expect(await start(first)).toBe(true)
     for (const display of same) expect(await start(display)).toBe(false)
     for (const display of other) await expect(start(display)).rejects.toThrow(OpenElsewhere)
-    expect(received).toEqual([first, ...same, ...other].map((display) => `x:${display}`))
+    expect(await start(":5", "wayland-0"), "an old terminal").toBe(false)
+    expect(received).toEqual([first, ...same, ...other, ":5"].map((display) => `x:${display}`))
     rmSync(folder, { recursive: true, force: true })
   }
   vi.restoreAllMocks()

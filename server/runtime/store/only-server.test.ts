@@ -19,7 +19,7 @@ test("a window waits for a server that is ending, and joins one that others can 
   expect(await holdDatabase({ joins: true })).toHaveProperty("announce")
 })
 
-test("what another computer with the same home has open is neither joined nor opened here, and a copied home is", async () => {
+test.runIf(process.platform === "linux")("what another computer has open is left to it", async () => {
   const database = join(mkdtempSync(join(home, "shared-")), "k.db")
   vi.spyOn(Flag, "KESTRUNE_DB", "get").mockReturnValue(database)
   const other = new DatabaseSync(`${database}.server`)
