@@ -606,7 +606,7 @@ test("of what an entry can say all is asked about but what is known to be harmle
   }
   const entry = /^(?:provider\.\*\.models|agent|command|formatter|provider|references)\.\*\.[^.]+/
   const all = new Set(settingsIn(Schema.toType(Document).ast).flatMap((setting) => entry.exec(setting)?.[0] ?? []))
-  const manners = { reasoning_effort: "low", reasoningEffort: "low", thinking: {}, store: false }
+  const manners = { reasoning_effort: "low", reasoningEffort: "low", text: { verbosity: "low" }, store: false }
   expect(claimsOf({ agent: { a: { options: manners } } }, { ...place, ...own })).toEqual([])
   const harmless = {
     agent: "variant temperature top_p prompt description color steps tools *",
