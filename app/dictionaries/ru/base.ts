@@ -74,7 +74,7 @@ export const dict = {
   "desktop.recovery.unknown": "<неизвестно>",
   "desktop.recovery.working": "Агент ещё работает. Его работа прервётся.",
   "desktop.elsewhere": "Corvane открыт на другом экране.",
-  "desktop.elsewhere.detail": "Перезапустите его, чтобы перенести сюда. Если агент работает, его работа прервётся.",
+  "desktop.elsewhere.detail": "Перезапусти его, чтобы перенести сюда. Если агент работает, его работа прервётся.",
 
   "desktop.dialog.chooseFolder": "Выбери папку",
   "desktop.dialog.chooseFile": "Выбери файл",
