@@ -58,7 +58,10 @@ const marked = (mark: "caller:" | "agent:", rules: PermissionRuleset): Permissio
   rules.map((rule) => ({ ...rule, permission: mark + rule.permission }))
 /** For the session of a task: rules that bind its caller. They can forbid, or ask, what the task's own rules allow. */
 export const asCallersRules = (rules: PermissionRuleset): PermissionRule[] => marked("caller:", rules)
-/** What tells an agent from others, read as a whole: what it denies stays denied, whatever the rules for all agents say. */
+/**
+ * What tells an agent from others, read as a whole: what it denies stays denied, whatever the rules for all agents say. With
+ * an "edit" that is allowed to all, the plan agent would change files.
+ */
 export const asAgentsLimits = (rules: PermissionRuleset): PermissionRule[] =>
   rules.some(({ action }) => action === "deny")
     ? marked(

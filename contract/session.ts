@@ -196,7 +196,7 @@ export const redirectText = "The provider's address redirects to another one: en
 /** Said where a page has come in place of an answer. */
 export const webPageText =
   'A web page came instead of an answer. Check the provider\'s address: it may lack "/v1", or your network wants you to sign in.'
-/** The same by its status. */
+/** The same by its status. No command takes a key: the settings do. */
 export const pageTexts = {
   401: "Unauthorized: request was blocked by a gateway or proxy. Check the provider's key and address in the settings, or sign in to your network.",
   403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings.",

@@ -83,7 +83,7 @@ export const sessionOperations = {
   },
   "session.prompt": {
     request: { ...session, ...Prompt.fields },
-    answer: WithParts,
+    answer: WithParts, // with `noReply` the user's own message
     errors: refusals,
     summary: "Send prompt and wait for the answer",
   },

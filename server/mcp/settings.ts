@@ -1,6 +1,9 @@
 /** Milliseconds for connecting and for each list, unless the configuration says otherwise. */
 export const DEFAULT_TIMEOUT = 5000
-/** The same for a call of a tool, which may drive a browser or build something. The user can stop it. */
+/**
+ * The same for a call of a tool, which may drive a browser or build something: given up too soon, its work would be done
+ * again. The user can stop it.
+ */
 export const DEFAULT_CALL_TIMEOUT = 5 * 60 * 1000
 export const MAX_LIST_PAGES = 1000
 

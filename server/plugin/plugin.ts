@@ -98,6 +98,7 @@ const layer = Layer.effect(
           report: {
             error: ({ origin }, _retrying, stage, error) => report(origin, stage, error),
             missing: ({ origin }, _retrying, _message, { pkg }) => {
+              // told, or nobody would know why it does nothing
               const isForTerminal = pkg && exported(dirname(pkg.pkg), pkg, "./tui")
               if (!isForTerminal) report(origin, "entry", "its package has no main module")
             },

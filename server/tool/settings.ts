@@ -96,7 +96,7 @@ export const settings = {
     },
     timeout: "25 seconds",
   },
-  /** Milliseconds in which a development server has to answer. */
+  /** Milliseconds in which a development server has to answer: it may still be building its first page. */
   previewTimeout: 15_000,
   /** Files of a skill's folder that a model is told of. */
   FILE_LIMIT: 10,

@@ -46,6 +46,7 @@ export const objectStatics = table<Static>({
     if (!isPlainObject(object)) throw refusal("Object.hasOwn expects a data object.")
     return Object.hasOwn(object, coerceToString(key))
   },
+  /** Changes the first one: scripts collect in it, and go on with that. */
   assign([target, ...sources], call) {
     if (!isPlainObject(target)) throw refusal("Object.assign expects data objects.")
     for (const source of sources) {

@@ -65,6 +65,7 @@ If there is already an \`AGENTS.md\` at \`\${path}\`, improve it in place: keep 
 export const initialize_default = crlf(init(""))
 export const initialize_first = `${crlf(init("\n- repository-specific style or workflow conventions that differ from defaults"))}\r\n`
 
+/** It names no tool of ours: the sub-agent that works by it doesn't have them all. */
 const review = (
   style: string,
   praise: string,

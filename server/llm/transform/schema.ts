@@ -111,6 +111,7 @@ export const sanitizeOpenAISchema = (source: unknown): unknown => {
   if (types.length === 0) {
     if (node.$ref !== undefined || hasCombiner(node)) return node
     const inferred = inferType(source, node)
+    // the description alone still tells the model what is meant
     if (!inferred) return node.description === undefined ? {} : { description: node.description }
     types.push(inferred)
   }
@@ -120,6 +121,7 @@ export const sanitizeOpenAISchema = (source: unknown): unknown => {
   return node
 }
 
+/** Choices among numbers stay numbers: the tool takes no "2" for 2. */
 const inferType = (source: Options, node: Options) => {
   const has = (...keys: string[]) => keys.some((key) => key in source)
   if (has("properties", "required", "additionalProperties")) return "object"

@@ -133,7 +133,10 @@ export const projectNode = makeGlobalNode({
       const leavers: Leave[] = []
       const leave: Leave = (from, to) => Effect.forEach(leavers, (leave) => leave(from, to), { discard: true })
 
-      /** Two clones are two projects, though their remote is one: only what shares the object store is a worktree. */
+      /**
+       * Two clones are two projects, though their remote is one: a stranger's would get the user's answers "always". Only
+       * what shares the object store is a worktree.
+       */
       const identify = Effect.fnUntraced(function* (id: string, store: string) {
         const owner = (yield* get(id))?.worktree
         const other = owner && (yield* storeAt(owner))

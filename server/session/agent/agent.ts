@@ -46,7 +46,7 @@ export const configuredRules = (rules: PermissionRules | undefined, home: string
     action: effect,
   }))
 
-/** A tool that is given back is allowed as before; only one that was closed as a whole is opened. */
+/** A tool that is given back is allowed as before, or that would lift an "ask"; only one that was closed as a whole is opened. */
 const rulesOf = ({ permission, tools }: AgentConfig, before: PermissionRuleset, home: string): PermissionRule[] => {
   const rules = configuredRules(permission, home)
   return rules.flatMap((rule, at) => {

@@ -33,6 +33,7 @@ export const assertStrategyTarget = async (
   const key = toolNature(tool)?.target ?? "filePath"
   const project = realPath(policy.directory)
   const scope = await strategyRoot(policy)
+  // what uses the scope's code lies anywhere in the project
   const isFree = !mayChangeFiles(tool) || (tool === "bash" && kind !== "folder")
   const root = isFree ? project : scope
   const given = args[key]

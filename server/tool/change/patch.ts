@@ -260,6 +260,7 @@ export const computeReplacements = (
       context ? runsOf(lines, [context.plain(change_context!)], context.plain, cursor) : []
     if (!old_lines.length) {
       const end = /^\r?$/.test(lines.at(-1) ?? "-") ? lines.length - 1 : lines.length
+      // the line behind "@@" tells where they belong
       const start = change_context === undefined || is_end_of_file ? end : cursor
       replacements.push({ start, count: 0, lines: new_lines })
       const others = function* () {

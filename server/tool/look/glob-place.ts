@@ -30,7 +30,10 @@ export const placeOf = (pattern: string, folder: string): Place => {
   return isOwn ? { folder, pattern } : { folder: named, pattern: rest }
 }
 
-/** What a search that has found nothing never looked into: a folder that the project ignores, or one behind a link. */
+/**
+ * What a search that has found nothing never looked into, or the model would take it for missing: a folder that the project
+ * ignores, or one behind a link.
+ */
 export const leftOut = Effect.fnUntraced(function* (search: Search["Service"], { folder, pattern }: Place) {
   if (pattern.startsWith("!")) return undefined
   const { base, rest } = split(pattern)

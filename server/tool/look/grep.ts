@@ -75,7 +75,7 @@ export const grepTool = define(
         const real = yield* context.files.reach(given, "search")
         const cwd = isDirectory ? real : dirname(real)
         const limit = settings.resultsShown
-        const only = isDirectory ? {} : { file: basename(real) }
+        const only = isDirectory ? {} : { file: basename(real) } // not the lines of the files beside it
         const { isOpen, guarded } = guard((path) => context.files.mayRead(join(cwd, path)))
         const passedOver: string[] = []
         const onPassedOver = (path: string) => void passedOver.push(path)

@@ -5,7 +5,10 @@ export interface Limits {
   readonly maxBytes: number
 }
 
-/** As many lines from one end as the limits allow, in their order. What is left of the bytes goes to a part of the next. */
+/**
+ * As many lines from one end as the limits allow, in their order. What is left of the bytes goes to a part of the next: a
+ * minified file is a single line.
+ */
 export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: Limits, end: "head" | "tail") => {
   let count = 0
   let bytes = 0

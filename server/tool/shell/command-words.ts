@@ -133,7 +133,7 @@ export const possibleTasks = (
   }
 }
 
-/** The words that say what a call does. Nothing when only the whole call says it. */
+/** The words that say what a call does. Nothing when only the whole call says it: "yarn" alone would mean every script. */
 export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
   const texts = tokens.map(({ text }) => text)
   const words = texts.map(unquoted)
