@@ -77,6 +77,7 @@ export const settings = {
 
   /** An update's feed or download that says nothing for so long has failed. */
   updateSilence: 60_000,
+  /** A window may stay open for weeks. */
   updateEvery: 6 * 60 * 60 * 1000,
   /** The installer must have started by then, and waits so long for our end. */
   updateConfirmation: process.platform === "darwin" ? 120_000 : 10_000,

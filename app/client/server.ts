@@ -43,7 +43,10 @@ export interface Servers {
   /** Any server's name, where there is more than one to tell apart. */
   nameAmongAll(connection: ServerConnection): string | undefined
   setActive(key: ServerKey): void
-  /** Keeps a new server, or the changes of the one that has its key or its address. Nothing for an empty address. */
+  /**
+   * Keeps a new server, or the changes of the one that has its key or its address. Nothing for an empty address. The active
+   * server stays, or the next conversation would begin on another computer.
+   */
   add(connection: AddedServer): AddedServer | undefined
   remove(key: ServerKey): void
   /** Under which name everything that belongs to the server is stored; without a key the active server's. */

@@ -60,7 +60,7 @@ export const useSessionTabAvatarState = (
   }
 }
 
-/** The project's picture, else its letter on its colour. */
+/** The project's picture, else its letter on its colour, which shows nowhere else. */
 export const AvatarOfProject = (props: { project: AvatarProject; outline?: boolean; unread?: boolean | undefined }) => {
   const { t } = useLanguage()
   return (

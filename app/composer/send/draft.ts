@@ -211,7 +211,7 @@ const withBytes = async ({ blob, mime, filename }: ImagePart): Promise<[string, 
   }
 }
 
-/** What concerns the whole prompt goes with its main text, or with an empty one. */
+/** What concerns the whole prompt goes with its main text, or with an empty one: a command's pictures have none. */
 const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] => {
   const { studio, strategy, strategyName, projectPeers, isWorkflowAgent } = draft
   const metadata: PromptMarks = {

@@ -117,7 +117,10 @@ export const createHomeSessionsController = (
   /** For the home palette: a folder that isn't an open project doesn't become one. */
   const openListed = ({ server, session, project }: FoundSession) =>
     show({ server, sessionId: session.id }, project?.worktree ?? session.directory)
-  /** For the palette over a conversation: the session's project opens, too. A chat in the home folder has none. */
+  /**
+   * For the palette over a conversation: the session's project opens, too. Never "/" or the home: an agent there would have
+   * all that the user has.
+   */
   const openFound = ({ server, session, project }: FoundSession) => {
     const context = contextOf(server)
     const outside = ["", "/", context?.sync.data.path.home ?? ""].map(pathKey)

@@ -2,7 +2,7 @@
 export type Place =
   /** The view follows what comes. */
   | { readonly at: "end" }
-  /** The turn that he has followed is over: its answer stays where it is, and the next turn is followed again. */
+  /** The turn that he has followed is over: its answer stays where he reads it, and the next turn is followed again. */
   | { readonly at: "answer" }
   /** He has gone to this message, and not moved since. */
   | { readonly at: "message"; readonly id: string }

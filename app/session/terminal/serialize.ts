@@ -16,6 +16,7 @@ const textOf = (cell: IBufferCell): string => {
   const text = cell.getChars()
   // the widget's own code of a composed character is that of its last part
   const code = text.codePointAt(0) ?? 0
+  // what comes right behind the halves, from U+E000 on, are the signs that shells have in their prompts
   const isHalf = code >= 0xd800 && code <= 0xdfff
   return code === 0 || isHalf ? "" : text
 }

@@ -6,7 +6,7 @@ export const TEXT_RENDER_RATE = 85
 export const TEXT_RENDER_RATE_PER_UNIT = 1.4
 /** So few characters are shown at once. */
 export const TEXT_RENDER_IMMEDIATE = 1
-/** The first frame's time, and the least and the most that any frame counts for. */
+/** The first frame's time, and the least and the most that any frame counts for: on a slow page a text comes as fast. */
 export const TEXT_RENDER_FRAME_MS = 16
 export const TEXT_RENDER_FRAME_MIN_MS = 4
 export const TEXT_RENDER_FRAME_MAX_MS = 250

@@ -140,7 +140,7 @@ export const relativizeProjectPath = (path: string, directory: string): string =
   return path.startsWith(prefix) ? path.slice(directory.length) : path
 }
 
-/** A folder as seen from the project; nothing for the project's own. */
+/** A folder as seen from the project, its own name included; nothing for the project's own. */
 export const folderLabel = (path: string, projectDirectory: string): string => {
   const folder = path.replace(/(?<=[^:\\/])[\\/]+$/, "")
   const inside = relativizeProjectPath(folder, projectDirectory)

@@ -30,6 +30,7 @@ export type FindPort = (root: string, listen: (port: number) => Promise<boolean>
 const headers = {
   "Cache-Control": "no-store",
   "Referrer-Policy": "no-referrer",
+  // without "eval", "blob:" and frames many a built page stays empty; within its own folder they lead nowhere else
   "Content-Security-Policy":
     "default-src 'self'; script-src 'self' 'unsafe-inline' 'unsafe-eval'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; media-src 'self' data: blob:; font-src 'self' data:; worker-src 'self' blob:; connect-src 'self'; frame-src 'self'; frame-ancestors 'self'; object-src 'none'; form-action 'none'; base-uri 'none'",
 }
