@@ -85,7 +85,7 @@ export const DialogEditProjectV2 = (props: EditProjectProps) => {
             </For>
           </div>
         </Show>
-        {/* it runs in new worktrees, whichever checkout they are made from */}
+        {/* it runs in new worktrees, whichever checkout they are made from: a window that makes none would never run it */}
         <Show when={workspaceBarEnabled && !props.project.isLinked}>
           <FieldV2 data-slot="startup">
             <FieldV2.Label>{t("dialog.project.edit.worktree.startup")}</FieldV2.Label>
