@@ -35,7 +35,7 @@ import { contains } from "../system/path.ts"
 import { makePause } from "../system/pause.ts"
 import { copyIntoUserFile } from "../system/user-file.ts"
 import type { Change } from "./change-log.ts"
-import { executableMode, isPlace, linkMode, modeOf } from "./git-objects.ts"
+import { executableMode, isPlace, linkMode, modeOf, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
@@ -94,6 +94,14 @@ export const outOfReach = (worktree: string, files: Iterable<string>): string[] 
     const isForeign = user !== undefined && present?.isFile() && present.uid !== user
     return !isOpen || (isForeign && !mayWrite(path))
   })
+}
+
+/** On Windows and most Macs "Readme" and "README" are one file: taking the one away would delete the other. */
+export const sharingOneFile = (worktree: string, files: Iterable<string>): string[] => {
+  const alike = [...Map.groupBy(files, (file) => file.normalize().toLowerCase()).values()]
+  const names = alike.filter(({ length }) => length > 1).flat()
+  const present = Map.groupBy(names, (file) => signatureOf(join(worktree, file)))
+  return [...present].flatMap(([signature, names]) => (signature && names.length > 1 ? names : []))
 }
 
 /** Also to another disk, as a folder of the project may be. */

@@ -1166,6 +1166,24 @@ test("without git, all files that commands have moved go back and come again, wh
 
 test.each([
   ["without git", () => ({})],
+  ["with git", repository],
+])("a file that has only changed its letters' case outlasts an undo, %s", async (_, place) => {
+  const { client, directory, sessionID, prompt } = await agent.open(place())
+  writeFiles(directory, { "Readme.md": "hours of work\n", "Film.mp4": Buffer.alloc(largestSnapshotFile + 1) })
+  const { parentID: messageID } = await prompt(
+    "go",
+    bash("mv Readme.md new; mv Film.mp4 film && mv film film.mp4"),
+    bash("mv new README.md"),
+    say("Done"),
+  )
+  await client.session.revert({ sessionID, messageID })
+  const names = readdirSync(directory).filter((name) => /readme|film/i.test(name)) // the disk decides which
+  const lengths = names.map((name) => read(directory, name).length)
+  expect(lengths.toSorted((a, b) => a - b)).toEqual([14, largestSnapshotFile + 1])
+})
+
+test.each([
+  ["without git", () => ({})],
   ["with snapshots off", () => ({ directory: repository().directory, config: { snapshot: false } })],
 ])("%s only the messages go, and only when a prompt is stored", async (_, place) => {
   const { client, sessionID, directory, prompt, requests, messages } = await agent.open(place())
