@@ -1,4 +1,5 @@
 import { createMemo, For, Show, untrack } from "solid-js"
+import { isAnswer } from "../../../contract/answer.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { AssistantGroup } from "./assistant-group.tsx"
 import { BasicTool, CallEnds } from "./basic-tool.tsx"
@@ -25,8 +26,17 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
   const isLatest = createMemo(
     () => props.view.projection.rows().findLast(({ _tag }) => _tag === "Activity")?.key === props.row.key,
   )
+  /** The session is at work a moment before a command's own turn is there. */
+  const isAnswered = () => {
+    const last = props.view.projection.assistantsOf(props.row.userMessageID).at(-1)
+    return last?.time.completed !== undefined && isAnswer(last)
+  }
   const opensItself = createMemo<boolean>(
-    (has) => has || (isWorking() && parts().some((part) => isActivityShell(part) || Boolean(fileActivityPath(part)))),
+    (has) =>
+      has ||
+      (isWorking() &&
+        !isAnswered() &&
+        parts().some((part) => isActivityShell(part) || Boolean(fileActivityPath(part)))),
     false,
   )
   // one list by key: a group keeps its elements when its phase changes, as it does while a command is written

@@ -5,6 +5,8 @@ import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
 
 afterEach(leave)
 
+const busy = { type: "session.status", properties: { sessionID: info.id, status: { type: "busy" } } } as const
+
 it("leaves the steps of the last turn folded when the user sends the next prompt", async () => {
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Run.")), {}, tool("edit"), tool("bash"))
@@ -19,6 +21,21 @@ it("leaves the steps of the last turn folded when the user sends the next prompt
   expect(steps.getAttribute("aria-expanded")).toBe("false")
 })
 
+it("leaves them folded while a command that the user has sent isn't there yet", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Run.")), {}, tool("edit"), tool("bash"), text("Done."))
+  const { server, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  rest()
+  await open(server)
+  const steps = await vi.waitUntil(() => document.querySelector("[data-component=activity-block] button"))
+  await vi.waitUntil(() => {
+    server.publish(busy, info.directory)
+    return document.querySelector("[data-component=session-activity]")
+  })
+  expect(steps.getAttribute("aria-expanded")).toBe("false")
+})
+
 it("tells a screen reader the whole answer when it has come, and the page shows it once", async () => {
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Mend it.")), {}, text("Looking."), tool("edit"), text("It is **mended**."))
@@ -27,7 +44,6 @@ it("tells a screen reader the whole answer when it has come, and the page shows 
   await open(server)
   await see("mended")
   const spoken = () => document.querySelector<HTMLElement>("[role=status] > [data-slot=spoken-answer]")?.dataset.text
-  const busy = { type: "session.status", properties: { sessionID: info.id, status: { type: "busy" } } } as const
   await vi.waitUntil(() => {
     server.publish(busy, info.directory) // again, in case the list that the page still loads takes it back
     return document.querySelector("[data-component=session-activity]")
