@@ -37,6 +37,9 @@ const encode = (format: ObjectFormat, type: "blob" | "tree", content: Uint8Array
   return { bytes, id: createHash(format).update(bytes).digest("hex") }
 }
 
+const emptyObjects = new Set((["sha1", "sha256"] as const).map((format) => encode(format, "blob", Buffer.of()).id))
+export const isEmpty = (state: string): boolean => emptyObjects.has(objectOf(state))
+
 const objectFile = (gitDirectory: string, id: string) => join(gitDirectory, "objects", id.slice(0, 2), id.slice(2))
 
 /** False for one that a power failure has left empty, or full of zeros: it holds nothing, and has to be written again. */

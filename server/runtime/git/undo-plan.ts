@@ -1,6 +1,6 @@
 // Which files go back, and how: what others have written in them since stays.
 import type { Change } from "./change-log.ts"
-import { isPlace, isSameFile } from "./git-objects.ts"
+import { isEmpty, isPlace, isSameFile, objectOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { without } from "./merge-out.ts"
 import type { MergeOut } from "./merge-out.ts"
@@ -71,15 +71,34 @@ export const planUndo = async (
     if (before !== after) moves.push({ file, before, after })
     if (original !== after) whole.push({ file, before: original, after })
   }
-  // what somebody has put into the place of a folder, or of a file, stays with all that would need the place
-  const going = new Set(moves.flatMap(({ file, after }) => (after ? [] : [file])))
-  const isBlocked = ({ file, after }: Change) =>
-    after !== undefined &&
-    (foldersOf(file).some((folder) => now.get(folder) && !going.has(folder)) ||
-      (inside.get(file) ?? []).some((other) => !going.has(other)))
-  const blocked = new Set(moves.filter(isBlocked).map(({ file }) => file))
+  const blocked = new Set<string>()
   const isFree = ({ file }: Change) => !blocked.has(file)
-  for (const file of halvesOf(moves.filter(isFree))) blocked.add(file)
+  for (let known = -1; known < blocked.size;) {
+    known = blocked.size
+    const free = moves.filter(isFree)
+    const going = new Set(free.flatMap(({ file, after }) => (after ? [] : [file])))
+    const coming = new Set(free.flatMap(({ file, after }) => (after ? [file] : [])))
+    // what somebody has put into the place of a folder, or of a file, stays with all that would need the place
+    const isBlocked = ({ file, after }: Change) =>
+      after !== undefined &&
+      (foldersOf(file).some((folder) => coming.has(folder) || (now.get(folder) && !going.has(folder))) ||
+        (inside.get(file) ?? []).some((other) => !going.has(other)))
+    for (const move of free) if (isBlocked(move)) blocked.add(move.file)
+    for (const file of halvesOf(moves.filter(isFree))) blocked.add(file)
+    // what should return to a place that stays as it is may lie nowhere else: a new file stands where the moved one was
+    const ends = new Map(moves.filter(isFree).map(({ file, after }) => [file, after]))
+    const stranded = new Set(
+      [...kept, ...blocked].flatMap((file) => {
+        const former = (own.get(file)?.[0] ?? back.get(file))?.before
+        const isBack = isSameFile(ends.has(file) ? ends.get(file) : now.get(file), former)
+        return former && !isBack && !isEmpty(former) ? [objectOf(former)] : []
+      }),
+    )
+    for (const { file, before, after } of stranded.size ? moves.filter(isFree) : []) {
+      const held = [before, ...(own.get(file) ?? []).map((change) => change.after)]
+      if (held.some((state) => state && stranded.has(objectOf(state)) && !isSameFile(state, after))) blocked.add(file)
+    }
+  }
   for (const file of blocked) kept.add(file)
   return { moves: moves.filter(isFree), whole: whole.filter(isFree), kept: [...kept] }
 }

@@ -1140,12 +1140,14 @@ test("without git, all files that commands have moved go back and come again, wh
     "film.mp4": Buffer.alloc(largestSnapshotFile + 1, "film"),
     "trip/film.mp4": Buffer.alloc(largestSnapshotFile + 1, "trip"),
     "trip/.notes": "hidden\n",
+    "box/film.mp4": Buffer.alloc(largestSnapshotFile + 1, "box"),
   })
   const before = copyOf(directory)
   const turn = await prompt(
     "Sort them",
     bash("mkdir sorted; mv *.txt sorted/; mv film.mp4 sorted/Film.mp4; mv trip sorted/"),
-    bash("mv sorted Archive"),
+    bash("mv box/film.mp4 sorted/box.mp4; rmdir box; mv sorted Archive"),
+    call("write", { filePath: join(directory, "box"), content: "It is in the archive\n" }),
     say("Done"),
   )
   const after = copyOf(directory)
@@ -1180,6 +1182,31 @@ test.each([
   const names = readdirSync(directory).filter((name) => /readme|film/i.test(name)) // the disk decides which
   const lengths = names.map((name) => read(directory, name).length)
   expect(lengths.toSorted((a, b) => a - b)).toEqual([14, largestSnapshotFile + 1])
+})
+
+test.each([
+  ["without git", () => ({})],
+  ["with git", repository],
+])("what can't return to its place stays where it has gone, %s", async (_, place) => {
+  const { client, directory, sessionID, prompt } = await agent.open(place())
+  writeFiles(directory, { "work/report.md": "hours of work\n", notes: "a file\n", one: "first\n", two: "second\n" })
+  const { parentID: messageID } = await prompt(
+    "go",
+    bash("mv work old; rm notes; mkdir notes; echo new > notes/new.md"),
+    bash("rm -r notes; mv one three; mv two one; mv three two"),
+    say("Done"),
+  )
+  writeFiles(directory, { "work/report.md": "mine\n" })
+  const { data } = await client.session.revert({ sessionID, messageID })
+  expect(data.revert?.kept).toEqual(expect.arrayContaining(["old/report.md", "work/report.md"]))
+  expect(read(directory, "old/report.md")).toBe("hours of work\n")
+  expect(["work/report.md", "notes", "one", "two"].map((name) => read(directory, name))).toEqual([
+    ...["mine\n", "a file\n", "first\n", "second\n"],
+  ])
+
+  renameSync(join(directory, "one"), join(directory, "mine"))
+  await client.session.unrevert({ sessionID })
+  expect(["mine", "two"].map((name) => read(directory, name))).toEqual(["first\n", "second\n"])
 })
 
 test.each([
