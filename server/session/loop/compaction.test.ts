@@ -175,6 +175,10 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   await prompt("third", say("Three"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*second.*Two.*third/)
   expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
+
+  script.push({ ...fewLines, usage: { output: 300 } })
+  await summarize()
+  expect(requests, "all that this model may write").toHaveLength(11)
 })
 
 test("a summary for which thoughts have left no room is written once more, with hardly any", async () => {
