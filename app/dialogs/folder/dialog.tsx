@@ -128,7 +128,11 @@ const PathArea = (props: { picker: Picker; label: string; onConfirm: () => void 
   createEffect(
     on(
       () => state.root,
-      (root, before) => root && !before && requestAnimationFrame(selectFirst),
+      (root, before) => {
+        if (!root || before) return
+        queueMicrotask(selectFirst) // on a slow computer the first key comes before the next frame
+        requestAnimationFrame(selectFirst)
+      },
     ),
   )
   makeEventListener(document, "pointerdown", (event) => event.composedPath().includes(area) || picker.closeList())
