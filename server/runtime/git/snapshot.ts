@@ -638,8 +638,8 @@ const changesBetween = (store: StateStore, pairs: Parameters<SnapshotStore["chan
   store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
 
 /**
- * The `history` also tells of the staging. Files whose change the store no longer has are `lost`; that of the `unheld` it
- * never had, or another session may have made it.
+ * The `history`, patch by patch, also tells of the staging. Files whose change the store no longer has are `lost`; that of
+ * the `unheld` it never had, or another session may have made it.
  */
 const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
@@ -680,9 +680,8 @@ const changesOf = Effect.fnUntraced(function* (store: StateStore, patches: Reado
     changes.push([...known.filter(isStaging), ...known.filter(({ file }) => isOwn.has(file))])
     lost.push(shown.filter((_, index) => !own[index]))
   }
-  const history = changes.flat()
-  const own = history.filter((change) => !isStaging(change))
-  return { history, changes: own, lost: lost.flat(), unheld: unheld.flat() }
+  const own = changes.flat().filter((change) => !isStaging(change))
+  return { history: changes, changes: own, lost: lost.flat(), unheld: unheld.flat() }
 })
 /** "/a/b/c" ends with "a/b/c", "b/c" and "c". The longest one that is known is meant: "c" may be somebody else's. */
 const endingsOf = (path: string) => {
