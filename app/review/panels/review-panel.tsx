@@ -68,6 +68,8 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
   const [column, setColumn] = createSignal<HTMLElement>()
   const size = createElementSize(column)
   const compactDiff = createMemo(() => (size.width ?? 0) < COMPACT_DIFF_WIDTH)
+  /** A narrow panel grows for two columns. Beside the list of files it has done so, and they still have no room. */
+  const canChooseStyle = () => !compactDiff() || props.state.standsAbove()
   const isMeasured = createMemo<boolean>((was) => was || Boolean(size.width), false)
   const diffStyle = () => (compactDiff() ? "unified" : props.diffStyle)
   createEffect(() => isMeasured() && prepareDiffs(diffStyle()))
@@ -111,7 +113,7 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
       files={files()}
       onSelectFile={props.onSelectFile}
       diffStyle={props.diffStyle}
-      onDiffStyleChange={props.onDiffStyleChange}
+      onDiffStyleChange={canChooseStyle() ? props.onDiffStyleChange : undefined}
       expandMode={props.state.expandMode()}
       onExpandModeChange={props.state.setExpandMode}
       hasDiffs={records().size > 0}

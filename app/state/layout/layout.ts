@@ -97,7 +97,8 @@ const createLayout = () => {
     },
     review: {
       diffStyle: () => state().review.diffStyle,
-      setDiffStyle: (style: ReviewDiffStyle) => set("review", "diffStyle", style),
+      isChosen: () => state().review.isChosen === true,
+      setDiffStyle: (diffStyle: ReviewDiffStyle) => set("review", { diffStyle, isChosen: true }),
     },
     fileTree: {
       opened: () => state().fileTree.opened,
