@@ -43,6 +43,8 @@ interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest 
   onOpenOutside?: ((path: string) => void) | undefined
   diffStyle: DiffStyle
   onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
+  /** Whether the panel can grow until two columns have room. */
+  growsForSplit: boolean
   state: ReviewPanelV2State
   lineCommentHint?: string | undefined
 }
@@ -69,7 +71,7 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
   const size = createElementSize(column)
   const compactDiff = createMemo(() => (size.width ?? 0) < COMPACT_DIFF_WIDTH)
   /** A narrow panel grows for two columns. Beside the list of files it has done so, and they still have no room. */
-  const canChooseStyle = () => !compactDiff() || props.state.standsAbove()
+  const canChooseStyle = () => !compactDiff() || (props.state.standsAbove() && props.growsForSplit)
   const isMeasured = createMemo<boolean>((was) => was || Boolean(size.width), false)
   const diffStyle = () => (compactDiff() ? "unified" : props.diffStyle)
   createEffect(() => isMeasured() && prepareDiffs(diffStyle()))

@@ -13,6 +13,7 @@ import { createReviewPanelV2State } from "../../review/panels/panel-state.ts"
 import { preferredReviewFile, ReviewPanelV2 } from "../../review/panels/review-panel.tsx"
 import { SessionReviewTab } from "../../review/panels/unfolding-review-tab.tsx"
 import { createReviewShape } from "../../review/panels/unfolding-review.tsx"
+import { COMPACT_DIFF_WIDTH } from "../../review/settings.ts"
 import { useOpenFile, useOpenOutside } from "../../session-layout/open-file.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useFile } from "../../state/files/file.ts"
@@ -302,6 +303,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         onOpenOutside={outside.canOpen() ? (file) => outside.open({ file }) : undefined}
         diffStyle={lists.review.standsAbove() && !layout.review.isChosen() ? "unified" : layout.review.diffStyle()}
         onDiffStyleChange={layout.review.setDiffStyle}
+        growsForSplit={page.panel.splitPaneWidth() >= COMPACT_DIFF_WIDTH}
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
         lineCommentHint={t("corvane.review.commentHint")}
         onFocusedCommentChange={onCommentShown}
