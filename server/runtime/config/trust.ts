@@ -83,7 +83,7 @@ const readFolder = Effect.fnUntraced(function* (
     ...agents.entries.map(([name, entry]) => ({ agent: { [name]: lowerAgent(entry) } })),
     ...commands.entries.map(([name, entry]) => ({ command: { [name]: lowerCommand(entry) } })),
     // an agent whose file is wrong is off
-    ...[...files.agents.faults, ...agents.faults].map(({ name }) => ({ agent: { [name]: { disable: true } } })),
+    ...files.agents.faults.map(({ name }) => ({ agent: { [name]: { disable: true } } })),
   ]
   const claims = [
     ...[...plugins, ...links, ...claimsOf({ agent, command }, context)],
