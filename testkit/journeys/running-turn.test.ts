@@ -121,6 +121,7 @@ journey("queued prompts are reordered, edited, removed and sent, each once", asy
   await press(page, "Срочное", "Отправить сейчас")
   await expect(queued(page)).toHaveText(["Третье", "Исправленное"])
   await expect(said(page, "Срочное")).toBeVisible()
+  await expect(editor(page)).toBeFocused()
   await expect(activity(page).getByRole("status")).toHaveText("Пишет ответ")
   next() // the turn goes on, and reads it
   await expect(said(page, "Три")).toBeVisible()
