@@ -75,10 +75,14 @@ const listen = async (options: ListenOptions): Promise<Listener> => {
     const { address } = Context.get(services, HttpServer.HttpServer)
     if (address._tag === "UnixPathAddress") return yield* Effect.die(new Error("The server listens on no port"))
     yield* setupMdns(options, address.port, scope)
-    return { port: address.port, ...Context.get(services, ListenerServerService) }
+    return { ip: String(address.address), port: address.port, ...Context.get(services, ListenerServerService) }
   }).pipe(Effect.catchTag("ServeError", ({ cause }) => Effect.die(new Error(errorMessage(cause), { cause }))))
-  const { port, closeAll, accept } = await Effect.runPromise(Effect.onError(start, () => Scope.close(scope, Exit.void)))
-  const host = ["0.0.0.0", "::", ""].includes(options.hostname) ? "127.0.0.1" : options.hostname
+  const { ip, port, closeAll, accept } = await Effect.runPromise(
+    Effect.onError(start, () => Scope.close(scope, Exit.void)),
+  )
+  // "localhost" has two addresses: at the other one another account may listen
+  const name = options.hostname === "localhost" ? ip : options.hostname
+  const host = ["0.0.0.0", "::", ""].includes(name) ? "127.0.0.1" : name
   const url = new URL(`http://${host.includes(":") ? `[${host}]` : host}:${port}`)
   const address = { url, headers: credentials(security) }
   announce(address)
