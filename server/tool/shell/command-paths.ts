@@ -122,12 +122,15 @@ const searches: ReadonlySet<FileUse | undefined> = new Set(["show", "list", "sea
 
 /** Words of a command that can be paths. */
 export const pathsOf = (
-  tokens: ReadonlyArray<Token>,
+  all: ReadonlyArray<Token>,
   isPowerShell: boolean,
   /** It may read what comes through a pipe. */
   isFed = false,
 ): NamedPath[] => {
-  const words = tokens.map(({ text }) => unquoted(text))
+  const uncounted = all.filter(({ type }) => type !== "number")
+  const wordsOf = (tokens: ReadonlyArray<Token>) => tokens.map(({ text }) => unquoted(text))
+  const tokens = callOf(wordsOf(uncounted)).program.numbers ? all : uncounted
+  const words = wordsOf(tokens)
   const { program, own } = callOf(words)
   const { files, writes = "", inPlace, isCommitted } = program
   if (files === "none") return []

@@ -48,6 +48,8 @@ export interface Program {
   readonly behind?: string
   /** Without it words may be files, which are read. */
   readonly files?: FileUse
+  /** A number among its words is a file or a folder, such as a year's. For others it mostly counts something. */
+  readonly numbers?: true
   /** Options that name what is written, a file or a folder, beside "--output". */
   readonly writes?: string
   /** It also shows files of a commit: "HEAD:x". */
@@ -65,10 +67,12 @@ const rows: Readonly<Record<string, Program>> = {
   "du, ls, stat, test, [, get-childitem, test-path": { arity: 1, files: "list" },
   "ack, ag, egrep, fgrep, grep, select-string": { arity: 1, files: "search" },
   rg: { arity: 1, files: "search", behind: "--pre --hostname-bin" },
-  "cd, chdir, chmod, chown, mkdir, pushd, rmdir, set-location": { arity: 1, files: "name" },
-  "rm, tee, touch, truncate": { arity: 1, files: "replace" },
+  "cd, chdir, pushd, rmdir, set-location": { arity: 1, files: "name", numbers: true },
+  "chmod, chown, mkdir": { arity: 1, files: "name" },
+  rm: { arity: 1, files: "replace", numbers: true },
+  "tee, touch, truncate": { arity: 1, files: "replace" },
   "add-content, clear-content, new-item, out-file, remove-item, set-content": { arity: 1, files: "replace" },
-  mv: { arity: 1, files: "move", writes: "-t --target-directory" },
+  mv: { arity: 1, files: "move", numbers: true, writes: "-t --target-directory" },
   "cp, install, ln": { arity: 1, files: "copy", writes: "-t --target-directory" },
   "move-item": { arity: 1, files: "move" },
   "copy-item": { arity: 1, files: "copy" },
