@@ -47,12 +47,15 @@ export const lookUp = (path: string) => {
   }
 }
 
-/** Whose a new file of this user's is in the folder: some disks, as those of other computers, show one owner for all. */
-const ownerOfNew = (folder: string): number | undefined => {
-  const path = temporaryBeside(join(folder, "owner"))
+/**
+ * What a new file of this user's is like in the folder: some disks, as those of other computers, show one owner for all, or
+ * have a clock of their own.
+ */
+export const newFileIn = (folder: string): Stats | undefined => {
+  const path = temporaryBeside(join(folder, "new"))
   try {
     writeFileSync(path, "", { flag: "wx" })
-    return lookUp(path)?.uid
+    return lookUp(path)
   } catch {
     return undefined
   } finally {
@@ -66,7 +69,7 @@ export const makeIsAnothers = () => {
   return (path: string): boolean => {
     const info = user === 0 ? undefined : lookUp(path)
     if (!info || info.uid === user || info.uid === 0) return false
-    if (!owners.has(info.dev)) owners.set(info.dev, ownerOfNew(dirname(path)))
+    if (!owners.has(info.dev)) owners.set(info.dev, newFileIn(dirname(path))?.uid)
     return info.uid !== owners.get(info.dev)
   }
 }
