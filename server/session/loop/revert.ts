@@ -358,7 +358,7 @@ const layer = Layer.effect(
       const { revert } = session
       if (!revert) return []
       const undone = undoneBy(session)
-      const undo = yield* snapshots.planUndo({ patches: [], undone })
+      const undo = yield* snapshots.planUndo({ patches: [], since: revert.time, undone })
       if (undo ? undo.isLost : undone) {
         const { messageID, partID, time } = revert
         yield* sessions.setRevert({ sessionID: session.id, revert: { messageID, ...(partID && { partID }), time } })

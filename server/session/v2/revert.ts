@@ -148,7 +148,7 @@ export const SessionRevert = {
     if (!session.revert) return
     yield* settle(session)
     const undone = undoneBy(session)
-    const undo = yield* (yield* Snapshot).planUndo({ patches: [], undone })
+    const undo = yield* (yield* Snapshot).planUndo({ patches: [], since: session.revert.time, undone })
     if (undo ? undo.isLost : undone) {
       yield* tell(session.id, SessionEvent.RevertStaged, {
         revert: { messageID: session.revert.messageID, time: session.revert.time },
