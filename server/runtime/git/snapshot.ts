@@ -786,7 +786,7 @@ const broughtIn = ({ worktree }: StateStore, changes: ReadonlyArray<Change>, sin
     return time < since ? [{ file, time }] : []
   })
   const fresh = found.length ? newFileIn(worktree) : undefined
-  const behind = fresh ? Date.now() - fresh.ctimeMs : 0
+  const behind = fresh ? Date.now() - fresh.mtimeMs : 0
   return found.flatMap(({ file, time }) => (time < since - behind ? [file] : []))
 }
 
