@@ -112,6 +112,10 @@ const installPackages = async () => {
       if (time(installed) >= begun) return // all are whole: npm was only asking about their known faults
       for (const [path] of packages)
         if (time(join(path, "package.json")) >= begun) rmSync(join(root, path), { recursive: true, force: true })
+      // npm 10 stumbles over the old ones that it has put aside
+      for (const folder of new Set(packages.map(([path]) => resolve(root, path, ".."))))
+        for (const name of existsSync(folder) ? readdirSync(folder) : [])
+          if (/^\..+-\w{8}$/.test(name)) rmSync(join(folder, name), { recursive: true, force: true })
     },
   })
   clearInterval(timer)
