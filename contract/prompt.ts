@@ -19,7 +19,7 @@ const marks = {
   corvaneBranches: { repeats: true, stays: true },
   corvaneBranchSource: { repeats: true, stays: true },
   corvaneBranchRequest: { repeats: true, stays: true },
-  /** The model was asked again: for a real call, or so many times for an answer in the form that was wanted. */
+  /** The model was asked again so many times: for a real call, or for an answer in the form that was wanted. */
   asksForCall: { repeats: true, stays: true },
   structuredRetry: { repeats: true, stays: true },
   /** A remark on lines of a file. */
