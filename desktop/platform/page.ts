@@ -45,12 +45,12 @@ const isBeside = (url: string, page: string) =>
   url.startsWith("http:") && URL.parse(url)?.origin === URL.parse(page)?.origin
 
 /** Whether a browser keeps the file without asking, though nobody has promised that it stays as it is. */
-const mayBeOld = ({ headers, fromServiceWorker }: Protocol.Network.Response) => {
+const mayBeOld = ({ headers }: Protocol.Network.Response) => {
   const text = Object.entries(headers)
     .map((header) => header.join(": "))
     .join("\n")
   const isKept = /^(last-modified|expires|cache-control:.*max-age)/im.test(text)
-  return fromServiceWorker || (isKept && !/^cache-control:.*(no-cache|no-store|max-age=0|immutable)/im.test(text))
+  return isKept && !/^cache-control:.*(no-cache|no-store|max-age=0|immutable)/im.test(text)
 }
 
 interface PageOptions {
@@ -95,6 +95,8 @@ export class BrowserPage implements Page {
   #letLoad = ""
   /** The browser may have kept files of the site that have changed since. */
   #hasOld = false
+  /** A service worker has brought such files: what it asks for doesn't come by us. */
+  #hasOldByWorker = false
   #asksAnew = false
   #killed: (() => void) | undefined
   #stackWanted: ((frames: Protocol.Debugger.CallFrame[]) => void) | undefined
@@ -197,7 +199,11 @@ export class BrowserPage implements Page {
       this.#tell("loaded")
     })
     session.on("Network.responseReceived", ({ type, frameId, response }) => {
-      this.#hasOld ||= isBeside(response.url, this.#letLoad) && mayBeOld(response)
+      if (isBeside(response.url, this.#letLoad)) {
+        const { fromServiceWorker = false } = response
+        this.#hasOld ||= fromServiceWorker || mayBeOld(response)
+        this.#hasOldByWorker ||= fromServiceWorker && mayBeOld(response)
+      }
       if (type !== "Document" || frameId !== target) return
       this.#httpStatus = response.status
       if (this.#loader) void this.#watchEntry(response.url)
@@ -363,7 +369,7 @@ export class BrowserPage implements Page {
     this.#ownLoad = withoutHash(url)
     this.#finished = undefined
     this.#left = this.#loader
-    this.#askAnew(url)
+    await this.#askAnew(url)
     const { errorText, loaderId } = await this.send("Page.navigate", { url })
     const isStopped = errorText === "net::ERR_ABORTED" && !this.#options.foreign // and begins anew
     if (errorText && !isStopped) throw new Error(errorText.replace("net::", ""))
@@ -377,18 +383,19 @@ export class BrowserPage implements Page {
     await loaded.promise.finally(() => removers.forEach((remove) => remove()))
   }
 
-  reload() {
-    this.#askAnew(this.#url)
+  async reload() {
+    await this.#askAnew(this.#url)
     this.tell("Page.reload")
   }
   /** What the page has from elsewhere stays kept: it may be large, or the user offline. */
-  #askAnew(url: string) {
+  async #askAnew(url: string) {
     const isKnown = isBeside(url, this.#letLoad)
     this.#asksAnew = url.startsWith("http:") && (this.#hasOld || !isKnown)
-    if (!isKnown) this.#hasOld = false
+    if (!isKnown) this.#hasOld = this.#hasOldByWorker = false
     // empties the memory of the page's process, which would ask for nothing
     if (this.#asksAnew)
       for (const cacheDisabled of [true, false]) this.tell("Network.setCacheDisabled", { cacheDisabled })
+    if (this.#hasOldByWorker) await this.send("Network.clearBrowserCache").catch(() => {})
   }
   #askedAnew({ url, method, headers }: Protocol.Network.Request) {
     const wanted = { "Cache-Control": "max-age=0", ...headers }
