@@ -36,6 +36,7 @@ export const createView = (container: HTMLElement, kind: ViewKind, given: ViewOp
   const options = { ...given, ...lineOptions[kind.pool] }
   // in the page before the first drawing: a virtualised view measures where it stands
   const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
+  host.dataset.pool = kind.pool
   applyViewerScheme(host)
   const root = host.shadowRoot!
   const share = kind.isVirtual ? acquireVirtualizer(container) : undefined
