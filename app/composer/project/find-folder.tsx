@@ -44,7 +44,7 @@ export const useFindFolder = () => {
           title={title}
           confirmLabel={t("common.continue")}
           onConfirm={() => {
-            dialog.closeSelf()
+            dialog.close()
             move(to)
           }}
         >
