@@ -99,6 +99,7 @@ export const createSidebarModel = () => {
       return record && historyLabel(record.session.title, t("corvane.nav.untitled"))
     },
     (ids) => sessions.session.deleteRecords(ids.flatMap((id) => history().items.get(id) ?? [])),
+    sessions.session.isWorking,
   )
 
   const isCurrent = createSelector(current)

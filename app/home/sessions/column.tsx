@@ -33,6 +33,7 @@ export const HomeSessions = (props: ColumnProps) => {
       return record && homeSessionTitle(record, t)
     },
     session.deleteSelected,
+    session.isWorking,
   )
   const [isPointed, setPointed] = createSignal(false)
   createEffect(() => data.setHeld(isPointed() || selection.active()))
