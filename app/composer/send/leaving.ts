@@ -11,15 +11,15 @@ export interface Circumstances {
   readonly instruction: string | undefined
   readonly projectPeers: PromptDraft["projectPeers"]
 }
-export interface Leaving {
+export interface Outgoing {
   readonly kind: "prompt" | "command" | "shell"
   readonly draft: PromptDraft
 }
 
-export const leaving = (
+export const makeOutgoing = (
   { mode, ...written }: Written & Pick<PromptDraft, "strategyName" | "studio">,
   around: Circumstances,
-): Leaving => {
+): Outgoing => {
   const { session, choice, commands, instruction, projectPeers } = around
   const prompt = instruction ? withInstruction(written.prompt, instruction) : written.prompt
   const place = { sessionID: session.id, sessionDirectory: session.directory }

@@ -3,7 +3,7 @@ export const MAX_TITLE_NUMBER = 20
 
 export const FONT_SIZE = 14
 /** The panel's border and padding, and the widget's room for its scroll bar, in pixels. */
-export const BESIDE_LINES = 40
+export const PANEL_INSET = 40
 export const SCROLLBACK_LINES = 10_000
 /** Text in any colour that a program asks for is drawn at least this readable. */
 export const MINIMUM_CONTRAST = 4.5
