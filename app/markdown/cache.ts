@@ -8,7 +8,7 @@ export interface MarkdownCacheEntry {
   /** The markdown that it was rendered from. */
   readonly raw: string
   readonly hash: string
-  /** Sanitised. */
+  /** Sanitized. */
   readonly html: string
 }
 

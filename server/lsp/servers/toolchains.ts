@@ -120,7 +120,7 @@ const installedBy = (
 
 interface Build {
   readonly folder: string
-  /** Within the folder. */
+  /** Relative to `folder`. */
   readonly program: string
   readonly source: typeof sources.eslint
   readonly env?: Environment
