@@ -120,11 +120,8 @@ const fileFilterOption = /^(?:--(?:include|exclude|exclude-dir|i?glob)=|-g)/
 
 const searches: ReadonlySet<FileUse | undefined> = new Set(["show", "list", "search", "filter"])
 
-const linePattern = "/[^/\\\\{$`]*\\$?"
-/** A script that only chooses lines, as in "/^a$/,/b$/p". With "r", "w" or "e", it could also reach files. */
-const choosesLines = new RegExp(
-  String.raw`^"?(?=/[^/]*\$/)(?:${linePattern}/|s${linePattern}${linePattern}/|print|[\s\d,;!={}dDgGhHnNpPqx]|\\\$)+"?$`,
-)
+/** A script for "sed" that only prints or deletes lines. The shell leaves its "$" alone, so the whole word is known. */
+const choosesLines = /^"((?:\/[\p{L}\d ^.*#:_-]*\$?\/,?){1,2}[dp])"$/u
 
 /** Words of a command that can be paths. */
 export const pathsOf = (
@@ -135,15 +132,10 @@ export const pathsOf = (
 ): NamedPath[] => {
   const uncounted = all.filter(({ type }) => type !== "number")
   const wordsOf = (tokens: ReadonlyArray<Token>) => tokens.map(({ text }) => unquoted(text))
-  const { numbers, separator } = callOf(wordsOf(uncounted)).program
-  const given = numbers ? all : uncounted
-  const texts = wordsOf(given)
-  const isSeparator = (at: number) =>
-    texts[at] === `${separator}/` || (at > 0 && texts[at] === "/" && texts[at - 1] === separator)
-  const tokens = given.filter((_, at) => !isSeparator(at))
+  const tokens = callOf(wordsOf(uncounted)).program.numbers ? all : uncounted
   const words = wordsOf(tokens)
   const { program, own } = callOf(words)
-  const { files, writes = "", inPlace, isCommitted } = program
+  const { files, writes = "", inPlace, isCommitted, readsNoFolders } = program
   if (files === "none") return []
   const has = (flag: RegExp) => tokens.some(({ text }) => flag.test(text))
   const looks = files === "search" ? "search" : files === "show" || files === "list" ? "read" : undefined
@@ -156,8 +148,9 @@ export const pathsOf = (
     return files === "list" || files === "name" ? [undefined] : ["read"]
   }
   const found: NamedPath[] = []
-  const add = (path: string, isTarget: boolean, isGuess = false) => {
-    if (files === "filter" && choosesLines.test(path)) return
+  const add = (word: string, isTarget: boolean, isGuess = false) => {
+    if (readsNoFolders && unquoted(word) === "/") return
+    const path = files === "filter" ? word.replace(choosesLines, "'$1'") : word
     for (const use of usesOf(isTarget)) {
       const mustExist = isGuess || searches.has(files) || (files && use === "read")
       const sure = mustExist ? "possible" : files ? "certain" : "likely"
