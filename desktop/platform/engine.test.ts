@@ -17,9 +17,10 @@ test.skipIf(process.platform === "win32")("only a browser on the profile is wait
   await prepareProfile(profile)
   expect(lstatSync(lock, { throwIfNoEntry: false })).toBeUndefined()
 
-  const browser = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)", "--", `--user-data-dir=${profile}`])
+  const program = "setInterval(() => {}, 1000); console.log()"
+  const browser = spawn(process.execPath, ["-e", program, "--", `--user-data-dir=${profile}`])
   onTestFinished(() => void browser.kill())
-  await once(browser, "spawn")
+  await once(browser.stdout, "data") // right after the start, the system may not know its arguments yet
   lockedBy(browser.pid!)
   const ready = prepareProfile(profile)
   await sleep(200)
