@@ -69,9 +69,14 @@ export const createPromptInputV2Store = (source: PromptSource) => {
       const start = last.start + kept.length
       setPrompt(replaceRange(prompt, start, end, []), start)
     },
-    addMention(mention: Mention) {
-      const start = mentionStart(state().prompt, caret())
-      setPrompt(insertMention(state().prompt, start, caret(), mention), start + mention.content.length + 1)
+    /** Adds it where the caret was earlier, if given: what the user has typed since then stays whole. Returns its end. */
+    addMention(mention: Mention, earlier = caret()) {
+      const place = Math.min(earlier, promptLength(state().prompt))
+      const start = mentionStart(state().prompt, place)
+      const end = start + mention.content.length + 1
+      const typed = Math.max(0, caret() - place)
+      setPrompt(insertMention(state().prompt, start, place, mention), end + typed)
+      return end
     },
     reset: () => setPrompt(clonePrompt(DEFAULT_PROMPT), 0),
     setModel: (model: PromptModel) => set()("model", { variant: undefined, ...model }),
