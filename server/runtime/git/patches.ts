@@ -16,12 +16,11 @@ export interface Patch {
   readonly hash: string
   readonly to: string
   readonly files: ReadonlyArray<string>
-  /** A command has changed these. What the user saved while it ran can't be told from that. */
-  readonly byCommand?: ReadonlyArray<string> | undefined
   /** A command of another session ran at that time, and may have changed these. */
   readonly besideOthers?: ReadonlyArray<string> | undefined
 }
 export interface OwnPatch extends Patch {
+  /** A command has changed these. What the user saved while it ran can't be told from that. */
   readonly byCommand: ReadonlyArray<string>
 }
 
