@@ -71,11 +71,10 @@ export const createPromptInputV2Store = (source: PromptSource) => {
     },
     /** Adds it where the caret was earlier, if given: what the user has typed since then stays whole. Returns its end. */
     addMention(mention: Mention, earlier = caret()) {
-      const place = Math.min(earlier, promptLength(state().prompt))
+      const place = Math.min(earlier, caret()) // the user may have deleted some text since then
       const start = mentionStart(state().prompt, place)
       const end = start + mention.content.length + 1
-      const typed = Math.max(0, caret() - place)
-      setPrompt(insertMention(state().prompt, start, place, mention), end + typed)
+      setPrompt(insertMention(state().prompt, start, place, mention), end + caret() - place)
       return end
     },
     reset: () => setPrompt(clonePrompt(DEFAULT_PROMPT), 0),
