@@ -17,12 +17,14 @@ const { encode, decode } = codec(
 )
 const codecInPage = `(${String(codec)})((bytes) => bytes.toBase64(), (text) => Uint8Array.fromBase64(text))`
 
+/** Counted for all bridges together: two of the same window would otherwise switch off each other's subscriptions. */
+let listeners = 0
+
 /** The bridge of a window's page, for use from here. */
 const bridgeOf = async (app: Pick<RunningApp, "run">, window: string): Promise<Bridge> => {
   const inPage = (script: string) => app.run(`{ const { encode, decode } = ${codecInPage}; ${script} }`, window)
   const call = async (name: string, args: unknown[]) =>
     decode(await inPage(`return encode([await api.${name}(...decode(${JSON.stringify(encode(args))}))])`))[0]
-  let listeners = 0
   const listen = (name: string, hear: (...values: unknown[]) => void) => {
     const heard = `heard${++listeners}`
     let on = true
