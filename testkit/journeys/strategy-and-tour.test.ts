@@ -187,6 +187,7 @@ journey("the quick menu's entries work and return the focus", async ({ share }) 
   await quickAction(page, "Разрешения")
   await page.getByRole("menuitemradio", { name: /^План/ }).click()
   await expect(page.locator(".corvane-execution-trigger")).toContainText("План")
+  await expect(editor(page)).toBeFocused() // otherwise this focus could close the next menu
   await quickAction(page, "Все команды")
   await expect(page.getByRole("option").first()).toBeVisible()
 })
