@@ -10,8 +10,8 @@ import { largestDiff } from "../settings.ts"
 import { eventBridgeNode, EventV2Bridge } from "../store/event-bridge.ts"
 import { decodeOutput, mayHaveMoved, onlyMoved, parseDiff, plainDiff, withMoved } from "./git-diff.ts"
 import { isBare, readHead } from "./git-repository.ts"
+import type { Repository } from "./git-repository.ts"
 import { Git, gitNode } from "./git.ts"
-import type { Repository } from "./git.ts"
 
 export class PatchApplyError extends Schema.TaggedError<PatchApplyError>()("PatchApplyError", {
   message: Schema.String,
