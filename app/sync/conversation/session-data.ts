@@ -31,3 +31,9 @@ export interface OptimisticInput {
   message: Message
   parts: Part[]
 }
+
+export interface LoadedPage {
+  /** Where the next older page begins. */
+  readonly cursor: string | undefined
+  readonly complete: boolean
+}
