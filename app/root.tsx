@@ -88,6 +88,7 @@ const Application = (props: ApplicationProps) => {
     initializationData(props.initialization)
     return true
   }
+
   const servers = (): ServerConnection[] => {
     const local = initializationData(props.initialization)
     const { slowShell: _, ...http } = local ?? {}

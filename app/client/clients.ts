@@ -49,6 +49,7 @@ export const make = (client: ApiOptions): Api => {
     Object.fromEntries(
       Object.entries(group).map(([name, member]) => [name, "route" in member ? call(member) : build(member)]),
     )
+
   const call = (operation: Operation) => {
     const { path, query } = addressOf(operation.route)
     const takesNothing = !path.includes(":") && !query.length && !operation.body.length

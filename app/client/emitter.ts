@@ -10,6 +10,7 @@ export const createEmitter = <Name extends string = string>() => {
     handlers.add(handler)
     return () => void handlers.delete(handler)
   }
+
   const call = <Event>(handlers: Iterable<(event: Event) => void>, event: Event) => {
     for (const handler of handlers)
       try {

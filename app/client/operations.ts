@@ -349,4 +349,5 @@ export const addressOf = (route: RouteName): { method: string; path: string; que
   const isLocated = route in secondRoutes && !path.includes("/:sessionID")
   return { method, path, query: isLocated ? ["location", ...query] : query }
 }
+
 const isListed = (route: string): route is keyof typeof routes => route in routes

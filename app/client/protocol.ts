@@ -47,6 +47,7 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       request: (options) => currentApi.session.shell(value, options),
     })
   }
+
   /** Servers of the second generation keep agent and model with the session: its messages name none. */
   const choose = async ({ sessionID, agent, model, variant }: Omit<Parameters<typeof prompt>[0], "text">) => {
     if (agent) await currentApi.session.switchAgent({ sessionID, agent })

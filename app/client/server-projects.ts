@@ -65,20 +65,24 @@ export const createServerProjects = (
         if (list().some(({ worktree }) => worktree === directory)) return
         setState("projects", scope(), (projects = []) => [{ worktree: directory, expanded: true }, ...projects])
       }),
+
     close: (directory) =>
       batch(() => {
         remove(directory)
         const closed = [directory, ...closedWithout(directory)]
         setState("recentlyClosed", scope(), closed.slice(0, settings.RECENTLY_CLOSED_HISTORY_LIMIT))
       }),
+
     expand: (directory) => setExpanded(directory, true),
     collapse: (directory) => setExpanded(directory, false),
+
     move(directory, toIndex) {
       const index = list().findIndex(({ worktree }) => worktree === directory)
       if (index === -1 || index === toIndex) return
       const move = produce((projects: ProjectEntry[]) => projects.splice(toIndex, 0, ...projects.splice(index, 1)))
       setState("projects", scope(), (projects = []) => move(projects))
     },
+
     last: () => state.lastProject[scope()],
     touch: (directory) => setState("lastProject", scope(), directory),
   }

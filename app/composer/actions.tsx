@@ -89,10 +89,12 @@ export const useComposerActions = (controller: ComposerController) => {
         },
         refocus,
       ),
+
     openSkills() {
       const load = async () => [...(await sdk().api.skill.list()).data]
       showSkills({ load, initial: skills(), select: controller.skill.set }, refocus)
     },
+
     openStrategies() {
       if (!controller.strategyAvailable()) return
       void dialog.show(
@@ -110,7 +112,9 @@ export const useComposerActions = (controller: ComposerController) => {
         refocus,
       )
     },
+
     openFeedback: () => void dialog.show(() => <CorvaneFeedbackDialog />, refocus),
+
     async askBrowser() {
       const shown = controller.shownPrompt()
       const bridge = await platform.browserBridge?.("status").catch(() => "failed" as const)
@@ -124,6 +128,7 @@ export const useComposerActions = (controller: ComposerController) => {
         actions: [{ label: t("corvane.nav.settings"), onClick: () => void openIntegrations() }],
       })
     },
+
     async openVoice() {
       if (!platform.openVoiceInput || voiceOpening()) return
       setVoiceOpening(true)

@@ -72,6 +72,7 @@ export const createPersistedPromptInputHistory = (platform: Platform): StoredHis
       const copy = normalizePromptHistoryEntry({ prompt, comments: [...comments] })
       void ready.promise?.then(() => add(copy.prompt, mode, copy.comments, once))
     },
+
     async flush() {
       await Promise.all([normalReady.promise, shellReady.promise])
       await Promise.all([normalRecord.flush(), shellRecord.flush()])

@@ -28,6 +28,7 @@ const followRows = (typed: ReadonlyArray<Row>, before: ReadonlyArray<Row>, now: 
     if (old && !current) return isSame(row, old) ? [] : [row]
     return [follow(row, old, current)]
   })
+
   const added = now.filter((row) => !find(before, row) && !find(typed, row))
   const rows = [...kept, ...added]
   return rows.length ? rows : now

@@ -7,6 +7,7 @@ export const createPictureIntake = (take: (files: File[]) => unknown) => {
   return {
     dragging,
     choose: () => input?.click(),
+
     Chooser: (props: { accept: string; multiple?: boolean }) => (
       <input
         ref={(element) => (input = element)}

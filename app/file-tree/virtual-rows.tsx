@@ -49,6 +49,7 @@ export const VirtualRows = (props: {
       const element = viewport()
       return () => element
     },
+
     get rangeExtractor() {
       const index = stop()
       return (range: Range) => {
@@ -56,6 +57,7 @@ export const VirtualRows = (props: {
         return inSight.includes(index) ? inSight : [...inSight, index].sort((a, b) => a - b)
       }
     },
+
     /* oxlint-enable solid/reactivity */
     estimateSize: () => ROW_HEIGHT,
     gap: ROW_GAP,

@@ -140,6 +140,7 @@ const createFileSearch = (query: () => string) => {
       queryFn: async () => [...new Set(await file.searchFiles(text, { limit: SEARCH_RESULTS, signal }))],
     })
   })
+
   const found = createMemo<string[] | undefined>((last) => running() && (running()!.data ?? last))
   return { found, isRunning: () => running()?.isLoading === true }
 }

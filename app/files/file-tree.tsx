@@ -83,6 +83,7 @@ export const FileTree = (props: FileTreeProps & { path: string; class?: string; 
 const InPortions = (props: { each: readonly FileNode[]; children: (node: FileNode) => JSX.Element }) => {
   const [count, setCount] = createSignal(ROWS_PER_PORTION)
   const nodes = createMemo(() => props.each)
+
   const watch = (end: HTMLElement) => {
     const observer = new IntersectionObserver(
       (entries) => entries.at(-1)!.isIntersecting && setCount((count) => count + ROWS_PER_PORTION),

@@ -25,6 +25,7 @@ export const createScrollSync = (input: {
       viewport = element
       queueRestore()
     },
+
     handleScroll() {
       saving ||= requestAnimationFrame(() => {
         saving = 0

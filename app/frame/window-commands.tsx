@@ -49,6 +49,7 @@ export const WindowCommands = () => {
     studio.close()
     sessions.session.open(record.session)
   }
+
   const stepSession = (by: 1 | -1) => openSession(neighbourOf(sidebar.rows(), sidebar.current(), by))
 
   const shownProject = () => {
@@ -92,6 +93,7 @@ export const WindowCommands = () => {
     keybind,
     onSelect,
   })
+
   const step = (...args: Parameters<typeof option>) => ({ ...option(...args), repeats: true })
   command.register("window", () => [
     {

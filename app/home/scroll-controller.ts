@@ -33,6 +33,7 @@ export const createHomeScrollController = (groups: Accessor<ReadonlyArray<HomeSe
       const next = offsets[index + 1]
       setOpacities(id, next ? titleOpacityAt(next.top - scrollTop, stickyTop) : 1)
     })
+
   const measure = () => {
     frame = undefined
     const view = viewport()
@@ -45,6 +46,7 @@ export const createHomeScrollController = (groups: Accessor<ReadonlyArray<HomeSe
     offsets = shown.map(({ id, header }) => ({ id, top: header.parentElement!.getBoundingClientRect().top - origin }))
     update(view.scrollTop)
   }
+
   const queueMeasure = () => void (frame ??= requestAnimationFrame(measure))
   createEffect(on(groups, queueMeasure))
   createResizeObserver(() => [viewport(), content()], queueMeasure)

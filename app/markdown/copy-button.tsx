@@ -75,6 +75,7 @@ export const setupCodeCopy = (root: HTMLElement): (() => void) => {
     }
     timers.set(host, setTimeout(back, copiedFor))
   }
+
   const onClick = ({ target }: MouseEvent) => {
     const host = target instanceof Element && target.closest(copyButtonHost)
     if (host) void copy(host)

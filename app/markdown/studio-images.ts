@@ -45,6 +45,7 @@ export const setupStudioImages = (root: HTMLElement, preview: (address: string, 
   const anchorOf = ({ target }: Event) => (target instanceof Element ? target.closest("a[data-studio-image]") : null)
   const onSettled = (event: Event) =>
     anchorOf(event)?.toggleAttribute("data-studio-image-error", event.type === "error")
+
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button !== 0) return
     if (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return

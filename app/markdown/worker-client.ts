@@ -158,6 +158,7 @@ export const createMarkdownClient = (start: () => MarkdownWorker) => {
       return ask({ type: "project", id: ++lastID, key, text, live })
     },
     disposeMarkdownProjection: (key: string): void => dispose("project", key),
+
     highlightStreamingCode: async (key: string, text: string, language: string, complete = false) => {
       getWorker()
       const id = ++lastID

@@ -60,6 +60,7 @@ const DialogCommandPaletteV2 = (props: {
     text
       ? commands().filter((entry) => matchesEntry(entry, text))
       : [...preferredCommandEntries(commands()), ...(props.openFile ? recentFileEntries() : [])]
+
   const loadItems: PaletteModel["loadItems"] = async (text, signal, begin, limit) => {
     if (!text) return []
     const found = sessions(text, signal, limit).catch(() => [])

@@ -40,6 +40,7 @@ export const CommandPaletteView = (props: PaletteProps) => {
   const listID = createUniqueId()
   const rowID = (entry: CommandPaletteEntry | undefined) =>
     `${listID}-${encodeURIComponent(entry?.id.toWellFormed() ?? "")}`
+
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.isComposing || !["ArrowDown", "ArrowUp", "Enter"].includes(event.key)) return
     event.preventDefault()

@@ -29,6 +29,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     }
     waiting--
   }
+
   const request = (factor: number) => {
     requested = factor
     void send(factor)
@@ -62,6 +63,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     else if (Math.abs(gesture.totalDelta) >= settings.WHEEL_PINCH_THRESHOLD)
       gesture = { active: true, startZoom: requested, totalDelta: 0, timeout: end }
   }
+
   const onKey = (event: KeyboardEvent) => {
     if (!(mac ? event.metaKey : event.ctrlKey)) return
     const action = { "-": zoomOut, "=": zoomIn, "+": zoomIn, "0": resetZoom }[event.key]

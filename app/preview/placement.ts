@@ -29,6 +29,7 @@ export const createPlacement = (id: string, viewport: () => HTMLElement, hidden:
   let isDisposed = false
 
   const send = (bounds: PreviewBounds | null) => void preview?.view(id, bounds).catch(() => {})
+
   const syncBounds = () => {
     if (frame !== undefined) cancelAnimationFrame(frame)
     frame = undefined
@@ -38,6 +39,7 @@ export const createPlacement = (id: string, viewport: () => HTMLElement, hidden:
     if (key !== sent) send(bounds)
     sent = key
   }
+
   const schedule = () => void (frame ??= requestAnimationFrame(syncBounds))
   const settle = () => {
     schedule()

@@ -38,6 +38,7 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     tab === "context" ||
     (tab === SESSION_PREVIEW_TAB && previewOpen()) ||
     (tab === SESSION_OPEN_FILE_TAB && openFileOpen())
+
   const activeTab = createMemo((): string => {
     const active = input.tabs().active()
     if (active && (isShown(active) || isFile(active) || (active === "review" && input.review?.())))
@@ -47,6 +48,7 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     if (previewOpen()) return SESSION_PREVIEW_TAB
     return input.review?.() && input.hasReview?.() ? "review" : "empty"
   })
+
   const activeFileTab = createMemo(() => openedTabs().find((tab) => tab === activeTab()))
   const closableTab = createMemo(() => (isShown(activeTab()) ? activeTab() : activeFileTab()))
 

@@ -43,6 +43,7 @@ export const useSessionTabAvatarState = (
       ) ?? sessionQuestionRequest(tree, sessions.data.question, sessionID()),
     )
   })
+
   const hasUnread = createMemo(() =>
     Boolean(marks()?.isManuallyUnread(sessionID()) || marks()?.unseenCount(sessionID())),
   )

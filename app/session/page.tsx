@@ -74,6 +74,7 @@ export const Page = () => {
   useOpenFileLoading(page)
 
   const showsChanges = () => !panel.isDesktop() && store.mobileTab === "changes"
+
   const MobileTabs = (props: { at: "top" | "bottom" }) => (
     <Show
       when={!panel.isDesktop() && (settings.general.mobileTitlebarPosition() === "bottom") === (props.at === "bottom")}
@@ -88,6 +89,7 @@ export const Page = () => {
       />
     </Show>
   )
+
   const Panel = () => {
     createComputed(() => {
       const failure = page.timeline.failure()
@@ -130,6 +132,7 @@ export const Page = () => {
       </div>
     )
   }
+
   const glides = () =>
     !panel.size.active() && !page.ui.reviewSnap && !page.ui.windowResizing && !panel.desktopInlineTerminalOnlyOpen()
 

@@ -40,7 +40,9 @@ export const useSessionRemoval = () => {
       await goOn()
       left = { from, to: here() }
     }
+
     const comeBack = () => left?.to === here() && navigate(left.from)
+
     const goOn = async () => {
       const server = params.serverKey && requireServerKey(params.serverKey)
       if (server && !next) return void (await tabs.newDraft({ server, directory }))

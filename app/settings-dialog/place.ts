@@ -29,6 +29,7 @@ export const useSettingsPlace = () => {
     if (route.type === "dir-new-sesssion") return route.dir
     return tabs.findDraft(route.draftID)?.directory
   })
+
   const sessionID = () => {
     const route = layout.route()
     return route.type === "session" ? route.sessionId : undefined

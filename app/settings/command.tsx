@@ -125,10 +125,12 @@ const createCommands = () => {
       for (const option of options()) if (!found.has(option.id)) found.set(option.id, option)
     return [...found.values()]
   })
+
   const effective = (id: string, fallback = "") => {
     const keybind = settings.keybinds.get(actionId(id)) ?? fallback
     return keybind === "none" ? "" : keybind
   }
+
   const options = createMemo((): ReadonlyArray<CommandOption> => {
     const own = registered().map((option) => ({ ...option, keybind: effective(option.id, option.keybind) }))
     const suggested = own
@@ -136,6 +138,7 @@ const createCommands = () => {
       .map((option) => ({ ...option, id: SUGGESTED_PREFIX + option.id, category: t("command.category.suggested") }))
     return [...suggested, ...own]
   })
+
   const find = (id: string) => options().find((option) => option.id === actionId(id))
   const trigger = (id: string, source?: CommandSource) => find(id)?.onSelect?.(source)
   const show = () => trigger(PALETTE_ID, "palette")
@@ -148,6 +151,7 @@ const createCommands = () => {
       .map(signatureOf)
   const paletteKeybind = () => effective(PALETTE_ID, DEFAULT_PALETTE_KEYBIND)
   const paletteKeys = createMemo(() => new Set(signatures(paletteKeybind())))
+
   const keys = createMemo(() => {
     const map = new Map<string, CommandOption[]>()
     for (const option of options()) {

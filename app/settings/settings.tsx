@@ -85,6 +85,7 @@ const createSettings = () => {
     (record[group] as Partial<Defaults[In]> | undefined)?.[name] ?? defaultSettings[group][name]
   const write = <In extends Group, Name extends keyof Defaults[In]>(group: In, name: Name, value: Defaults[In][Name]) =>
     (setRecord as (...change: unknown[]) => void)(group, name, value)
+
   const accessorsOf = <In extends Group>(group: In) =>
     Object.fromEntries(
       (Object.keys(defaultSettings[group]) as Array<keyof Defaults[In] & string>).flatMap((name) => [
@@ -128,6 +129,7 @@ const createSettings = () => {
             else delete appearance.codeColors[slot]
           }),
         ),
+
       resetCodeColors: () =>
         setRecord(
           "appearance",

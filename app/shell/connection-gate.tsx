@@ -38,6 +38,7 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
     }
     return false
   }
+
   const run = async () => {
     const mine = ++newest
     const connection = untrack(() => servers.current)

@@ -29,6 +29,7 @@ export const DirectoryDataProvider = (props: ParentProps<DirectoryDataProps>) =>
     const key = props.server?.()
     return key ? sessionHref(key, sessionID) : legacySessionHref(directory(), sessionID)
   }
+
   /** Keeps the session's messages until the returned function is called. */
   const observe = (sessionID: string) => {
     const { session } = untrack(server)

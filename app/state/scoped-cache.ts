@@ -21,6 +21,7 @@ export const createScopedCache = <T>(
     dispose?.(entry.value, key)
     return entry.value
   }
+
   const sweep = () => {
     if (ttlMs === Infinity) return
     for (const [key, { used }] of [...entries]) if (now() - used >= ttlMs) remove(key)
@@ -34,6 +35,7 @@ export const createScopedCache = <T>(
       while (entries.size > maxEntries) remove(entries.keys().next().value!)
       return entry.value
     },
+
     peek(key) {
       sweep()
       return entries.get(key)?.value

@@ -25,6 +25,7 @@ const localStore = (scope: string, prefix: string): LocalStore => {
     fallback.add(scope)
     reportSavingFailed(scope)
   }
+
   const attempt = <T>(action: () => T): T | undefined => {
     try {
       return action()
@@ -42,12 +43,14 @@ const localStore = (scope: string, prefix: string): LocalStore => {
       cacheSet(name, stored)
       return stored
     },
+
     setItem(key, text, base) {
       if (fallback.has(scope)) return
       const name = prefix + key
       const stored = attempt(() => write(localStorage, name, mergeStored(localStorage.getItem(name), base, text)))
       if (stored === false) fail()
     },
+
     removeItem(key) {
       cacheDelete(prefix + key)
       attempt(() => localStorage.removeItem(prefix + key))

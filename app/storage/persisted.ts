@@ -47,6 +47,7 @@ export const persisted = <T extends object>(
       setReady(true)
     },
   )
+
   const setState = (...change: unknown[]) => {
     ;(setStore as (...change: unknown[]) => void)(...change)
     record.changed()

@@ -29,6 +29,7 @@ export const placesOf = (target: PersistTarget, platform: Platform) => {
     set: (text, base) => store.setItem(key, text, base),
     remove: () => store.removeItem(key),
   })
+
   const inFile = (file: string | undefined, key: string) => {
     const web = () => (file === undefined ? localStoreDirect() : localStoreWithPrefix(file))
     return place(fileIdentity(file, key), key, platform.storage?.(file) ?? web())

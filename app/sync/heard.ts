@@ -20,6 +20,7 @@ export const createEventTracker = () => {
       const subject = asking.size ? subjectOf(event) : undefined
       if (subject) for (const heard of asking) heard.add(subject)
     },
+
     /** `heard` grows until the work has ended. */
     async during(work: (heard: ReadonlySet<string>) => Promise<void>) {
       const heard = new Set<string>()

@@ -46,6 +46,7 @@ export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessio
         .getQueryCache()
         .find({ queryKey })
         ?.promise?.catch(() => {})),
+
     refresh(type: EventType) {
       const isBack = type === "server.connected" && wasConnected
       wasConnected ||= type === "server.connected"

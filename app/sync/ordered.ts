@@ -15,6 +15,7 @@ export const Binary = {
     }
     return { found: low < list.length && key(list[low]!) === id, index: low }
   },
+
   /** Puts the item into the list. */
   insert<Item>(list: Item[], item: Item, key: (item: Item) => string): Item[] {
     list.splice(Binary.search(list, key(item), key).index, 0, item)

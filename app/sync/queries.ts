@@ -29,6 +29,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
       queryKey: [scope, "config"],
       queryFn: () => load({}, api.config.get),
     }),
+
     projects: (): QueryOptions<Project[]> => ({
       queryKey: [scope, "project"],
       async queryFn() {
@@ -37,6 +38,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
         return shown.map(normalizeProjectInfo).toSorted(byID)
       },
     }),
+
     providers: (directory: string | null): QueryOptions<PageProviderList> => ({
       queryKey: keyOf(directory, "providers"),
       queryFn: () =>
@@ -49,6 +51,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
           return normalizeProviderList(providers.data, models.data, model.data)
         }),
     }),
+
     path: (directory: string | null): QueryOptions<Paths> => ({
       queryKey: keyOf(directory, "path"),
       queryFn: () => load({ ...emptyPaths, directory: directory ?? "" }, () => api.path.get(at(directory))),
@@ -62,6 +65,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
       queryKey: keyOf(directory, "references"),
       queryFn: () => load([], async () => (await api.reference.list(at(directory))).data).catch(() => []),
     }),
+
     mcp: (directory: string): QueryOptions<Record<string, McpStatus>> => ({
       queryKey: keyOf(directory, "mcp"),
       async queryFn() {
@@ -69,6 +73,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
         return Object.fromEntries(servers.map(({ name, status }) => [name, status]))
       },
     }),
+
     mcpResources: (directory: string): QueryOptions<Record<string, McpResource>> => ({
       queryKey: keyOf(directory, "mcpResources"),
       async queryFn() {
@@ -76,6 +81,7 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk) => {
         return Object.fromEntries(resources.map((resource) => [`${resource.server}:${resource.uri}`, resource]))
       },
     }),
+
     lsp: (directory: string): QueryOptions<ReadonlyArray<LspStatus>> => ({
       queryKey: keyOf(directory, "lsp"),
       queryFn: () => load([], () => api.lsp.status(at(directory))),

@@ -14,6 +14,7 @@ export const createRefreshQueue = ({ paused, refresh }: RefreshInput) => {
   const resume = () => {
     if (!paused() && queue.size) timer ??= setTimeout(drain)
   }
+
   const drain = () => {
     timer = undefined
     if (paused()) return

@@ -92,6 +92,7 @@ export const createServerData = ({ sdk, cache, queryOptions, onProject, onUpdate
     refreshProviders,
     latestConfig: () => ask(cache, queryOptions.globalConfig()),
     isUpdating: () => untrack(updates) > 0,
+
     async updateConfig(config: Config): Promise<Config> {
       setUpdates((count) => count + 1)
       try {

@@ -72,6 +72,7 @@ const colourVariables = (side: "add" | "delete") => [
   `--icon-diff-${side}-base`,
   `--syntax-diff-${side}`,
 ]
+
 const groundVariables = (side: "add" | "delete") => [
   `--corvane-diff-${side}-bg`,
   `--surface-diff-${side}-base`,

@@ -45,6 +45,7 @@ const modes = ["light", "dark"] as const
 /** The page works without its storage; the choice then lasts as long as the page. */
 const storage = {
   get: (key: string): string | null => attempt(() => localStorage.getItem(key), null),
+
   set(key: string, text: string | null): void {
     try {
       if (text === null) localStorage.removeItem(key)
@@ -152,6 +153,7 @@ const createTheme = (options: ThemeOptions): Theme => {
       storage.set(THEME_KEY, id)
     })
   }
+
   const setColorScheme = (scheme: ColorScheme) => {
     storage.set(SCHEME_KEY, scheme)
     follow(scheme)
@@ -188,6 +190,7 @@ const createTheme = (options: ThemeOptions): Theme => {
       if (id === builtInTheme.id) clearCaches()
       else withTheme(id, isChosen(id), (theme) => cacheBoth(id, theme))
     }
+
     const fromSystem = () => state.colorScheme === "system" && setState("mode", modeOf("system"))
     window.addEventListener("storage", fromOtherWindow)
     media.addEventListener("change", fromSystem)
@@ -214,22 +217,26 @@ const createTheme = (options: ThemeOptions): Theme => {
     setTheme,
     setColorScheme,
     registerTheme: (theme) => setState("themes", { [theme.id]: theme }),
+
     previewTheme(wanted) {
       const id = normalize(wanted)
       if (!id || !isTheme(id)) return
       setState("previewThemeId", id)
       withTheme(id, isPreview(id, state.previewScheme), showPreview)
     },
+
     previewColorScheme(scheme) {
       setState("previewScheme", scheme)
       withTheme(shownId(), isPreview(shownId(), scheme), showPreview)
     },
+
     commitPreview() {
       const { previewThemeId, previewScheme } = state
       if (previewThemeId) setTheme(previewThemeId)
       if (previewScheme) setColorScheme(previewScheme)
       setState({ previewThemeId: null, previewScheme: null })
     },
+
     cancelPreview() {
       setState({ previewThemeId: null, previewScheme: null })
       const id = state.themeId

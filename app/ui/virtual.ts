@@ -65,6 +65,7 @@ export const createVirtualizer = <S extends Element, I extends Element>(options:
         setLastVisible(core.range?.endIndex ?? 0)
       })
     })
+
   const resolved = (): CoreOptions<S, I> => ({
     observeElementRect,
     observeElementOffset,

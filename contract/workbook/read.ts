@@ -111,6 +111,7 @@ const readSheets = async (bytes: Uint8Array, filename: string): Promise<Workbook
       const text = new TextDecoder().decode(read())
       return [name, name.startsWith("xl/worksheets/") ? withErrorsAndFormulas(text) : text] as const
     })
+
   const sizes = parts.map(([, text]) => measure(text))
   if (sizes.some(({ sheets }) => sheets > workbookLimits.sheets)) return limit
   if (total(sizes.map(({ cells }) => cells)) > workbookLimits.cells) return limit

@@ -20,12 +20,14 @@ export const embeddedCalls = (application: Application) => {
   })
   return {
     previewView: ({ window }, id, bounds) => previews.setPreviewView(window, id, bounds),
+
     previewNavigate({ window }, id, typed, isLink) {
       const url = normalizePreviewUrl(typed)
       const tab = previews.open(window, id)
       if (!url) return tab.refuse("INVALID_URL")
       return isLink ? tab.open(url) : tab.navigatePreview(url)
     },
+
     previewFile: ({ window }, id, directory, path) => previews.open(window, id).openPreviewFile(directory, path),
     previewClose({ window }, id) {
       previews.close(window, id)
@@ -49,6 +51,7 @@ export const embeddedCalls = (application: Application) => {
       if (answer.ok) await studioOwner.opened(owner)
       return answer
     },
+
     studioMcpStatus: () => probeStudioMcp(),
     pelkAddresses() {
       const { web, api } = pelkEnvironment(process.env)

@@ -16,12 +16,14 @@ export const startCalls = (application: Application) => {
 
   return {
     getWindowID: ({ window }) => window.id,
+
     async awaitInitialization({ window }) {
       const access = await serverAccess
       const slowShell = isShellTold ? undefined : await application.slowShell
       isShellTold = true
       return { ...access, url: window.loopback(access.url), run, ...(slowShell && { slowShell }) }
     },
+
     getDefaultServerUrl: async () => ((await settings.get("defaultServer")) as string | undefined) ?? null,
     setDefaultServerUrl: (_, key) =>
       key === null ? settings.delete("defaultServer") : settings.set("defaultServer", String(key)),

@@ -37,6 +37,7 @@ export const startBackgroundCli = async (
       home,
       url: serviceUrl(await run(binary, ["service", "status"], logger, { stateHome: home })),
     }))
+
   const existing = (await Promise.all(statuses)).find(({ url }) => url)
   logger.log("v2 CLI background instance checked", { detected: Boolean(existing), ...endpoint(existing?.url) })
 

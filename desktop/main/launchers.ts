@@ -29,6 +29,7 @@ export const createLaunchers = (system = thisSystem, address: string = build.add
         .find((path) => system.exists(path))
       return program !== undefined && succeeds(system.launch(program, [address]))
     },
+
     openVoiceTyping: async (): Promise<boolean> => {
       if (platform !== "win32" || !env.SystemRoot) return false
       const powershell = win32.join(env.SystemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe")

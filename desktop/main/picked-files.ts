@@ -14,6 +14,7 @@ export const createPickerGrants = (nativeText: NativeText, read: Reader, allowan
       grants.set(token, { sender, paths: new Set(paths), remaining: allowance })
       return token
     },
+
     async read(sender: string, token: string, path: string): Promise<Uint8Array<ArrayBuffer>> {
       const grant = grants.get(token)
       if (grant?.sender !== sender || !grant.paths.delete(path))
@@ -23,6 +24,7 @@ export const createPickerGrants = (nativeText: NativeText, read: Reader, allowan
       if (!grant.paths.size) grants.delete(token)
       return bytes
     },
+
     release(sender: string, token: string) {
       if (grants.get(token)?.sender === sender) grants.delete(token)
     },

@@ -39,12 +39,14 @@ const powershell = (script: string, ...input: string[]): Command => [
 ]
 const passwordVault: CredentialStore = {
   get: (name) => powershell(`$vault.Retrieve('${service}', $name).Password`, name),
+
   set: (name, value) =>
     powershell(
       `$vault.Add((New-Object Windows.Security.Credentials.PasswordCredential('${service}', $name, $value)))`,
       name,
       value,
     ),
+
   delete: (name) => powershell(`$vault.Remove($vault.Retrieve('${service}', $name))`, name),
 }
 const credentialStores: Partial<Record<NodeJS.Platform, CredentialStore>> = {
@@ -82,6 +84,7 @@ export const createSecrets = (file: Store, credentials = credentialStores[proces
     const found = credentials && (await run(credentials.get(pack(name)), settings.credentialUnlock))
     return found ? unpack(found) : null
   },
+
   async set(name: string, value: string): Promise<void> {
     const taken = credentials && (await run(credentials.set(pack(name), pack(value))))
     if (taken === undefined) await file.set(name, value)

@@ -40,6 +40,7 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
       child.stdout.destroy()
       resolve(result)
     }
+
     const endAll = () => {
       try {
         process.kill(-child.pid!, "SIGKILL")

@@ -78,6 +78,7 @@ export const startSidecar = async (
       if (!hasExited) host.kill()
       reject(error)
     }
+
     const offMessage = host.onMessage((message) => {
       const event = message as SidecarEvent
       if (event.type === "ready") finish()
@@ -106,6 +107,7 @@ export const startSidecar = async (
       await sleep(100)
     }
   }
+
   const diedEarly = exited.then((code) => {
     throw new Error(`Sidecar exited before health check passed with code ${code}`)
   })
@@ -142,6 +144,7 @@ export const startSidecar = async (
           post({ type: "probe-mac-desktop-access", id, diagnostic })
         })
       },
+
       stop: () => (stopped ??= stop()),
     },
     health: { wait },

@@ -41,6 +41,7 @@ export const createStores = (folder: string, report: Report, onSetAside: (path: 
       stores.set(name, store)
       return store
     },
+
     /** Writes what isn't on disk yet. */
     async flush() {
       await Promise.allSettled([...inMemory].map((store) => store.flush()))
@@ -83,6 +84,7 @@ class FileStore implements Store {
   has = (key: string) => this.#use((entries) => entries.has(key))
   keys = () => this.#use((entries) => [...entries.keys()])
   set = (key: string, value: unknown) => this.update(key, () => value)
+
   update = (key: string, change: (stored: unknown) => unknown) =>
     this.#change((entries) => {
       const stored = entries.get(key)
@@ -91,6 +93,7 @@ class FileStore implements Store {
       entries.set(key, { value })
       return true
     })
+
   delete = (key: string) => this.#change((entries) => entries.delete(key))
   clear = () =>
     this.#change((entries) => {

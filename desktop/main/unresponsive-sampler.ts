@@ -13,6 +13,7 @@ export const createUnresponsiveSampler = ({ page }: AppWindow, id: string, deskt
   const schedule = (mine: number) => {
     next = setTimeout(() => void sample(mine), settings.sampleInterval)
   }
+
   const sample = async (mine: number) => {
     if (!page.alive) return
     const stack = await page.callStack().catch((error: unknown) => {
@@ -23,6 +24,7 @@ export const createUnresponsiveSampler = ({ page }: AppWindow, id: string, deskt
     if (stack !== undefined) counts.set(stack, (counts.get(stack) ?? 0) + 1)
     schedule(mine)
   }
+
   const stopAndFlush = (): boolean => {
     const wasOn = run !== 0
     run = 0

@@ -60,6 +60,7 @@ export const decode = (bytes: Buffer): unknown => {
     at += size
     return size === 8 ? Number(bytes.readBigUInt64BE(at - 8)) : bytes.readUIntBE(at - size, size)
   }
+
   const take = (size: number) => bytes.subarray(at, (at += size))
   const read = (): any => {
     const first = bytes[at++]!

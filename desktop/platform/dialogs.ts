@@ -34,6 +34,7 @@ const run = async (
         resolve({ code, text: text.replace(/\r?\n$/, ""), said, closed: error?.killed === true })
       }
     })
+
     const close = () => void dialog.kill()
     const off = owner?.onChange((what) => what === "closed" && close())
     process.once("exit", close)

@@ -59,6 +59,7 @@ export class Bridge implements Ipc {
     setTimeout(() => this.#letters.delete(address), settings.messageKept).unref() // the page may have gone
     return address
   }
+
   collect(address: string): Buffer | undefined {
     const letter = this.#letters.get(address)
     this.#letters.delete(address)
@@ -92,6 +93,7 @@ export class Bridge implements Ipc {
           : `${binding}(${JSON.stringify(text)})`
       session.tell("Runtime.evaluate", { contextId: context, expression })
     }
+
     const swallow = () => send({ swallow: [...browserKeys, ...this.#keys, ...(own?.keys ?? [])] })
     const forget = () => {
       context = undefined
@@ -114,10 +116,12 @@ export class Bridge implements Ipc {
       )
       if (caller === context) send(result)
     }
+
     const findFiles = async (files: number, contextId: number) => {
       const paths = await page.filePaths(`${binding}.held.get(${files}).files`, contextId)
       if (contextId === context) send({ files, paths })
     }
+
     const receive = (message: FromPage, caller: number) => {
       if ("call" in message) {
         const running = answer(message, caller).finally(() => this.#running.delete(running))

@@ -40,6 +40,7 @@ export const shell: Shell = {
     if (!["http:", "https:", "mailto:"].includes(protocol)) throw new Error(`Links with ${protocol} are not opened`)
     await open(href.replaceAll('"', "%22"))
   },
+
   async openPath(path, app) {
     const target = resolve(path)
     if (!app) await open(target)
@@ -47,6 +48,7 @@ export const shell: Shell = {
     else if (/(?:^|[\\/])powershell(?:\.exe)?$/i.test(app)) await openPowerShell(app, target)
     else await start(app, [target])
   },
+
   async reveal(path) {
     const target = resolve(path)
     const show = () => {

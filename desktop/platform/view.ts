@@ -150,6 +150,7 @@ export class BrowserView implements View {
   }
   isVisible = () => this.#visible
   hasEntries = () => this.#question !== undefined || this.#isEntered
+
   async capture(as: PictureType) {
     await this.#placing
     const size = this.#sizes
@@ -161,6 +162,7 @@ export class BrowserView implements View {
       if (size !== this.#sizes) this.#place()
     }
   }
+
   close() {
     this.page.close()
   }

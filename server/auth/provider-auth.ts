@@ -88,6 +88,7 @@ const layer = Layer.effect(
         const { methods } = yield* state.get
         return Object.fromEntries(Array.from(methods, ([id, offered]) => [id, offered.map(listed)]))
       }),
+
       authorize: Effect.fn("ProviderAuth.authorize")(function* ({ providerID, method: index, inputs }) {
         const { methods, pending } = yield* state.get
         const method = methods.get(providerID)?.[index]
@@ -105,6 +106,7 @@ const layer = Layer.effect(
         pending.set(providerID, started)
         return { url: started.url, method: started.method, instructions: started.instructions }
       }),
+
       callback: Effect.fn("ProviderAuth.callback")(function* ({ providerID, code }) {
         const started = (yield* state.get).pending.get(providerID)
         if (!started) return yield* new ProviderAuthOauthMissing({ providerID })

@@ -56,6 +56,7 @@ const layer = Layer.effectDiscard(
       lastRefusal = performance.now()
       return true
     }
+
     const look = Effect.gen(function* () {
       const before = yield* learn
       const ids = new Set([...Object.keys(before), ...Object.keys(known)])

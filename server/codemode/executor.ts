@@ -71,12 +71,14 @@ export const createExecutor = ({
       running.delete(id)
       send({ type: "answer", id, result })
     }
+
     const receive = (message: FromScript) => {
       if (message.type === "call") void call(message)
       else if (message.type === "cancel") running.get(message.id)?.abort()
       else if (message.type === "log") logs.push(message.line)
       else ended.resolve(message.result)
     }
+
     const cancel = () => ended.resolve(failed("Execution cancelled."))
     child.on("message", receive)
     signal?.addEventListener("abort", cancel)

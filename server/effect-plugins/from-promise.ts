@@ -30,6 +30,7 @@ export const fromPromise = ({ id, setup }: PromisePlugin): EffectPlugin => ({
         const { dispose } = await run(register((input) => awaited(() => callback(adapt(input)))))
         return { dispose: () => run(dispose) }
       }
+
     const registry = <Draft>({ transform, reload }: Registry<Draft>, adapt?: (draft: Draft) => Draft) => ({
       transform: hook<Draft>(transform, adapt),
       reload: () => run(reload()),

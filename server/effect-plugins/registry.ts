@@ -42,6 +42,7 @@ const layer = Layer.effect(
       return outcomes.get(id)!
     }
     const forgetOutcome = (id: string) => Deferred.isDoneUnsafe(outcomeOf(id)) && outcomes.delete(id)
+
     const unload = (id: string) =>
       Effect.suspend(() => {
         const scope = scopes.get(id)

@@ -76,6 +76,7 @@ const describeOperation = (entry: Entry, refer: Refer) => {
       schema,
     }))
   }
+
   const pick = (has: (name: string) => boolean) =>
     Object.fromEntries(Object.entries(request).filter(([name]) => has(name)))
   const members = pick((name) => !address.includes(name))
@@ -150,6 +151,7 @@ const errorsOf = ({ operation, route, request, errors = [] }: Entry): ReadonlyAr
 
 const failures = (errors: ReadonlyArray<ErrorClass>, refer: Refer) => {
   const byStatus = Map.groupBy(new Set(errors), ({ status }) => status)
+
   const describe = (classes: ReadonlyArray<ErrorClass>) => {
     const bodies = classes.flatMap(({ schema }) => schema ?? [])
     const json = bodies.filter((schema) => schema !== Schema.String).map(refer)

@@ -40,6 +40,7 @@ const eventStream = Effect.fnUntraced(function* (
     waiting += text.length
     Queue.offerUnsafe(queue, text)
   }
+
   const texts = Stream.map(Stream.fromQueue(queue), (text) => {
     waiting -= text.length
     return text

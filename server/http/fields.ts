@@ -22,6 +22,7 @@ const decodersOf = ({ operation, route, params }: Match) => {
     const struct = Schema.Struct(Object.fromEntries(own) as Record<string, Schema.Codec<any, any>>)
     return Schema.decodeUnknownEffect(isText ? Schema.toCodecStringTree(struct) : struct)
   }
+
   const inQuery = (name: string) => route.query?.includes(name) ?? false
   const made = {
     params: decoder((name) => name in params, true),

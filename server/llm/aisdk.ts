@@ -90,6 +90,7 @@ const hookList = <Event>() => {
       { dispose },
     )
   }
+
   const run = Effect.fnUntraced(function* (event: Event) {
     for (const { hook } of [...hooks]) {
       const step = hook(event)

@@ -175,6 +175,7 @@ const correctionMiddleware = (
       const isGuess = traitsOf(api.npm).sdkKey === "openrouter" && unified === "tool-calls" && raw === undefined
       return { unified: isGuess ? "other" : unified, raw }
     }
+
     const named = <Part extends { readonly toolName: string }>(part: Part): Part => {
       const name = part.toolName.toLowerCase()
       const meant = tools.includes(part.toolName) ? undefined : tools.find((tool) => tool.toLowerCase() === name)

@@ -74,6 +74,7 @@ const mapFiles = (
     const text = type === "file" ? textFor(filename, mediaType) : undefined
     return text === undefined ? part : { type: "text" as const, text }
   }
+
   const prompt = request.prompt.map((message) => {
     if (message.role === "user") return { ...message, content: message.content.map(changed) }
     if (message.role !== "tool") return message

@@ -262,6 +262,7 @@ export class LLMResponse {
     this.usage = fields.usage
     this.finishReason = fields.finishReason
   }
+
   get text() {
     return this.events.map((event) => (LLMEvent.is.textDelta(event) ? event.text : "")).join("")
   }

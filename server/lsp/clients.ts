@@ -150,6 +150,7 @@ export class LspClients {
       })
       return client
     }
+
     const ready = connect().catch((error: unknown) => {
       enter(error instanceof NotAvailableError ? "missing" : "failed", errorMessage(error))
       if (place.client) void this.#stop(place.client)

@@ -22,6 +22,7 @@ export const connectWithin = async (client: Client, transport: Transport, timeou
       ),
     timeout,
   )
+
   const abort = () => late.reject(signal.reason)
   signal.addEventListener("abort", abort)
   try {

@@ -42,6 +42,7 @@ export const makeListener = Effect.fnUntraced(function* ({ publish }: EventV2Bri
       }
       if (status.status === "failed") tell(Effect.logError("MCP server failed", { server, error: status.error }))
     },
+
     toolsChanged: (server) => tell(publish(ToolsChanged, { server })),
     resourcesChanged: (server) => tell(publish(McpResourcesChanged, { server })),
     promptsChanged: () => tell(publish(CommandUpdated, {})),

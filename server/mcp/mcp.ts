@@ -141,6 +141,7 @@ const layer = Layer.effect(
       }
       return servers
     })
+
     const buildState = Effect.fnUntraced(function* (instance: InstanceContext) {
       const { directory } = instance
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
@@ -246,6 +247,7 @@ const layer = Layer.effect(
         )
         return byToolKey(tools, { servers: names, reserved })
       }),
+
       pending: Effect.fn("MCP.pending")(() => Effect.map(current, ({ pending }) => pending)),
       clients: Effect.fn("MCP.clients")(function* () {
         return Object.fromEntries((yield* mostlySettled).connections.map(({ name, client }) => [name, client]))
@@ -253,6 +255,7 @@ const layer = Layer.effect(
       prompts: Effect.fn("MCP.prompts")(function* () {
         return yield* listAcrossServers(yield* mostlySettled, promptList)
       }),
+
       getPrompt: Effect.fn("MCP.getPrompt")(function* (server, name, args) {
         const { servers } = yield* find(server)
         yield* settled(server)
@@ -267,6 +270,7 @@ const layer = Layer.effect(
             }),
         })
       }),
+
       resources: Effect.fn("MCP.resources")(function* (server) {
         return yield* listAcrossServers(yield* settled(server), resourceList, server)
       }),

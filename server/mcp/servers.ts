@@ -225,6 +225,7 @@ export class McpServers {
       listFailed: (connection, error) => {
         if (isCurrent(connection)) listener.listFailed(connection.name, failureText(connection.entry, error))
       },
+
       ended: (connection, status) => {
         if (!isCurrent(connection)) return
         this.#connections.delete(connection.name)

@@ -36,6 +36,7 @@ const resuming =
         if (response && response.status < 500) throw new Error(`The event stream is gone: status ${response.status}`)
       }
     }
+
     const events = async function* () {
       for (let response = first; ; response = await connect()) {
         let rest = ""

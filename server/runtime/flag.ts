@@ -79,6 +79,7 @@ const read = (environment: NodeJS.ProcessEnv) => {
   }
   const on = (...names: string[]) => names.some(isOn)
   const trial = (name: string) => on("KESTRUNE_EXPERIMENTAL", name)
+
   const count = (name: string) => {
     const value = environment[name]
     if (!value) return undefined

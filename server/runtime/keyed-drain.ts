@@ -40,6 +40,7 @@ export const makeKeyedDrainRunner = Effect.fnUntraced(function* <Key, E>(
       Deferred.doneUnsafe(entry.done, exit)
     })
   }
+
   const begin = (key: Key, isRun: boolean) => {
     const entry: Entry<E> = { done: Deferred.makeUnsafe(), pendingWake: false, stopping: false }
     entries.set(key, entry)
@@ -53,12 +54,14 @@ export const makeKeyedDrainRunner = Effect.fnUntraced(function* <Key, E>(
         const { done, stopping } = entries.get(key) ?? begin(key, true)
         return stopping ? Effect.andThen(Deferred.await(done), runner.run(key)) : Deferred.await(done)
       }),
+
     wake: (key) =>
       Effect.sync(() => {
         const entry = entries.get(key)
         if (entry) entry.pendingWake = true
         else begin(key, false)
       }),
+
     interrupt: (key) =>
       Effect.suspend(() => {
         const entry = entries.get(key)
@@ -66,6 +69,7 @@ export const makeKeyedDrainRunner = Effect.fnUntraced(function* <Key, E>(
         Object.assign(entry, { stopping: true, pendingWake: false })
         return Fiber.interrupt(entry.owner)
       }),
+
     idle: (key) =>
       Effect.suspend(() => {
         const entry = entries.get(key)

@@ -41,6 +41,7 @@ const create = <Value, Draft>(options: {
       const result = run(draft)
       return Effect.isEffect(result) ? Effect.orDie(result as Effect.Effect<unknown, unknown>) : Effect.void
     })
+
   const rebuild = Effect.gen(function* () {
     const value = options.initial()
     const draft = options.draft(value)

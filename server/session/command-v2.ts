@@ -42,6 +42,7 @@ export class CommandV2 extends Context.Service<
 const layer = Layer.sync(CommandV2, () => {
   const { get, transform, reload } = State.create({
     initial: () => new Map<string, CommandRecord>(),
+
     draft: (commands): CommandDraft => ({
       list: () => [...commands.values()],
       get: (name) => commands.get(name),

@@ -147,6 +147,7 @@ export const parseStreamError = (value: unknown): ParsedError | undefined => {
   const error = record(body.error)
   const responseBody = JSON.stringify(body)
   const said = (fallback: string) => (typeof error.message === "string" ? error.message : fallback)
+
   const failed = (message: string, isRetryable: boolean): ParsedError => ({
     type: "api_error",
     message,

@@ -45,6 +45,7 @@ export const compactionCut = () => {
       tail = compaction.tail_start_id
       return tail === undefined || tail === info.id
     },
+
     /** Oldest first. */
     result: () => withTailBehindSummary(seen.toReversed()),
   }

@@ -130,12 +130,14 @@ const layer = Layer.effect(
         )
         return Deferred.await(entry.released)
       }, Effect.uninterruptible),
+
       extend: (id, work) =>
         Effect.sync(() => {
           const entry = running(id)
           entry?.queue.push(work)
           return entry && Deferred.await(entry.released)
         }),
+
       list: Effect.fn("BackgroundJobs.list")(function* () {
         const { directory } = yield* requireInstance
         return [...entries.values()].filter((entry) => entry.directory === directory).map(({ info }) => info)

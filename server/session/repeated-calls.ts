@@ -52,6 +52,7 @@ export const makeRepeatedCalls = (): RepeatedCalls => {
         asked ??= Effect.runSync(Effect.cached(Effect.tap(question, () => Effect.sync(() => calls.clear()))))
         return asked
       }),
+
     note: (tool, args, result, took) => {
       spent += took
       const key = keyOf(tool, args)

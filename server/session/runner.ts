@@ -67,12 +67,14 @@ export const makeRunner = <A, E>(options: {
     Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
       ? Deferred.fail(done, new RunnerCancelled())
       : Deferred.done(done, exit)
+
   const result = (done: Done<A, E>): Effect.Effect<A, E> =>
     Effect.catchIf(
       Deferred.await(done),
       (error): error is RunnerCancelled => error instanceof RunnerCancelled,
       () => onInterrupt,
     ) as Effect.Effect<A, E>
+
   const idleIfCurrent = Effect.suspend(() => (state.type === "Idle" ? onIdle : Effect.void))
 
   const startRun = Effect.fnUntraced(function* (work: Effect.Effect<A, E>, done: Done<A, E>) {
@@ -107,6 +109,7 @@ export const makeRunner = <A, E>(options: {
   /** Changes the state under the lock; the waiting happens outside it. */
   const change = <B, F>(transition: Effect.Effect<Effect.Effect<B, F>, F>): Effect.Effect<B, F> =>
     Effect.flatten(Effect.uninterruptible(lock.withPermits(1)(transition)))
+
   const start = (work: Effect.Effect<A, E>) =>
     Effect.gen(function* () {
       const done: Done<A, E> = yield* Deferred.make<A, E | RunnerCancelled>()
@@ -118,6 +121,7 @@ export const makeRunner = <A, E>(options: {
     get state() {
       return state.type
     },
+
     ensureRunning: (work) =>
       change(
         Effect.gen(function* () {
@@ -134,12 +138,14 @@ export const makeRunner = <A, E>(options: {
           }
         }),
       ),
+
     runIfIdle: (work) =>
       change<A, E | RunnerBusy>(
         Effect.suspend((): Effect.Effect<Effect.Effect<A, E>, RunnerBusy> =>
           state.type === "Idle" ? start(work) : Effect.fail(new RunnerBusy()),
         ),
       ),
+
     startShell: (work, ready) =>
       change<A, E | RunnerBusy>(
         Effect.gen(function* () {

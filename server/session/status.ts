@@ -42,6 +42,7 @@ const layer = Layer.effect(
         if (ended) yield* events.publish(SessionIdle, { sessionID })
         if (ended && !busy.size) yield* Effect.forkIn(rest, scope)
       }),
+
       get: (sessionID) => Effect.sync(() => busy.get(sessionID)?.status ?? { type: "idle" }),
       list: Effect.fn("SessionStatus.list")(function* () {
         const { directory } = yield* requireInstance

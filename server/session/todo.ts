@@ -34,6 +34,7 @@ export const todosIn = (
   const todos = last?.metadata.todos
   return last && Array.isArray(todos) ? { todos: todos as Todo[], time: last.time.end } : { todos: [] }
 }
+
 export const isTodoCall = (part: Part): part is ToolPart => part.type === "tool" && part.tool === "todowrite"
 
 const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
@@ -62,6 +63,7 @@ const make = Effect.fnUntraced(function* (span: string, location?: EventLocation
       )
       if (stored) yield* events.publish(TodoUpdated, { sessionID, todos }, { location })
     }),
+
     get: Effect.fn(`${span}.get`)(
       (sessionID) =>
         db<Todo>`select content, status, priority from todo where session_id = ${sessionID} order by position`,

@@ -198,6 +198,7 @@ const layer = Layer.effect(
       create,
       list: () => Effect.map(here, (found) => found.map(({ info }) => info)),
       get: (ptyID) => Effect.map(find(ptyID), ({ info }) => info),
+
       update: Effect.fn("Pty.update")(function* (ptyID, { title, size }) {
         const terminal = yield* find(ptyID)
         if (title !== undefined) terminal.info = { ...terminal.info, title }
@@ -205,13 +206,16 @@ const layer = Layer.effect(
         yield* events.publish(PtyUpdated, { info: terminal.info })
         return terminal.info
       }),
+
       remove: Effect.fn("Pty.remove")((ptyID) => Effect.flatMap(find(ptyID), end)),
+
       removeWithin: Effect.fn("Pty.removeWithin")(function* (folder) {
         const inside = [...terminals.values()].filter(({ info, location }) =>
           [info.cwd, location.directory].some((directory) => contains(folder, directory)),
         )
         yield* Effect.forEach(inside, end, { concurrency: "unbounded", discard: true })
       }),
+
       attach: Effect.fn("Pty.attach")(function* (ptyID, watcher) {
         const terminal = yield* find(ptyID)
         return terminal.info.status === "exited" ? yield* new PtyExitedError({ ptyID }) : attach(terminal, watcher)

@@ -28,6 +28,7 @@ export const waitEvent = ({
       cleanUp()
       resume(result)
     }
+
     const listener = (event: GlobalEvent) => {
       try {
         if (fn(event)) end(Effect.void)
@@ -35,6 +36,7 @@ export const waitEvent = ({
         end(Effect.fail(error))
       }
     }
+
     const onAbort = () => end(reason())
     const timer = setTimeout(
       () => end(Effect.fail(new WorkspaceError({ message: "Timed out waiting for global event" }))),

@@ -109,6 +109,7 @@ const layer = Layer.effect(
       const adapter = (yield* adaptersOf(projectID)).get(type)
       return adapter ?? (yield* new WorkspaceError({ message: `Unknown workspace adapter: ${type}` }))
     })
+
     const target = Effect.fnUntraced(function* (workspace: Info): Effect.fn.Return<WorkspaceTarget, WorkspaceError> {
       const adapter = yield* adapterFor(workspace)
       const found = yield* attempt(() => adapter.target(workspace))
@@ -184,6 +185,7 @@ const layer = Layer.effect(
         )
         return workspace
       }),
+
       syncList: Effect.fn("Workspace.syncList")(function* (projectID) {
         const context = { instance: yield* requireInstance }
         for (const [type, adapter] of yield* adaptersOf(projectID)) {
@@ -201,6 +203,7 @@ const layer = Layer.effect(
             if (!isKnown(found)) yield* startSync(yield* insert(WorkspaceID.ascending(), found))
         }
       }, alone),
+
       remove: Effect.fn("Workspace.remove")(function* (id, { force = false } = {}) {
         const workspace = yield* get(id)
         if (!workspace) return undefined
@@ -214,6 +217,7 @@ const layer = Layer.effect(
         yield* forget(id)
         return workspace
       }),
+
       status: () => Effect.sync(() => Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status }))),
       isSyncing: (id) => Effect.sync(() => statuses.get(id) === "connected"),
       listen: mirror.listen,

@@ -22,6 +22,7 @@ export const makeWorktreeAdapter = Effect.gen(function* () {
       ...(await run(context, worktrees.makeWorktreeInfo({ detached: true }))),
     }),
     create: (info, _environment, context) => run(context, worktrees.createFromInfo(worktreeOf(info))),
+
     list: async (context) => {
       const { id: projectID, vcs } = context.instance.project
       const found = vcs ? await run(context, worktrees.list()) : []
@@ -33,6 +34,7 @@ export const makeWorktreeAdapter = Effect.gen(function* () {
         projectID,
       }))
     },
+
     remove: (info, { force, ...context }) => run(context, worktrees.remove({ ...worktreeOf(info), force })),
     target: (info) => ({ type: "local", directory: worktreeOf(info).directory }),
   }

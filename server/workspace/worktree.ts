@@ -312,6 +312,7 @@ const layer = Layer.effect(
     const gitFor = (kind: Kind, repository: Repository) => {
       const run = (args: ReadonlyArray<string>) =>
         Effect.mapError(git.run(repository, args, { operation: "worktree" }), ({ message }) => failure(kind, message))
+
       const demand = (args: ReadonlyArray<string>, otherwise: string) =>
         Effect.flatMap(run(args), (result) =>
           result.exitCode === 0

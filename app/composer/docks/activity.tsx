@@ -38,6 +38,7 @@ export const SessionActivity = (props: { waiting: Waiting; onStop: (() => void) 
     if (isOwn && call?.type === "tool" && "time" in call.state) return call.state.time.start
     return request?.time.created ?? created
   }
+
   const seconds = () => Math.floor((now() - begun()) / 1000)
   const isSending = () => {
     const { request } = turn()

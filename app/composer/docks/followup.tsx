@@ -61,12 +61,14 @@ export const SessionFollowupDock = (props: FollowupDockProps) => {
 const FollowupRow = (props: { item: FollowupDockItem; index: number; dock: FollowupDockProps }) => {
   const { t } = useLanguage()
   const isBusy = () => props.dock.sending !== undefined
+
   const status = () => {
     if (props.dock.sending === props.item.id) return t("session.followupDock.sending")
     if (props.item.editing) return t("session.followupDock.editing")
     if (props.item.failed) return t("session.followupDock.failed")
     return props.item.priority && t("session.followupDock.next")
   }
+
   const sendLabel = () => {
     if (props.item.stops) return "session.followupDock.stopAndSend"
     return props.item.failed ? "session.followupDock.retry" : "session.followupDock.sendNow"

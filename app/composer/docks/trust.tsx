@@ -34,6 +34,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   const untrusted = () => sync().data.config.untrusted
   const trusted = () => sync().data.config.trusted
   const isAsked = () => asked()?.directory === sdk().directory
+
   const shown = () => {
     const { asks = false, whole = false, claims = [], refused = [] } = untrusted() ?? {}
     if (!isAsked()) return asks ? { whole, claims } : undefined
@@ -61,6 +62,7 @@ export const ProjectTrust = (props: { onClose?: () => void }) => {
   ])
   const isNews = () => !shown()?.whole && !isAsked()
   const title = () => t(isNews() ? "corvane.trust.newTitle" : "corvane.trust.title")
+
   const answer = async (trusted: boolean) => {
     setAnswering(true)
     const { api, directory } = sdk()

@@ -203,6 +203,7 @@ interface SubmitProps {
 export const PromptInputV2SubmitButton = (props: SubmitProps) => {
   const label = () => (props.stopping ? props.stopLabel : props.sendLabel)
   const isDisabled = () => props.disabled && !props.stopping
+
   const onClick = (event: MouseEvent) => {
     event.preventDefault()
     event.stopPropagation()

@@ -171,6 +171,7 @@ const walk = (editor: HTMLElement, point?: Point) => {
     position += part.content.length
     if (part.content) isLineEnded = part.content.endsWith("\n")
   }
+
   const visitChildren = (parent: Node) => {
     let index = 0
     for (const child of parent.childNodes) {
@@ -182,6 +183,7 @@ const walk = (editor: HTMLElement, point?: Point) => {
     }
     if (parent === point?.node) found ??= position
   }
+
   const visit = (node: Node) => {
     if (node instanceof Text) {
       if (node === point?.node) found = position + point.offset

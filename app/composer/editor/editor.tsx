@@ -40,12 +40,14 @@ export const PromptInputV2 = (props: PromptInputV2Props) => {
   const listID = createUniqueId()
   const state = () => props.controller.state
   const isNormal = () => props.controller.mode() === "normal"
+
   const placeholder = () =>
     (isNormal() ? props.placeholder : undefined) ??
     props.controller.view.placeholder?.() ??
     (isNormal()
       ? text.t("ui.promptInput.placeholder.normal", { slash: "/", at: "@" })
       : text.t("ui.promptInput.placeholder.shell"))
+
   const search = () => ({
     value: state().popover.query ?? "",
     label: text.t("ui.promptInput.commands"),

@@ -84,6 +84,7 @@ export const createPromptInputV2InteractionState = (): InteractionState => ({
   focus: "external",
   historyIndex: -1,
 })
+
 export const createPromptInputV2State = () => createStore(createPromptInputV2InteractionState())
 
 export const promptText = ({ prompt }: Draft): string => promptContent(prompt.filter(({ type }) => type === "text"))
@@ -111,6 +112,7 @@ const filter = (type: OpenPopover["type"], query: string): InteractionCommand =>
   popover: type === "context" ? "context" : "command",
   query,
 })
+
 const open = (
   type: OpenPopover["type"],
   query: string,

@@ -22,6 +22,7 @@ export const createSuggestionLists = (sources: SuggestionSources) => ({
       const isNew = ({ id }: Suggestion) => !fixed.some((other) => other.id === id)
       return sources.searchContextFiles(query).then((found) => [...fixed, ...found.filter(isNew)])
     },
+
     key: ({ id }) => id,
     filterKeys: ["label"],
     skipFilter: isSearched,

@@ -43,6 +43,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     dismiss.afterClose(choice)
   }
   const add = (server = controller.servers()[0]?.key) => choose(() => controller.add(server))
+
   const selectActive = () => {
     const project = controller.activeProject()
     if (project) return choose(() => controller.select(project))
@@ -51,6 +52,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     activeRow()?.focus()
     activeRow()?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
   }
+
   const leaveBackwards = () => {
     dismiss.preventTriggerRestore()
     const outside = [...document.querySelectorAll<HTMLElement>(focusable)].findLast(
@@ -59,10 +61,12 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     outside?.focus()
     queueMicrotask(() => controller.setOpen(false))
   }
+
   const move = (delta: 1 | -1) => {
     controller.moveActive(delta)
     activeRow()?.scrollIntoView({ block: "nearest" })
   }
+
   const onSearchKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.isComposing || event.altKey || event.metaKey) return
@@ -101,6 +105,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
       if (keepsTyping) controller.focusSearch()
     },
   })
+
   const Projects = (group: { projects: ReadonlyArray<PromptProject> }) => (
     <MenuV2.RadioGroup value={controller.selected() ? controller.projectKey(controller.selected()!) : ""}>
       <Keyed each={group.projects} by={controller.projectKey}>

@@ -53,6 +53,7 @@ export const buildRequestParts = (input: RequestInput): RequestPart[] => {
   const agents = prompt.filter((part) => part.type === "agent").map(mentionedAgent)
   const used = new Set(files.map(({ url }) => url))
   const context = input.context.flatMap((item) => contextParts(item, directory, used))
+
   const attachments = input.images.map(({ mime, dataUrl, sourcePath, filename }): RequestPart => ({
     id: newID(),
     type: "file",
@@ -60,6 +61,7 @@ export const buildRequestParts = (input: RequestInput): RequestPart[] => {
     url: dataUrl,
     filename: sourcePath || filename,
   }))
+
   const skills = [input.skill ?? []].flat().map(({ name }) => note(skillNote(name), { corvaneSkill: name }))
   return [...main, ...skills, ...files, ...context, ...agents, ...attachments]
 }

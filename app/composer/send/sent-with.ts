@@ -37,6 +37,7 @@ export const sentWith = ({ agent, model }: UserMessage, parts: ReadonlyArray<Par
     )[0],
   }
 }
+
 const isStudioModel = (value: unknown): value is NonNullable<NonNullable<PromptDraft["studio"]>["model"]> =>
   isRecord(value) && typeof value.id === "string" && typeof value.kind === "string"
 

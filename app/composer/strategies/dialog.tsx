@@ -56,6 +56,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   const [ids, setIDs] = createSignal(initial?.ids ?? [])
   const toggle = (id: StrategyID) => setIDs(strategyToggle(ids(), id))
   const mode = () => (props.canEdit ? state.mode : "plan")
+
   const request = () =>
     parseStrategyRequest({
       ids: ids(),
@@ -63,6 +64,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
       mode: mode(),
       scope: { kind: state.scope, path: state.path },
     })
+
   /** What closing the dialog would lose. */
   const choice = () =>
     JSON.stringify([ids(), state.depth, state.mode, state.scope, state.scope !== "project" && state.path])
@@ -78,6 +80,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
       !workspace || (!workspace.assigned && (!workspace.confirmDirectory || state.confirmed === workspace.directory))
     )
   }
+
   const chooseScope = (scope: (typeof scopes)[number]) =>
     setState({ scope, ...(scope === "file" && !state.path && { path: props.initialPath ?? "" }) })
   const finish = (chosen: StrategyRequest | undefined) => {
@@ -91,6 +94,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
     if (scope.kind === "project" || !props.exists || (await props.exists(scope))) return finish(chosen)
     setMissing(scope.path)
   }
+
   const openProject = (directory?: string) => {
     dialog.closeSelf()
     props.openProject(directory, request())

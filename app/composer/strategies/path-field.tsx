@@ -50,6 +50,7 @@ export const StrategyPathField = (props: {
     setAsking(false)
     props.onChange(path)
   }
+
   const onKeyDown = (event: KeyboardEvent) => {
     const { length } = suggestions()
     const chosen = suggestions()[active()]

@@ -117,12 +117,14 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       restore: (entries) => restoreHistoryComments(entries, prompt(), comments),
     },
     onContextRemove: ({ path, commentID }) => commentID && comments.remove(path, commentID),
+
     openContext(key) {
       const item = prompt()
         .context.items()
         .find((item) => item.key === key)
       if (item) openComment(item, input.controls, sync(), layout, files, comments)
     },
+
     onEditor(element) {
       editor = element
       input.ref?.(element)

@@ -41,6 +41,7 @@ export const useAddressToast = (edit: (providerID: string) => void) => {
       await store.updateConfig({ provider: { [providerID]: { ...entry, options } } })
       showConnected(provider)
     }
+
     const use = () => void take().catch(() => edit(providerID))
     showToast({
       variant: "error",

@@ -197,6 +197,7 @@ const AuthPromptsView = (props: {
     if (next < 0) props.onDone(answers)
     else setPosition(next)
   }
+
   const ask = (prompt: SignInPrompt) => {
     if (prompt.type === "select")
       return (

@@ -34,6 +34,7 @@ export const formOf = (providerID: string, entry: ProviderConfig) => ({
     context: model.limit?.context ? String(model.limit.context) : "",
     seesPictures: model.modalities?.input?.includes("image") ?? false,
   })),
+
   headers: Object.entries(entry.options?.headers ?? {}).map(([key, value]) => ({ key, value: String(value) })),
 })
 
@@ -103,6 +104,7 @@ export const validateCustomProvider = (input: {
       ? t("provider.custom.error.providerID.exists")
       : undefined
   }
+
   const required = (value: string) => (value ? undefined : t("provider.custom.error.required"))
   const unique = (values: ReadonlyArray<string>, at: number) =>
     required(values[at]!) ?? (values.indexOf(values[at]!) < at ? t("provider.custom.error.duplicate") : undefined)

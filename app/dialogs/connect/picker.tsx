@@ -48,6 +48,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
     props.onPrepare?.()
     props.onSelect(id)
   }
+
   const move = (step: 1 | -1) => {
     const from = rows().findIndex(({ id }) => id === active())
     const to = from < 0 && step < 0 ? rows().length - 1 : (from + step + rows().length) % rows().length
@@ -56,6 +57,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
     row?.focus({ preventScroll: true })
     row?.scrollIntoView({ block: "nearest" })
   }
+
   const onKeyDown = (event: KeyboardEvent) => {
     const id = active()
     if (event.key === "Enter" && id) select(id)

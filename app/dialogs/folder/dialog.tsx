@@ -63,6 +63,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
     props.onSelect(props.multiple ? [result] : result)
     dialog.closeSelf()
   }
+
   const create = () =>
     picker
       .create()

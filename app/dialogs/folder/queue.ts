@@ -13,6 +13,7 @@ export const createPriorityTaskQueue = <Value>(concurrency: number) => {
     background.delete(key!)
     return run
   }
+
   const drain = () => {
     for (let run; running < concurrency && (run = next()); running++) run()
   }

@@ -71,6 +71,7 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
     saving: false,
   })
   const shownColor = () => getProjectAvatarVariant(store.color)
+
   const settings = (): ProjectSettings => {
     const name = store.name.trim()
     return {
@@ -92,6 +93,7 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
       if (color !== shownColor()) setStore({ color })
       else if (project.icon?.url) setStore({ color: "" })
     },
+
     async selectFile(file: File | undefined) {
       if (!file || !isPicture(file)) return
       try {
@@ -100,6 +102,7 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
         showToast({ variant: "error", title: t("corvane.report.error.image") })
       }
     },
+
     async save() {
       setStore("saving", true)
       try {

@@ -33,6 +33,7 @@ export const DebugBar = (props: { inline?: boolean }) => {
       </Dynamic>
     </div>
   )
+
   const Cell = (cell: { name: Name; value: string | undefined; bad: boolean; tip?: string; span?: number }) => (
     <Tip text={cell.tip ?? t(`debugBar.${cell.name}.tip`)} span={cell.span}>
       <p
@@ -44,6 +45,7 @@ export const DebugBar = (props: { inline?: boolean }) => {
       </p>
     </Tip>
   )
+
   const ToggleCell = (cell: { name: "direction" | "focus"; value: string; active: boolean; onClick: () => void }) => (
     <Tip text={t(`debugBar.${cell.name}.tip`)}>
       <button

@@ -59,12 +59,14 @@ export const createMeasurements = (): Readonly<Measurements> => {
     const fps = sum(gaps) ? (gaps.length * 1000) / sum(gaps) : undefined
     set({ fps, gap: largest(gaps) || undefined, jank: gaps.filter((gap) => gap > slowFrame).length })
   }
+
   const sumUpTasks = () => {
     tasks = tasks.filter(({ startTime }) => isRecent(startTime))
     const durations = tasks.map(({ duration }) => duration)
     const block = sum(durations.map((duration) => Math.max(0, duration - longTask)))
     if (seesTasks) set("long", { block, count: tasks.length, max: largest(durations) })
   }
+
   const sumUpInteractions = () => {
     for (const [key, { at }] of interactions) if (!isRecent(at)) interactions.delete(key)
     const all = [...interactions.values()]
@@ -73,6 +75,7 @@ export const createMeasurements = (): Readonly<Measurements> => {
       inp: largest(all.map(({ duration }) => duration)) || undefined,
     })
   }
+
   const poll = () => {
     sumUpTasks()
     sumUpInteractions()
@@ -84,6 +87,7 @@ export const createMeasurements = (): Readonly<Measurements> => {
     tasks.push(...entries)
     sumUpTasks()
   })
+
   const takeEvents = (entries: (PerformanceEventTiming & { interactionId?: number })[]) => {
     for (const { name, startTime, duration, processingStart, interactionId } of entries) {
       if (duration < slowEvent) continue
@@ -107,6 +111,7 @@ export const createMeasurements = (): Readonly<Measurements> => {
     cancelAnimationFrame(frame)
     clearInterval(timer)
   }
+
   const start = () => {
     stop()
     if (document.hidden) return
@@ -151,6 +156,7 @@ export const createNavigationTime = (): Readonly<{ dur: Figure; pending: boolean
     startedAt = performance.now()
     if (session(shown)) setNav("pending", true)
   }
+
   const arrive = () => {
     const start = startedAt
     const counts = session(shown) || session(path())

@@ -63,11 +63,13 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
     if (entry.action) return void props.platform.runDesktopMenuAction?.(entry.action).catch(fail)
     if (entry.href) props.platform.openExternal?.(entry.href)
   }
+
   const choose = (entry: Entry) => {
     // an edit needs the focus, which the menu has until it has closed
     if (!entry.command && entry.action?.startsWith("edit.")) chosen = entry
     else run(entry)
   }
+
   const onClosed = (event: Event) => {
     if (!chosen) return
     event.preventDefault()

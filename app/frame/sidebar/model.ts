@@ -51,6 +51,7 @@ export const createSidebarModel = () => {
     arrangedBy = placer()
     return last && isPointed() && !isArranged ? inPlacesOf(last, now) : now
   })
+
   const group = (key: string) => history().groups.get(key) ?? none
   const placeOf = (id: string) => {
     const record = history().items.get(id)

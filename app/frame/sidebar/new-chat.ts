@@ -23,6 +23,7 @@ export const useNewChat = () => {
       const server = home.server.focused()
       if (server) void openWithoutProject(server)
     },
+
     /** For the composer on screen, or else for a new chat. */
     openSkills(): void {
       studio.close()

@@ -86,6 +86,7 @@ export const SessionTabEntry = (props: EntryProps) => {
   }
 
   const project = () => record() && createProjectFinder(context()?.projects.list() ?? [])(record()!)
+
   const preview = () => {
     const session = record()
     if (!session) return undefined
@@ -96,6 +97,7 @@ export const SessionTabEntry = (props: EntryProps) => {
       serverName: global.servers.list().length > 1 ? serverName(connection()) : undefined,
     }
   }
+
   const Avatar = () => (
     <Show when={record()} fallback={<span data-slot="tab-no-avatar" />}>
       {(session) => (

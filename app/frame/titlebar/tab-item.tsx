@@ -124,6 +124,7 @@ export const TabNavItem = (props: SessionTabProps) => {
     event.preventDefault()
     renaming.begin()
   }
+
   const onMenuChange = (open: boolean) => {
     setMenuOpen(open)
     setWantsPreview(false)
@@ -195,6 +196,7 @@ const createRenaming = (props: SessionTabProps, element: () => HTMLElement) => {
       getSelection()?.selectAllChildren(element())
     })
   }
+
   const closeRename = (saves: boolean) => {
     if (!editing()) return
     const text = element().textContent.trim()
@@ -204,6 +206,7 @@ const createRenaming = (props: SessionTabProps, element: () => HTMLElement) => {
     setPending(true)
     void props.rename(text).finally(() => setPending(false))
   }
+
   const onKeyDown = (event: KeyboardEvent) => {
     if (!editing()) return
     event.stopPropagation()

@@ -58,6 +58,7 @@ export const createWindowHistory = () => {
     if (route.type === "session") return !route.server || deleted().has(route.sessionId)
     return route.type === "dir-new-sesssion"
   }
+
   const skips = (entry: string) => entry === path() || isGone(entry)
   const back = createMemo(() => backPath(history(), skips))
   const forward = createMemo(() => forwardPath(history(), skips))

@@ -195,6 +195,7 @@ const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: (
     hasAskedForDraft = true
     command.trigger("tab.new")
   }
+
   const refresh = () => {
     const { offsetWidth: width, offsetHeight: height } = card()
     if (width > 0 && height > 0) setSize({ width, height: height + content().scrollHeight - content().clientHeight })

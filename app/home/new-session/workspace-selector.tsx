@@ -32,6 +32,7 @@ export const PromptWorkspaceSelector = (props: SelectorProps) => {
     picked = undefined
     props.onDone()
   }
+
   const Entry = (entry: { value: string; icon: SecondIconName; label: string }) => (
     <MenuV2.RadioItem value={entry.value} closeOnSelect onSelect={() => (picked = entry.value)}>
       <Icon name={entry.icon} />

@@ -32,6 +32,7 @@ interface ColumnProps {
 export const HomeSessions = (props: ColumnProps) => {
   const { t } = useLanguage()
   const { data, session } = untrack(() => props.sessions)
+
   const selection = createSessionSelection(
     session.selectionScope,
     (id) => {

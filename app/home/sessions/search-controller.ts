@@ -25,6 +25,7 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
   let list: HTMLElement | undefined
 
   const query = createMemo(() => state.value.trim())
+
   const results = createMemo(() => {
     if (!query()) return []
     const isWanted = textMatcher(query())
@@ -33,6 +34,7 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
       isWanted(`${record.session.title} ${homeSessionTitle(record, t)} ${record.projectName}`)
     return sessions.data.searchRecords().values().filter(matches).take(maxSearchResults).toArray()
   })
+
   const keys = createMemo(() => results().map(homeSessionSearchKey))
   const activeIndex = createMemo(() => Math.max(0, keys().indexOf(state.highlighted)))
   const open = () => state.focused && query() !== ""
@@ -41,6 +43,7 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
     input?.focus()
     setState("focused", true)
   }
+
   const placeholder = () => {
     if (home.project.selected()) return t("corvane.sessions.search.project")
     const server = home.server.list().length > 1 && home.server.focused()
@@ -48,6 +51,7 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
       ? t("home.sessions.search.placeholder.scoped", { scope: serverName(server) })
       : t("home.sessions.search.placeholder")
   }
+
   const select = ({ session }: HomeSessionRecord, options: { background?: boolean } = {}) => {
     sessions.session.open(session, options)
     if (!options.background) close()
@@ -76,6 +80,7 @@ export const createHomeSessionSearchController = (home: HomeController, sessions
       active: () => keys()[activeIndex()] ?? "",
       noResultsLabel: () => t("home.sessions.search.noResults", { query: query() }),
       highlight: (record: HomeSessionRecord) => setState("highlighted", homeSessionSearchKey(record)),
+
       move(delta: number): void {
         const key = keys().at((activeIndex() + delta) % keys().length)
         if (key === undefined) return

@@ -55,6 +55,7 @@ export const createSessionSelection = (
     toggle(id: string): void {
       if (!busy()) setState("ids", (ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
     },
+
     /** Asks, and then deletes. */
     confirmDeletion(ids: string[]): void {
       if (busy() || !ids.length) return

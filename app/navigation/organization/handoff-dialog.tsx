@@ -54,12 +54,14 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     await action().catch(() => setStatus(t("common.requestFailed")))
     setBusy(false)
   }
+
   const importAnswer = async () => {
     const answer = await load()
     if (!answer) return void setStatus(t("corvane.handoff.noAnswer"))
     setText(answer)
     if (answer.length === maxContextLength) setStatus(t("corvane.handoff.cut", { count: maxContextLength }))
   }
+
   const apply = async () => {
     const session = target()
     const focused = home.server.focused()

@@ -37,6 +37,7 @@ export const useSessionMenuInputs = (
     void import("./handoff-dialog.tsx").then(({ DialogCorvaneHandoff }) =>
       dialog.show(() => <DialogCorvaneHandoff source={source} />),
     )
+
   const sendToStudio = ({ id, directory, workspaceID, title } = session()) =>
     studio.newWork({
       server: server(),
@@ -73,6 +74,7 @@ export const useSessionMenuInputs = (
       const { id: sessionID, directory } = session()
       return fetchSessionExport(context.sdk.api, { sessionID, directory })
     },
+
     async fork() {
       const connection = home.server.focused()
       if (!connection) return
@@ -81,6 +83,7 @@ export const useSessionMenuInputs = (
       studio.close()
       await forkDialog(session(), connection, () => place() === asked)
     },
+
     get forking() {
       return forking()
     },

@@ -91,6 +91,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       dialog.show(() => <DialogCorvaneShare load={loadShare} />),
     )
   const hasFolders = () => props.storage.folderOptions(props.project).length > 0
+
   const file = ({ storage, project, id } = props) => {
     if (!hasFolders())
       return void dialog.show(() => <DialogCorvaneCreateFolder storage={storage} project={project} sessionID={id} />)
@@ -98,6 +99,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       dialog.show(() => <DialogCorvaneMoveFolder storage={storage} project={project} id={id} />),
     )
   }
+
   const remove = ({ title, deleteSession } = props) =>
     void dialog.show(() => <DialogCorvaneDelete title={title} remove={deleteSession} />)
 
@@ -108,6 +110,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       </MenuV2.Item>
     </Show>
   )
+
   const Items = (items: { withFork?: boolean }) => (
     <>
       <Item label="common.rename" run={rename} />

@@ -36,6 +36,7 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
       return own ? projectForDirectory(own, projects)?.worktree : undefined
     }
   }
+
   /** The project's conversations with news that the user hasn't seen. */
   const unseen = (server: ServerConnection, { worktree }: ListedProject): string[] => {
     const news = notes(server).session
@@ -56,6 +57,7 @@ export const createAttention = (home: HomeController, organization: SessionOrgan
     wanted,
     markSeen: (server: ServerConnection, project: ListedProject) =>
       unseen(server, project).forEach(notes(server).session.markViewed),
+
     /** Whether one of the project's sessions waits, or has such news. */
     isWanted(server: ServerConnection, project: ListedProject): boolean {
       if (unseen(server, project).length) return true

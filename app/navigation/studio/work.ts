@@ -99,6 +99,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
       if (owner !== null) setDrafts((draft) => draft.owner === undefined, { owner })
     })
   }
+
   const isAnswering = createMemo(() => jobs.history.data() !== undefined)
   createEffect(on([account, isAnswering], ([now]) => now !== undefined && void learnOwner()))
 
@@ -108,6 +109,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
       setCovered(true)
       setPage(next)
     })
+
   const showDraft = (id: string) => show({ type: "draft", id })
   const showJob = (id: string) => void setPage({ type: "job", id })
   const follow = createJobFollower({
@@ -267,6 +269,7 @@ const createStudioHistory = (
   const listed = () => [...(history.data()?.jobs ?? []), ...recent()]
   const status = (job: StudioJob): StudioJob["state"] => (job.state === "pending" && finalStates[job.id]) || job.state
   const updateStatus = ({ id, state }: StudioJob): void => void (state !== "pending" && setFinalStates(id, state))
+
   const lookAtRunning = async () => {
     for (const job of listed().filter((job) => status(job) === "pending")) {
       const answer = await call("job", { id: job.id })

@@ -33,17 +33,20 @@ export const useContextComments = (commentOrigin: "review" | "file") => {
           ...excerpt,
         })
       }),
+
     update: ({ file, id, comment }: ChangedComment) =>
       batch(() => {
         comments.update(file, id, comment)
         prompt.context.updateComment(file, id, { comment })
       }),
+
     remove: ({ file, id }: CommentMarker) =>
       batch(() => {
         if (!prompt.context.items().some(({ commentID }) => commentID === id)) return comments.withdraw(file, id)
         comments.remove(file, id)
         prompt.context.removeComment(file, id)
       }),
+
     labels: (): CommentLabels => ({
       moreLabel: t("common.moreOptions"),
       editLabel: t("common.edit"),

@@ -143,6 +143,7 @@ const ReviewPanelV2Sidebar = (props: {
   const openTab = (path: string) => treeKinds().get(path) === "del" || props.panel.onOpenFileTab?.(path)
   const [chosen, setChosen] = createSignal<string>()
   const highlighted = () => props.files.find((path) => path === chosen()) ?? props.files[0]
+
   const onKeyDown = (event: KeyboardEvent) => {
     if (props.isSearching)
       applyFileListKeyDown(event, props.files, highlighted(), {
@@ -156,6 +157,7 @@ const ReviewPanelV2Sidebar = (props: {
     props.panel.onOpenFileTab && treeKinds().get(pointedAt()) !== "del"
       ? props.files.find((path) => normalizePath(path) === pointedAt())
       : undefined
+
   const onContextMenu = (event: MouseEvent) => {
     const row = (event.target as Element).closest<HTMLElement>("[data-slot=file-tree-v2-row]")
     setPointedAt(normalizePath(row?.dataset.path ?? ""))

@@ -62,6 +62,7 @@ export const createReviewedFile = (input: {
     viewerProps,
     search: finder.search,
     excerptRef: (given: NonNullable<typeof excerpt>) => void (excerpt = given),
+
     /** Opens a comment, selects its lines and brings it into sight. */
     show(id: string) {
       const comment = comments().find((comment) => comment.id === id)

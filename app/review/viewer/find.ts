@@ -96,6 +96,7 @@ export const createFileFind = (viewer: Searched) => {
       void show()
     })
   }
+
   const close = () => {
     const isSearching = input?.parentElement?.contains(document.activeElement)
     keys.closed()
@@ -105,6 +106,7 @@ export const createFileFind = (viewer: Searched) => {
     })
     if (isSearching && before instanceof HTMLElement) before.focus({ preventScroll: true })
   }
+
   const next = (direction: 1 | -1) => {
     setChosen(matches().at((index() + direction) % matches().length))
     void show()

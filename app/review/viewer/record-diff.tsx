@@ -25,6 +25,7 @@ export const RecordDiff = (props: RecordDiffProps) => {
     undefined,
     { equals: (a, b) => a.file === b.file && a.patch === b.patch && a.before === b.before && a.after === b.after },
   )
+
   const fileDiff = createMemo(() => resolveFileDiff(texts()))
   const longerSide = () => Math.max(fileDiff().additionLines.length, fileDiff().deletionLines.length)
   const excerpt = (range: SelectedLineRange) =>

@@ -25,6 +25,7 @@ export const createHistoryLoader = ({ timeline, ownership, sessionKey }: Session
     !timeline.history.loading() &&
     !isResting() &&
     inFlight() !== ownership.key()
+
   const loadOlder = async () => {
     if (!canLoad()) return
     const session = ownership.capture()

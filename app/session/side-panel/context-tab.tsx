@@ -36,6 +36,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
     value !== undefined && page.timeline.history.more() ? `${number(value)}+` : number(value)
   const partsOf = (id: string) => sync().data.part[id] ?? []
   const usage = () => context()?.usage ?? undefined
+
   const systemPrompt = createMemo(() =>
     page.timeline
       .visibleUserMessages()
@@ -56,6 +57,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
     ["context.stats.limit", number(context()?.limit || undefined)],
     ["corvane.context.dialogTotal", number(getSessionTokenSummary(messages(), session())?.total)],
   ]
+
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}
     const answers = messages().filter(({ role }) => role === "assistant").length

@@ -69,6 +69,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       {own.children}
     </Tabs.Trigger>
   )
+
   const pathOf = (tab: string) => file.pathFromTab(tab) ?? ""
   const places = createMemo(() => namesakePlaces(tabState.openedTabs().map((tab) => ({ worktree: pathOf(tab) }))))
   const SortableTabV2 = (own: { tab: string }) => {
@@ -101,6 +102,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       </ClosableTab>
     )
   }
+
   const editedPath = () => {
     const path = actions.editor() && file.pathFromTab(tabState.activeTab())
     const content = path && file.get(path)?.content

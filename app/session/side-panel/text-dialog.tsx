@@ -53,6 +53,7 @@ export const DialogWorkspaceText = (props: Props) => {
     props.onSave()
     dialog.closeSelf()
   }
+
   const cancelEdit = () => {
     kept.drop()
     dialog.close()
@@ -61,6 +62,7 @@ export const DialogWorkspaceText = (props: Props) => {
     setText(text)
     kept.keep(isChanged() ? text : undefined)
   }
+
   const onKeyDown = (event: KeyboardEvent & { currentTarget: HTMLTextAreaElement }) => {
     if (event.key === "Tab" && !event.ctrlKey && !event.altKey && !event.metaKey && !event.isComposing) {
       event.preventDefault()

@@ -72,6 +72,7 @@ export const trackModes = (terminal: Terminal) => {
     },
     /** The sequence that sets a screen's scroll region. It moves the cursor. */
     scrollRegion: (screen: "normal" | "alternate") => regions[screen] ?? "",
+
     /** The sequences that make a fresh terminal take keys, mouse and output as this one does. */
     sequences() {
       const { modes } = terminal

@@ -165,6 +165,7 @@ export const Terminal = (props: TerminalProps) => {
           // the scheme may have changed while nobody could tell the program
           if (modes.reportsScheme()) modes.reportScheme()
         },
+
         onLost: (isLost) => props.onLost(isLost),
         onExit: () => props.onExit(),
         onOutput: output.push,
@@ -174,6 +175,7 @@ export const Terminal = (props: TerminalProps) => {
           const typed = unheard.splice(0).join("")
           if (typed) connection?.send(typed)
         },
+
         onEnd: (end) => props.onConnectError({ message: describe(end), gone: end.reason === "gone" }),
       })
     })
@@ -195,6 +197,7 @@ export const Terminal = (props: TerminalProps) => {
     // oxlint-disable-next-line solid/reactivity -- it runs once
     runWithOwner(owner, () => catchError(() => show(widget), failToMount))
   }
+
   const failToMount = (error: unknown) => {
     if (isDisposed) return
     const message = error instanceof Error ? error.message : t("terminal.connectionLost.description")

@@ -15,6 +15,7 @@ export const terminalWriter = (write: Write, schedule: (run: () => void) => void
     isScheduled = true
     schedule(run)
   }
+
   const run = () => {
     isScheduled = false
     if (isWriting || !chunks.length) return plan()

@@ -76,6 +76,7 @@ export const BasicTool = (props: ParentProps<BasicToolProps>) => {
     const given = trigger()
     return isTitle(given) ? given : undefined
   }
+
   const Line = () => (
     <>
       <Show when={props.icon}>{(icon) => <ToolSign icon={icon()} />}</Show>

@@ -75,6 +75,7 @@ const PictureActions = (props: { url: string; name: string; original: string | u
     downloadSessionFile(filename, new Blob([bytes], { type: `image/${type}` }))
     showToast({ variant: "success", title: t("toast.session.export.success.description", { filename }) })
   }
+
   const copy = async () => {
     try {
       // the clipboard takes no other type

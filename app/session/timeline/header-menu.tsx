@@ -32,6 +32,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
     event.preventDefault()
     props.onRename()
   }
+
   const fork = () => {
     const session = props.page.info()
     if (session) void navigation.forkDialog(session, serverSDK().server, props.page.ownership.capture().current)

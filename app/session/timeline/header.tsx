@@ -136,6 +136,7 @@ const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor>
     if (event.key === "Enter") void props.editor.saveTitleEditor()
     else props.editor.closeTitleEditor()
   }
+
   const begin = (field: HTMLInputElement) =>
     requestAnimationFrame(() => {
       field.focus()

@@ -44,6 +44,7 @@ export const createPacedValue = (getValue: Accessor<string>, live: Accessor<bool
   }
   const trails = (text: string) =>
     live() && text.length - shown().length > TEXT_RENDER_IMMEDIATE && text.startsWith(shown())
+
   const step = (timestamp: number) => {
     const text = getValue()
     if (!trails(text)) return showAll(text)

@@ -53,6 +53,7 @@ export const createQuickCopy = (
       ...placeBeside(line ?? element.getBoundingClientRect(), container.getBoundingClientRect()),
     })
   }
+
   const leave = (event: PointerEvent) => {
     if (!item() || !isOurs(event.target) || isOurs(event.relatedTarget)) return
     keep()
@@ -62,6 +63,7 @@ export const createQuickCopy = (
   const QuickCopy = () => {
     const { t } = useLanguage()
     const label = () => t(item()?.kind === "file" ? "session.header.open.copyPath" : "session.share.copy.copyLink")
+
     const onClick = () => {
       const { element } = item()!
       const found = element.isConnected && lookUp(element)

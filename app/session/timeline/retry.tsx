@@ -38,13 +38,16 @@ export const SessionRetry = (props: ParentProps<{ status: Extract<SessionStatus,
     const own = ownTexts.get(message)
     return own && t(own)
   }
+
   const isLong = () => !known() && props.status.message.length > RETRY_REASON
+
   const message = () => {
     const { message } = props.status
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
     return known() ?? (isLong() ? `${message.slice(0, RETRY_REASON)}...` : message)
   }
+
   const attempt = () => {
     const { attempt } = props.status
     const left = seconds()

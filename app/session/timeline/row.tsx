@@ -149,6 +149,7 @@ const RetryRow = (props: RowProps<"Retry">) => {
     const status = props.view.status()
     return status.type === "retry" ? status : undefined
   }
+
   /** The way out of a long wait, for a user who has another model or a subscription by now. */
   const goOn = () => {
     const { next = 0, action } = retry() ?? {}

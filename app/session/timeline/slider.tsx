@@ -34,6 +34,7 @@ export const CorvaneHistorySlider = (props: {
     const { top, height } = event.currentTarget.getBoundingClientRect()
     setHover(Math.min(1, Math.max(0, (event.clientY - top) / height)))
   }
+
   /** Browsers take these keys the other way round: "up" is more. */
   const onKeyDown = (event: KeyboardEvent) => {
     const direction = { PageUp: -1, PageDown: 1 }[event.key]

@@ -190,6 +190,7 @@ const createSpokenNews = (sessionID: Accessor<string>, title: Accessor<string | 
   const data = useData()
   const { t } = useLanguage()
   const isWorking = () => data.store.session_working(sessionID())
+
   const end = (): News => {
     const last = data.store.message[sessionID()]?.at(-1)
     if (last?.role !== "assistant") return { text: "" }
@@ -314,6 +315,7 @@ const HistorySlider = (props: {
     isWanted,
   )
   const idAt = (position: number) => props.list.historyPositions()[position]?.userMessageID
+
   const preview = (position: number) => {
     const id = idAt(position)
     if (!id) return undefined
@@ -323,6 +325,7 @@ const HistorySlider = (props: {
       created: props.view.projection.message(id)?.time.created,
     }
   }
+
   const select = (position: number) => {
     const id = idAt(position)
     if (id) props.goTo(id)

@@ -46,6 +46,7 @@ export const UserMessageDisplay = (props: {
     const written = Number.isFinite(at) && messageTimes(ui.locale(), today())(at)
     return [...authors(agent ?? "", model), written].filter(Boolean).join(separator)
   }
+
   const revert = async () => {
     if (busy()) return
     setBusy(true)

@@ -36,6 +36,7 @@ export const createShellSettingsController = () => {
 
   const [pending, setPending] = createSignal<{ value: string }>()
   const current = () => pending()?.value ?? sync.data.config.shell ?? ""
+
   const save = async (selection: { value: string }) => {
     try {
       await sync.updateConfig({ shell: selection.value })

@@ -29,6 +29,7 @@ export const createSoundPreviewController = (player: (id: string) => Promise<(()
     silence?.()
     silence = undefined
   }
+
   const start = async (id: string, own: number) => {
     const end = await player(id)
     if (own === run) silence = end

@@ -90,6 +90,7 @@ const BridgeRow = (props: IntegrationsPlace) => {
       : undefined
     return statuses?.[browserMcpName]?.status === "connected"
   }
+
   const configureBrowser = async (action: "status" | "install" | "uninstall") => {
     if (browserBusy()) return
     setBrowserBusy(true)
@@ -102,6 +103,7 @@ const BridgeRow = (props: IntegrationsPlace) => {
       setBrowserBusy(false)
     }
   }
+
   const refresh = () => void configureBrowser("status")
   onMount(() => keepFresh(refresh))
 

@@ -50,6 +50,7 @@ export const DialogSelectMcp = () => {
     })),
   )
   const enabled = () => items().filter(({ status }) => status === "connected").length
+
   const emptyMessage = () => {
     const { mcp_error, mcp_ready } = sync().data
     if (mcp_error) return t("dialog.mcp.failed", { error: formatServerError(mcp_error, t) })

@@ -164,6 +164,7 @@ const ServerMenu = (props: { name: string; status: McpStatus | undefined; action
         <p>{t("corvane.integrations.remove.description")}</p>
       </ConfirmDialog>
     ))
+
   const canSignOut = () => props.status?.status === "connected" && props.status.signedIn === true
   return (
     <Show when={entry()}>
@@ -260,6 +261,7 @@ const ServerForm = (props: { actions: McpActions; form: OpenForm }) => {
         <p>{t("corvane.integrations.keysRemoved")}</p>
       </ConfirmDialog>
     ))
+
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     void props.actions.save(askAboutKeys)

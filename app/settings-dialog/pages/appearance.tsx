@@ -113,12 +113,14 @@ const FontSetting = (props: { kind: keyof typeof fontSettings; value: string; on
     const font = props.value.trim() || defaultFont
     return !editing() && options().includes(font) ? font : customFont
   }
+
   const label = (font: string) => {
     if (font === defaultFont) return t("corvane.settings.font.default")
     if (font === customFont) return t("corvane.settings.font.custom")
     if (font === "system-ui" || font === "ui-monospace") return t("corvane.settings.font.system")
     return font === terminalDefault ? "JetBrains Mono" : font
   }
+
   const select = (font: string | null) => {
     if (!font) return
     setEditing(font === customFont)

@@ -40,6 +40,7 @@ export const SettingsArchiveV2 = () => {
     if (isListed) return [...others, info].toSorted(compareSessionTime)
     return others.length < all.length ? others : all
   }
+
   const load = async () => {
     const missed: PageEvent[] = []
     const stop = events?.listen(({ details }) => missed.push(details))

@@ -49,6 +49,7 @@ export const MacDesktopPermissions = (props: { access: NonNullable<Platform["mac
     } else showToast({ variant: "error", title: t(`${stem}.checkUnavailable`) })
     setChecking(false)
   }
+
   const openPane = async (pane: "accessibility" | "screen") => {
     if (!(await props.access.openSettings(pane).catch(() => false)))
       showToast({ variant: "error", title: t("common.requestFailed") })

@@ -52,6 +52,7 @@ export const useDefaultServer = () => {
   return {
     defaultKey: shared.key,
     canDefault: () => Boolean(platform.getDefaultServer && platform.setDefaultServer),
+
     setDefault: async (key: ServerKey | null) => {
       try {
         await platform.setDefaultServer?.(key)
@@ -209,6 +210,7 @@ export const useServerManagementController = () => {
     handleFormUsernameChange: setter("username"),
     handleFormPasswordChange: setter("password"),
     startAdd: () => setForm({ ...closedForm, mode: "add" }),
+
     startEdit: (server: AddedServer) =>
       setForm({
         ...closedForm,

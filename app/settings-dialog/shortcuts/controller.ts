@@ -18,6 +18,7 @@ export const createKeybindSettingsController = () => {
   const [active, setActive] = createSignal<string>()
   const stop = () => void setActive(undefined)
   const overrides = createMemo(() => overridesOf(settings.current.keybinds))
+
   const entries = createMemo(() =>
     listFor({
       paletteTitle: t("command.palette"),
@@ -26,6 +27,7 @@ export const createKeybindSettingsController = () => {
       overrides: overrides(),
     }),
   )
+
   const display = (keybind: string) => formatKeybind(keybind, t)
 
   const record = (event: KeyboardEvent) => {
@@ -65,6 +67,7 @@ export const createKeybindSettingsController = () => {
     active,
     toggle: (id: string) => void setActive((current) => (current === id ? undefined : id)),
     hasOverrides: () => overrides().size > 0,
+
     reset: () => {
       stop()
       settings.keybinds.resetAll()

@@ -41,6 +41,7 @@ const createLayout = () => {
     stores.set(scope, store)
     return store
   }
+
   const store = createMemo(() => storeOf(scope()))
   const state = () => store().state
   const set = ((...change: [never]) => untrack(store).set(...change)) as LayoutStore["set"]
@@ -127,6 +128,7 @@ const createLayout = () => {
         const { touch, changeView } = ownerOf(sessionKey)
         changeView(touch(sessionKey), { pendingMessage: messageID, pendingMessageAt: Date.now() })
       },
+
       consume: (sessionKey: string): string | undefined =>
         untrack(() => {
           const { state, changeView } = ownerOf(sessionKey)

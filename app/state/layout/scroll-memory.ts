@@ -31,6 +31,7 @@ export const createScrollPersistence = (options: ScrollPersistenceOptions) => {
   const flush = (sessionKey: string) => {
     if (cancel(sessionKey)) options.onFlush(sessionKey, structuredClone(unwrap(cache)[sessionKey] ?? {}))
   }
+
   const drop = (sessionKeys: ReadonlyArray<string>) =>
     batch(() => {
       for (const sessionKey of sessionKeys) {

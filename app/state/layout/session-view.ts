@@ -27,6 +27,7 @@ export const createSessionView = (store: Accessor<LayoutStore>, key: Accessor<st
   const setTerminal = (opened: boolean) => untrack(store).set("terminal", "opened", opened)
 
   const isPanelOpen = () => record()?.reviewPanelOpened ?? false
+
   const setPanel = (opened: boolean, source = "other") =>
     untrack(() => {
       if (!opened && !record()) return
@@ -37,6 +38,7 @@ export const createSessionView = (store: Accessor<LayoutStore>, key: Accessor<st
     })
 
   const openPaths = (): ReadonlyArray<string> => record()?.reviewOpen ?? noPaths
+
   const changeOpenPaths = (next: (paths: ReadonlyArray<string>) => ReadonlyArray<string>) =>
     untrack(() => {
       const known = openPaths()
@@ -44,6 +46,7 @@ export const createSessionView = (store: Accessor<LayoutStore>, key: Accessor<st
       if (paths.length !== known.length || paths.some((path, index) => path !== known[index]))
         change({ reviewOpen: paths })
     })
+
   const without = (paths: ReadonlyArray<string>, path: string) => paths.filter((other) => other !== path)
 
   return {
@@ -93,6 +96,7 @@ export const createSessionTabSet = (store: Accessor<LayoutStore>, key: Accessor<
   const tabs = (): Readonly<SessionTabList> => record() ?? noTabs
   const preview = () => store().passing[key()]?.preview
   const normal = (tab: string) => normalizeSessionTab(key(), tab)
+
   const change = (next: (state: SessionTabState) => SessionTabState | undefined) =>
     untrack(() => {
       const state = next({ tabs: tabs(), preview: preview() })
@@ -119,12 +123,14 @@ export const createSessionTabSet = (store: Accessor<LayoutStore>, key: Accessor<
       }),
     open: (tab: string) => change((state) => openSessionTab(state, normal(tab))),
     previewTab: (tab: string) => change((state) => previewSessionTab(state, normal(tab))),
+
     close: (tab: string) =>
       change((state) => {
         if (!record()) return undefined
         if (tab === SESSION_PREVIEW_TAB && platform.preview) closeSessionBrowser(key(), platform.preview)
         return closeSessionTab(state, tab)
       }),
+
     move: (tab: string, to: number) =>
       change((state) => {
         const { all, active } = state.tabs

@@ -64,6 +64,7 @@ const createPrompt = () => {
     const tab: Tab = { type: "session", server, sessionId: scope.id }
     return createTabPromptState(tabs, tab, servers.scope(server), scope)
   }
+
   const state = createMemo(() =>
     load(search.draftId ? { draftID: search.draftId } : { dir: base64Encode(sdk().directory), id: params.id }),
   )

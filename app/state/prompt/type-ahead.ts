@@ -91,6 +91,7 @@ const giveKeys = async (): Promise<void> => {
     const isClosing = !hasClicked && focused?.closest(marks.overlay)
     return focused === field || !isFocusTaken() || isClosing ? field : null
   }
+
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey } = event
     const field = findField()

@@ -21,6 +21,7 @@ export const createTabMemory = (owner: Owner | null): TabMemory => {
   }
   return {
     get: <T>(tabKey: string, name: string) => tabs.get(tabKey)?.get(name)?.value as T | undefined,
+
     ensure<T>(tabKey: string, name: string, init: () => T) {
       const states = tabs.get(tabKey) ?? new Map<string, { value: unknown; release: () => void }>()
       tabs.set(tabKey, states)
@@ -30,6 +31,7 @@ export const createTabMemory = (owner: Owner | null): TabMemory => {
       awaited.delete(`${tabKey}\0${name}`)
       return state.value as T
     },
+
     async made<T>(tabKey: string, name: string) {
       const made = tabs.get(tabKey)?.get(name)
       if (made) return made.value as T

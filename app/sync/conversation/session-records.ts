@@ -60,6 +60,7 @@ export const createSessionRecords = (data: SessionData, set: SetStoreFunction<Se
 
   return {
     get: (id: string): Session | undefined => unwrap(data.info[id]),
+
     remember(session: Session): Session {
       const { id } = session
       replace([[id, session]])
@@ -68,6 +69,7 @@ export const createSessionRecords = (data: SessionData, set: SetStoreFunction<Se
       if (infoSeen.size > settings.sessionInfoLimit) trim(id)
       return session
     },
+
     remove(id: string) {
       infoSeen.delete(id)
       replace([[id, undefined]])

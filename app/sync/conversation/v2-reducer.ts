@@ -32,6 +32,7 @@ export const createV2SessionReducer = () => {
       const change = changes[type]?.(source, event)
       return change && { sessionID, ...change }
     },
+
     clear(sessionID: string) {
       for (const key of pending.keys()) if (key.startsWith(`${sessionID}:`)) pending.delete(key)
     },

@@ -99,6 +99,7 @@ export const SegmentedControlItemV2 = (props: SegmentedControlItemV2Props) => {
     if (pressed()) control.clearIfAllowed(own.value)
     else control.select(own.value)
   }
+
   const onKeyDown = (event: KeyboardEvent & { currentTarget: HTMLButtonElement }) => {
     callHandler(own.onKeyDown, event)
     if (event.defaultPrevented || disabled()) return

@@ -68,6 +68,7 @@ const createChoice = <Option,>(props: CommonProps<Option>, report: (option: Opti
     previewed = undefined
     last?.undo?.()
   }
+
   const preview = (option: Option) => {
     const key = keyOf(option)
     if (!props.onHighlight || previewed?.key === key) return
@@ -104,6 +105,7 @@ const createChoice = <Option,>(props: CommonProps<Option>, report: (option: Opti
         report(option)
         stopPreview()
       },
+
       onOpenChange: (next: boolean) => {
         open = next
         props.onOpenChange?.(next)

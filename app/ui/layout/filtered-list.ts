@@ -102,6 +102,7 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
     textOf.set(groups, text)
     return groups
   }
+
   const [grouped] = createResource<ListGroup<Item>[], ReturnType<typeof request>>(
     request,
     ({ items, filter: text }, { value }) =>
@@ -114,6 +115,7 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
         : compute(items, text),
     { initialValue: [] },
   )
+
   const flat = createMemo(() => grouped.latest.flatMap((group) => group.items))
   const keys = createMemo(() => flat().map(options.key))
 

@@ -81,6 +81,7 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
       if ((collapsed || collapsedMax) !== before) onCollapseChange?.(!before)
       onResize(Math.min(max, Math.max(min, current)))
     }
+
     const stop = () => {
       endDrag = undefined
       document.body.style.userSelect = ""
@@ -88,6 +89,7 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
       document.removeEventListener("mousemove", move, true)
       document.removeEventListener("mouseup", end, true)
     }
+
     const end = () => {
       stop()
       if (collapsed) onCollapse?.()

@@ -100,6 +100,7 @@ export const ScrollView = (props: ScrollViewProps) => {
     const top = (scrollTop / (scrollHeight - clientHeight)) * most
     setThumb({ height, top: padding + Math.min(most, Math.max(0, top)) })
   }
+
   const markScrolling = () => {
     setScrolling(true)
     clearTimeout(idle)
@@ -178,6 +179,7 @@ export const ScrollView = (props: ScrollViewProps) => {
         thumbHeight: thumb()?.height ?? 0,
       })
     }
+
     const end = () => {
       setDragging(false)
       handle.releasePointerCapture(event.pointerId)

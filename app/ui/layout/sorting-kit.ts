@@ -81,6 +81,7 @@ export const createSortingKit = (options: SortableOptions, setDragged: (id: stri
       })
       return () => sortable.destroy()
     },
+
     destroy: () => manager.destroy(),
   }
 }

@@ -27,6 +27,7 @@ const middleClick = (run: () => (() => void) | undefined) => ({
   onMouseDown: (event: MouseEvent) => {
     if (event.button === 1 && run()) event.preventDefault()
   },
+
   onAuxClick: (event: MouseEvent) => {
     const callback = run()
     if (event.button !== 1 || !callback) return

@@ -58,6 +58,7 @@ const rememberFocus = (): (() => void) => {
     if (target instanceof HTMLElement) target.focus({ preventScroll: true })
   }
 }
+
 const isFocusLost = () => document.activeElement === null || document.activeElement === document.body
 
 /**
@@ -177,6 +178,7 @@ const createDialogStack = () => {
       remove(untrack(items).slice(0, -1))
       close()
     },
+
     show(caller: Owner, render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) {
       const owner = options?.ownContexts ? caller : ownerFor(caller)
       remove(untrack(items))
@@ -184,6 +186,7 @@ const createDialogStack = () => {
       locked = false
       mount(owner, render, onClose, options)
     },
+
     push(caller: Owner, render: () => JSX.Element, onClose?: () => void) {
       const owner = ownerFor(caller)
       if (timer !== undefined) {

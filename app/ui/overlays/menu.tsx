@@ -40,6 +40,7 @@ const content = <Content extends (props: never) => JSX.Element>(
       const key = getComputedStyle(menu).direction === "rtl" ? "ArrowRight" : "ArrowLeft"
       menu.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }))
     }
+
     const listen = (element: HTMLElement) => {
       menu = element
       own.ref?.(element)

@@ -24,6 +24,7 @@ export const CorvaneAccountCredits = (props: { credits: { state: CreditsState } 
       share: total ? { percent: Math.min(100, Math.round((left / total) * 100)) } : undefined,
     }
   }
+
   const used = () => {
     const spent = balance()?.spent
     if (spent !== undefined) return plural("corvane.account.spent", spent, { count: number(spent) })

@@ -77,6 +77,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
     )
     return sought().trim() ? [...new Set([...listed, ...all])] : listed
   })
+
   const recent = createMemo(() => new Map(props.model.recent().map((model, at) => [chatKey(model), at])))
   const chatEntries = createMemo(() => available().map(chatEntry))
   const mediaEntries = createMemo(() => media.list().map((model) => mediaEntry(model, language)))

@@ -41,6 +41,7 @@ export const chatFamilyRank = (model: ChatModel): number => {
   const text = `${model.family ?? ""} ${model.id} ${model.name}`.toLowerCase()
   return 2 + families.findIndex((family) => family.test(text))
 }
+
 export const velmTierRank = (id: string): number =>
   ["velm-maximum", "velm-standard", "velm-fast", ""].findIndex((tier) => id.endsWith(tier))
 

@@ -14,6 +14,7 @@ export const createMediaCatalogue = () => {
       .toSorted()
       .join(),
   )
+
   const ask = async () => {
     const models = await sdk().api.mcp.models()
     return models.filter(({ server, selectable }) => selectable || server !== studioMcpName)

@@ -38,12 +38,14 @@ export const DialogCorvaneSkills = (props: SkillsDialogProps) => {
   })
 
   const isChosen = (item: SkillItem) => selection().some(({ name }) => name === item.name)
+
   const toggle = (item: SkillItem) =>
     setSelection(
       isChosen(item)
         ? selection().filter(({ name }) => name !== item.name)
         : [...selection(), { name: item.name, title: item.title }],
     )
+
   const apply = () => {
     props.select(selection())
     dialog.closeSelf()

@@ -48,6 +48,7 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
     const answer = await shell.view(hidden() ? null : boundsOf(area), props.section).catch(() => "unavailable" as const)
     if (own === latest && !isDisposed) setStatus(answer)
   }
+
   const placeAgain = () => void place()
   createEffect(on([hidden, () => props.section], placeAgain))
   createResizeObserver(() => area, placeAgain)

@@ -95,6 +95,7 @@ export const createDraftEditor = (draft: StudioDraft) => {
   }
 
   const canSubmit = () => !busy() && (hasAttempt() || price() !== undefined)
+
   const submit = async () => {
     const isRepeated = hasAttempt()
     const attempt = draft.attempt ?? { key: uuid(), order: order()! }

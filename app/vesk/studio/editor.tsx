@@ -37,6 +37,7 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
     if (draft.reference) return t("corvane.studio.editImage")
     return t(draft.kind === "video" ? "corvane.studio.newVideo" : "corvane.studio.newImage")
   }
+
   const discard = () => {
     const isWritten = draft.prompt.trim() !== ""
     const restore = studio.discard(draft.id)
@@ -44,6 +45,7 @@ export const StudioDraftEditor = (props: { draft: StudioDraft }) => {
     const actions = [{ label: t("corvane.dialog.archive.restore"), onClick: restore }]
     showToast({ title: t("corvane.studio.discarded"), actions })
   }
+
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     editor.submit()

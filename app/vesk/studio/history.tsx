@@ -24,6 +24,7 @@ export const CorvaneStudioHistory = (props: { compact: boolean }) => {
   }
   const draftTitle = ({ prompt, source, kind }: StudioDraft) =>
     prompt.trim() || source?.title || t(kind === "video" ? "corvane.studio.newVideo" : "corvane.nav.draft")
+
   const note = () => {
     if (history.loading() && !jobs().length) return t("corvane.studio.loading")
     const failure = history.failure()

@@ -74,6 +74,7 @@ const WaitingNotice = (props: ParentProps<{ loading: boolean; onRetry: () => voi
 const createAssetFile = (id: string, asset: () => StudioAsset | undefined) => {
   const { studio } = useCorvaneNavigation()
   const index = createMemo(() => asset()?.index)
+
   const answer = createLatestAnswer<File>(async () => {
     const result = await studio.call("asset", { id, index: index()! })
     if (!result.ok) return result
@@ -83,6 +84,7 @@ const createAssetFile = (id: string, asset: () => StudioAsset | undefined) => {
   createEffect(on(index, (wanted) => wanted !== undefined && answer.load()))
   const [broken, setBroken] = createSignal<File>()
   const file = createMemo(() => (answer.loading() || answer.data() === broken() ? undefined : answer.data()))
+
   const preview = createMemo(() => {
     const shown = file()
     if (!shown) return undefined

@@ -41,6 +41,7 @@ export const createOverlays = ({
       .then(() => work(open))
       .catch((error: unknown) => desktopLog.log("window", "overlay failed", { error }, "error")))
   }
+
   const isAllowed = async () =>
     readDesktopInput({ showEdgeGlow: await settingsStore(desktopInputStore).get("showEdgeGlow") }).showEdgeGlow
   const show = (overlay: Overlay, bounds: Rect) => {

@@ -85,6 +85,7 @@ export const createPreviews = (services: Pick<Services, "platform" | "desktopLog
       } else find(window, id)?.hide()
       return find(window, id)?.state ?? emptyState
     },
+
     close(window: AppWindow, id: string) {
       find(window, id)?.close()
       windows.get(window)?.delete(id)

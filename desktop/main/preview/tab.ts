@@ -139,6 +139,7 @@ export class PreviewTab {
       ...(isPage && isOutdated && { isOutdated: true as const }),
     }
   }
+
   get visibleWanted() {
     return this.#measurement !== undefined
   }
@@ -299,6 +300,7 @@ export class PreviewTab {
 
   #watch(page: Page) {
     const on: Page["on"] = (event, f) => page.on(event, (value) => page === this.#view?.page && f(value))
+
     const commit = (url: string, status?: "ready") => {
       const shown = this.#shown
       if (shown.status === "error" || !isAllowed(url)) return

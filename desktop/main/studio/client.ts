@@ -38,6 +38,7 @@ const perform = async (partition: Partition, request: Fields): Promise<StudioDat
     const assets = normalizeStudioJob(found)?.state === "done" ? studioAssets(found) : []
     return assets.find((asset) => asset.index === index) ?? refuse(404)
   }
+
   const order = async () => {
     const { body, reference } = readOrder(record(request.order))
     if (!reference) return body

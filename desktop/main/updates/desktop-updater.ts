@@ -58,6 +58,7 @@ const quitAndInstall = async ({ app, updates }: Platform, stop: () => Promise<vo
       late.abort()
     }, settings.updateConfirmation)
   }
+
   const off = app.onQuitting((why) => void (why === "update" && resolve()))
   Promise.try(() => updates.install(ready, late.signal)).catch(reject)
   await promise.finally(() => {

@@ -27,6 +27,7 @@ export const watchOwnFiles = ({ platform, nativeText, desktopLog }: Services, ma
     })
     if (answer === 0 && (await mayEndWork(answers))) await app.relaunch()
   }
+
   const failed = (error: unknown) => desktopLog.log("updater", "the restart was not offered", { error }, "error")
   setInterval(() => void look().catch(failed), settings.ownFiles).unref()
 }

@@ -41,6 +41,7 @@ export const createWslCommands = (wsl: string, nativeText: NativeText) => {
         kill()
       } catch {} // the process has just ended
     }
+
     const late = () =>
       stop(new Error(nativeText("desktop.wsl.error.commandTimeout", { command, args: args.join(" "), timeout })))
     const abort = () => stop(new DOMException("Aborted", "AbortError"))
@@ -68,6 +69,7 @@ export const createWslCommands = (wsl: string, nativeText: NativeText) => {
           stdout: decode(stdout),
           stderr: decode(stderr),
         })),
+
         kill: () => void child.kill(),
       }
     })

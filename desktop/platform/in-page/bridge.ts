@@ -61,6 +61,7 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
       call?.reject(error)
     }
   }
+
   const hear = (text: string) => receive(decode(text))
   const { fetch } = page
   const collect = async (address: string) => hear(await (await fetch(address)).text())

@@ -109,6 +109,7 @@ const layer = Layer.effect(
           const exit = running.fiber.pollUnsafe()
           return exit ? outcome(exit, running.attempt) : { status: "pending", time: running.attempt.time }
         }),
+
       complete: Effect.fn("Integration.complete")(function* ({ attemptID, code }) {
         const running = attempts.get(attemptID)
         if (!running) return yield* new AuthorizationError({ message: "The sign-in has expired" })
@@ -117,6 +118,7 @@ const layer = Layer.effect(
         const end = outcome(yield* Fiber.await(running.fiber), running.attempt)
         if (end.status !== "complete") return yield* failure(end)
       }),
+
       cancel: Effect.fn("Integration.cancel")(function* (attemptID) {
         const running = attempts.get(attemptID)
         if (running) yield* Fiber.interrupt(running.fiber)

@@ -151,6 +151,7 @@ export const CodexAuthPlugin: PluginFunction = async (_, options) => {
       return { ...shown, method: "auto", callback: async () => ({ type: "success", ...(await tokens()) }) }
     },
   })
+
   const authorize = async () => {
     const credential = await freshCredential("openai", ({ refresh }) => refreshAccessToken(service, refresh))
     if (!credential) return undefined
@@ -177,6 +178,7 @@ export const CodexAuthPlugin: PluginFunction = async (_, options) => {
       const isOurs = input.model.providerID === "openai" && input.provider.options?.apiKey === OAUTH_DUMMY_KEY
       if (sockets && isOurs && input.agent === "title") output.headers[titleHeader] = "true"
     },
+
     event: ({ event }) => {
       if (event.type === SessionDeleted.type) sockets?.remove((event.properties as { sessionID: string }).sessionID)
     },
@@ -226,6 +228,7 @@ export const chatgptMethods = (): OAuthImplementation[] => {
         : attempt(() => beginHeadless(service))
       return { ...shown, mode: "auto" as const, callback: Effect.map(attempt(tokens), valueOf) }
     }),
+
     refresh: ({ refresh }) =>
       Effect.map(
         attempt(() => refreshAccessToken(service, refresh)),

@@ -95,17 +95,20 @@ export const streamResponsesWebSocket = (input: {
     signal?.removeEventListener("abort", aborted)
     then()
   }
+
   const invalid = (message: string, closeCode?: number) =>
     end(() => {
       input.onConnectionInvalid?.(closeCode)
       controller.error(new ResponseStreamError(message))
     })
+
   const giveUp = (error: unknown) =>
     end(() => {
       socket.terminate()
       input.onAbort?.(error)
       controller.error(error)
     })
+
   const broken = ({ message }: Error) => invalid(message)
   const closed = (code: number, reason: Buffer) =>
     invalid(`WebSocket closed before response.completed ${closing(code, reason)}`, code)
@@ -114,6 +117,7 @@ export const streamResponsesWebSocket = (input: {
     clearTimeout(timer)
     if (idleTimeout && isOpen) timer = setTimeout(() => invalid(`idle timeout ${doing}`), idleTimeout)
   }
+
   const send = (text: string) =>
     controller.enqueue(
       Buffer.from(
@@ -160,6 +164,7 @@ export const streamResponsesWebSocket = (input: {
       arm("sending websocket request")
       socket.send(JSON.stringify({ type: "response.create", ...request }), (error) => (error ? broken(error) : arm()))
     },
+
     cancel: () => giveUp(new DOMException("The answer is not read any more", "AbortError")),
   })
   return new Response(events, { headers: { "content-type": "text/event-stream" } })

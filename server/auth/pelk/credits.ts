@@ -82,6 +82,7 @@ export const watchStream = (
     const step = stepOf(json)
     if (step) onStep(step)
   }
+
   const scan = (text: string) => {
     const end = text.lastIndexOf("\n")
     if (end >= 0) {

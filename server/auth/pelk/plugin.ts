@@ -86,6 +86,7 @@ const hooks = markBuiltin({
     const { pelkPitch: _, ...options } = output.options
     output.options = options
   },
+
   "chat.headers": ({ model }: RequestInput, output: { headers: Record<string, string> }) => {
     if (model.providerID === ProviderID.pelk) output.headers["User-Agent"] = userAgent
   },

@@ -116,6 +116,7 @@ export const create = ({
         () => true,
         () => false,
       ),
+
     signOut: () =>
       store.locked(async () => {
         const credential = await store.read()
@@ -124,6 +125,7 @@ export const create = ({
         const home = issuer()
         if (!issuerProblem(credential, home)) revokeToken(credential.refresh, { issuer: home }).catch(() => {})
       }),
+
     settled: async () => running?.result.catch(() => {}),
   }
 }

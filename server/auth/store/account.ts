@@ -140,6 +140,7 @@ const layer = Layer.effect(
     }
     const tokenColumns = ({ accessToken, refreshToken, expiry }: Tokens) =>
       columns({ access_token: accessToken, refresh_token: refreshToken, token_expiry: expiry })
+
     const accountOf = ({ id, email, url }: AccountRow, active_org_id: OrgID | null): Account => ({
       id,
       email,
@@ -154,9 +155,11 @@ const layer = Layer.effect(
           join account on account.id = active_account_id where account_state.id = ${ACCOUNT_STATE_ID}`
         return Option.map(Option.fromNullishOr(found), (found) => accountOf(found, found.active_org_id))
       }, attempt),
+
       list: Effect.fn("AccountRepo.list")(function* () {
         return (yield* db<AccountRow>`select * from account order by id`).map((row) => accountOf(row, null))
       }, attempt),
+
       remove: Effect.fn("AccountRepo.remove")(function* (accountID) {
         yield* db.withTransaction(
           Effect.andThen(
@@ -166,11 +169,13 @@ const layer = Layer.effect(
           ),
         )
       }, attempt),
+
       use: Effect.fn("AccountRepo.use")((accountID, orgID) => Effect.asVoid(use(accountID, orgID)), attempt),
       getRow: Effect.fn("AccountRepo.getRow")(row, attempt),
       persistToken: Effect.fn("AccountRepo.persistToken")(function* ({ accountID, ...tokens }) {
         yield* db`update account set ${db.update(tokenColumns(tokens))} where id = ${accountID}`
       }, attempt),
+
       persistAccount: Effect.fn("AccountRepo.persistAccount")(function* ({ id, email, url, orgID, ...tokens }) {
         const account = { email, url: url.replace(/\/+$/, ""), ...tokenColumns(tokens) }
         yield* db.withTransaction(

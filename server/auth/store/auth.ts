@@ -40,6 +40,7 @@ const ifReadable = Effect.gen(function* () {
   const decoded = Object.entries(entries).map(([key, entry]) => [key, decode(entry)] as const)
   return Object.fromEntries(decoded.flatMap(([key, entry]) => (Option.isSome(entry) ? [[key, entry.value]] : [])))
 })
+
 const all = Effect.map(ifReadable, (entries) => entries ?? {})
 
 const update = (change: (entries: Entries) => Entries) =>

@@ -80,6 +80,7 @@ const layer = Layer.effect(
         const [row] = yield* db<Row>`select * from credential where id = ${id} and integration_id is not null`
         return row && infoOf(row)
       }, Effect.orDie),
+
       create: Effect.fn("Credential.create")(function* ({ integrationID, label = "default", value }) {
         const info: Info = { id: CredentialID.ascending(), integrationID, label, value }
         const row = columns({ id: info.id, integration_id: integrationID, label, value, time_created: Date.now() })
@@ -91,6 +92,7 @@ const layer = Layer.effect(
         )
         return info
       }),
+
       update: Effect.fn("Credential.update")(function* (id, { label, value }) {
         const change = { ...(label !== undefined && { label }), ...(value && { value }) }
         if (Object.keys(change).length > 0)

@@ -101,6 +101,7 @@ export const arrayMethods = table<Method<unknown[]>>({
   *flatMap(array, args, call) {
     return bounded((yield* map(array, args, call)).flat())
   },
+
   *filter(array, args, call) {
     const visit = visitor(array, args, call)
     const kept = []
@@ -110,6 +111,7 @@ export const arrayMethods = table<Method<unknown[]>>({
     }
     return kept
   },
+
   *some(array, args, call) {
     const visit = visitor(array, args, call)
     for (const index of indexes(array)) if (yield* visit(index)) return true

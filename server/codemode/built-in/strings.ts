@@ -68,19 +68,23 @@ export const stringMethods = table<Method<string>>({
     }),
   ),
   localeCompare: method((text, args) => text.localeCompare(args.string(0))),
+
   normalize: method((text, args) => {
     const form = args.optionalString(0) ?? "NFC"
     if (["NFC", "NFD", "NFKC", "NFKD"].includes(form)) return text.normalize(form)
     const got = JSON.stringify(form)
     throw refusal(`String.normalize expects the form "NFC", "NFD", "NFKC", or "NFKD" (got ${got}).`).as("RangeError")
   }),
+
   split: method((text, args) => (args.count ? text.split(args.pattern(), args.optionalNumber(1)) : [text])),
+
   repeat: method((text, args) => {
     const count = args.number(0)
     if (!Number.isFinite(count) || count < 0) throw refusal("String.repeat expects a finite non-negative count.")
     checkStringLength(text.length * count)
     return text.repeat(count)
   }),
+
   concat: method((text, args) => text + Array.from({ length: args.count }, (_, index) => args.string(index)).join("")),
   search: method((text, args) => text.search(args.regex())),
   match: method((text, args) => {

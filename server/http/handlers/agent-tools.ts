@@ -16,9 +16,11 @@ export const agentToolHandlers = {
       template: typeof template === "string" ? template : "",
     }))
   }),
+
   "app.skills": Effect.fn("InstanceHttpApi.skill")(function* () {
     return yield* (yield* Skill).all()
   }),
+
   "experimental.session.background": Effect.fn("ExperimentalHttpApi.sessionBackground")(function* ({ sessionID }) {
     if (!(yield* RuntimeFlags).experimentalBackgroundSubagents) return false
     const jobs = yield* BackgroundJobs

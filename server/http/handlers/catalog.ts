@@ -28,12 +28,14 @@ export const catalogHandlers = {
   "v2.provider.list": Effect.fn("CatalogHttpApi.providers")(function* () {
     return yield* located((yield* (yield* Catalog).provider.available()).map(shown))
   }, inSettledLocation),
+
   "v2.provider.get": Effect.fn("CatalogHttpApi.provider")(function* ({ providerID }) {
     const provider = yield* (yield* Catalog).provider.get(providerID)
     return provider
       ? yield* located(shown(provider))
       : yield* refuse(ProviderNotFoundError, { providerID, message: `Provider not found: ${providerID}` })
   }, inSettledLocation),
+
   "v2.model.list": Effect.fn("CatalogHttpApi.models")(function* () {
     const models = yield* (yield* Catalog).model.available()
     return yield* located(
@@ -45,6 +47,7 @@ export const catalogHandlers = {
       })),
     )
   }, inSettledLocation),
+
   "v2.model.default": Effect.fn("CatalogHttpApi.default")(function* () {
     const model = yield* (yield* Catalog).model.default()
     return yield* located(model ? { id: model.id, providerID: model.providerID } : null)

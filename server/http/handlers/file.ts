@@ -46,6 +46,7 @@ export const fileHandlers = {
       submatches: submatches.map(({ text, start, end }) => ({ match: { text }, start, end })),
     }))
   }),
+
   "find.files": Effect.fn("FileHttpApi.findFiles")(function* ({ query, dirs, type, limit = foundByDefault }) {
     const directory = yield* askedDirectory
     const wanted = type ?? (dirs === "false" ? "file" : undefined)
@@ -55,7 +56,9 @@ export const fileHandlers = {
     yield* Effect.logInfo("find file", { query, type: wanted, directory, limit, results: found.length, duration })
     return found.map(({ path }) => path)
   }),
+
   "find.symbols": () => Effect.succeed([]),
+
   "file.list": Effect.fn("FileHttpApi.list")(function* ({ path }) {
     const directory = yield* askedDirectory
     const files = yield* FSUtil
@@ -83,6 +86,7 @@ export const fileHandlers = {
       return { name: basename(path), path, absolute, type, ignored }
     })
   }),
+
   "file.read": Effect.fn("FileHttpApi.read")(function* ({ path }) {
     const { directory } = yield* requireInstance
     const full = resolve(directory, path)
@@ -96,6 +100,7 @@ export const fileHandlers = {
     const base64 = Buffer.from(content).toString("base64")
     return { type: "binary", content: base64, encoding: "base64", mimeType: mime } as const
   }),
+
   "file.status": () => Effect.succeed([]),
 
   "v2.fs.read": Effect.fn("FileHttpApi.fsRead")(function* ({ path }) {
@@ -104,6 +109,7 @@ export const fileHandlers = {
     const headers = { "content-security-policy": "sandbox", "x-content-type-options": "nosniff" }
     return HttpServerResponse.uint8Array(content, { contentType: mime, headers })
   }),
+
   "v2.fs.list": Effect.fn("FileHttpApi.fsList")(function* ({ path }) {
     return yield* locatedUnstarted(yield* listDirectoryIn(yield* askedDirectory, path))
   }),

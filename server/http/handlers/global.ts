@@ -51,6 +51,7 @@ export const globalHandlers = {
     yield* disposeAll
     return true as const
   }),
+
   "global.upgrade": Effect.fn("GlobalHttpApi.upgrade")(function* ({ target }) {
     const installation = yield* Installation
     const method = yield* installation.method()

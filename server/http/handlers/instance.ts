@@ -25,6 +25,7 @@ export const instanceHandlers = {
     yield* (yield* InstanceStore).markInstanceForDisposal(yield* requireInstance)
     return true as const
   }),
+
   "path.get": Effect.fn("InstanceHttpApi.path")(function* () {
     const { home, state, config } = Global.directories
     const instance = yield* requireInstance
@@ -32,6 +33,7 @@ export const instanceHandlers = {
     const paths = { home, state, config, worktree: publicWorktree(instance), directory }
     return existsSync(directory) ? paths : ({ ...paths, missing: true } as const)
   }),
+
   "app.agents": Effect.fn("InstanceHttpApi.agent")(function* () {
     return yield* (yield* Agent).list()
   }),

@@ -23,6 +23,7 @@ export const mcpHandlers = {
   "mcp.add": Effect.fn("McpHttpApi.add")(function* ({ name, config }) {
     return (yield* (yield* MCP).add(name, config)).status
   }),
+
   "mcp.remove": Effect.fn("McpHttpApi.remove")(function* ({ name }) {
     const mcp = yield* MCP
     if (yield* (yield* Config).removeMcp(name)) {
@@ -32,6 +33,7 @@ export const mcpHandlers = {
     yield* mcp.forget(name)
     return true as const
   }),
+
   "mcp.connect": Effect.fn("McpHttpApi.connect")(function* ({ name }) {
     yield* (yield* MCP).connect(name)
     return true as const

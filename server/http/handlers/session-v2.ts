@@ -54,6 +54,7 @@ const setInstruction = Effect.fnUntraced(
 
 export const sessionV2Handlers = {
   "v2.event.subscribe": () => v2Events,
+
   "v2.agent.list": Effect.fn("AgentHttpApi.list")(function* () {
     // headers and body may hold keys
     const agents = (yield* (yield* AgentV2).all()).map(({ request: { settings }, ...agent }) => ({
@@ -86,6 +87,7 @@ export const sessionV2Handlers = {
     },
     (effect, { id }) => (id ? withLock(`create:${id}`)(effect) : effect),
   ),
+
   "v2.session.active": Effect.fn("SessionV2HttpApi.active")(function* () {
     const active = [...(yield* SessionExecution).active(), ...(yield* SessionStatus).working()]
     return { data: Object.fromEntries(active.map((id) => [id, { type: "running" as const }])) }
@@ -96,6 +98,7 @@ export const sessionV2Handlers = {
     yield* (yield* Session).remove(sessionID)
     return noContent
   }),
+
   "v2.session.fork": Effect.fn("SessionV2HttpApi.fork")(function* (input) {
     const entries = yield* (yield* SessionStore).entries(input.sessionID)
     const end =
@@ -115,7 +118,9 @@ export const sessionV2Handlers = {
     yield* tell(session.id, SessionEvent.Forked, { parentID: input.sessionID })
     return { data: infoOf(session) }
   }),
+
   "v2.session.rename": ({ sessionID, title }) => Effect.as(rename(sessionID, title), noContent),
+
   "v2.session.move": Effect.fn("SessionV2HttpApi.move")(function* ({ sessionID, directory, workspaceID, moveChanges }) {
     const warpTo = (workspaceID: WorkspaceID | null) => warp({ sessionID, workspaceID, copyChanges: moveChanges })
     // a workspace has its own directory
@@ -138,6 +143,7 @@ export const sessionV2Handlers = {
         return { data: yield* SessionRevert.stage({ session: yield* sessionOf(sessionID), ...input }) }
       }),
     ),
+
   "v2.session.revert.clear": ({ sessionID }) =>
     Effect.as(whileIdle(sessionID, Effect.flatMap(sessionOf(sessionID), SessionRevert.clear)), noContent),
   "v2.session.revert.commit": ({ sessionID }) =>

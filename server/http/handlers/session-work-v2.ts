@@ -123,6 +123,7 @@ export const sessionWorkV2Handlers = {
     admit(input, () => Effect.succeed<Prompt>({ type: "synthetic", data: { text, description, metadata } })),
   "v2.session.compact": (input) =>
     admit({ ...input, delivery: "queue" }, () => Effect.succeed<Prompt>({ type: "compaction", data: {} })),
+
   "v2.session.command": (input) =>
     admit(
       input,
@@ -134,6 +135,7 @@ export const sessionWorkV2Handlers = {
         return yield* userPrompt({ sessionID: input.sessionID, messageID: id }, { ...input, text })
       }, inLocation),
     ),
+
   "v2.session.skill": Effect.fn("SessionV2HttpApi.skill")(
     function* (input) {
       const { sessionID, id, skill: name, resume = true } = input
@@ -153,6 +155,7 @@ export const sessionWorkV2Handlers = {
     inLocation,
     withInputLock,
   ),
+
   "v2.session.shell": Effect.fn("SessionV2HttpApi.shell")(function* (input) {
     const { sessionID, id } = input
     if (!(yield* isNew({ sessionID, id: id && MessageID.ascending(id.replace(/^evt/, "msg")) }))) return noContent
@@ -171,6 +174,7 @@ export const sessionWorkV2Handlers = {
     yield* Effect.raceFirst(Deferred.await(done), execution.idle(sessionID))
     return noContent
   }, withInputLock),
+
   "v2.session.generate": ({ sessionID, prompt }) =>
     Effect.andThen(assertGeneration(sessionID, 2), inLocation(generate(sessionID, prompt))).pipe(
       Effect.map((text) => ({ data: { text } })),
@@ -190,12 +194,14 @@ export const sessionWorkV2Handlers = {
     yield* (yield* SessionExecution).idle(sessionID)
     return noContent
   }),
+
   "v2.session.interrupt": Effect.fn("SessionV2HttpApi.interrupt")(function* ({ sessionID }) {
     yield* (yield* Session).get(sessionID)
     // "active" also names sessions of the first generation
     yield* (yield* SessionPrompt).cancel(sessionID)
     return noContent
   }),
+
   "v2.session.background": Effect.fn("SessionV2HttpApi.background")(function* ({ sessionID }) {
     yield* (yield* Session).get(sessionID)
     yield* agentToolHandlers["experimental.session.background"]({ sessionID })

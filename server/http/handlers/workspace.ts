@@ -67,6 +67,7 @@ export const workspaceHandlers = {
     yield* (yield* Workspace).startWorkspaceSyncing(yield* projectID)
     return true as const
   }),
+
   "sync.replay": Effect.fn("SyncHttpApi.replay")(function* ({ replay: { directory, events } }) {
     const [{ aggregateID: sessionID, seq: first }] = events
     const details = { sessionID, events: events.length, first, last: events.at(-1)!.seq }
@@ -75,6 +76,7 @@ export const workspaceHandlers = {
     yield* Effect.logInfo("sync replay complete", details)
     return { sessionID }
   }),
+
   "sync.steal": Effect.fn("SyncHttpApi.steal")(function* ({ sessionID }) {
     const workspaceID = yield* CurrentWorkspace
     if (!workspaceID) return yield* refuse(EmptyBadRequest)
@@ -82,6 +84,7 @@ export const workspaceHandlers = {
     yield* Effect.logInfo("sync session stolen", { sessionID, workspaceID })
     return { sessionID }
   }),
+
   "sync.history.list": Effect.fn("SyncHttpApi.history")(function* ({ known }) {
     const { db } = yield* Database
     const rows = yield* Effect.orDie(db<{ id: EventID; aggregate_id: string; seq: number; type: string; data: string }>`

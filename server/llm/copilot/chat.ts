@@ -35,6 +35,7 @@ export const copilotChat = (general: LanguageModelV4): LanguageModelV4 => {
       const reasoning: LanguageModelV4Content[] = text ? [{ type: "reasoning", text }] : []
       return { ...result, content: [...reasoning, ...result.content].map((part) => withToken(part, token)) }
     },
+
     async doStream(call) {
       const result = await general.doStream({ ...request(call), includeRawChunks: true })
       return { ...result, stream: result.stream.pipeThrough(readReasoning(call.includeRawChunks)) }

@@ -29,6 +29,7 @@ export const copilotResponses = (general: LanguageModelV4): LanguageModelV4 => (
     const result = await general.doGenerate(request)
     return asCopilot({ ...result, content: result.content.map(asCopilot), warnings: [...result.warnings, ...warnings] })
   },
+
   async doStream(call) {
     const { request, warnings } = translate(call, general.modelId)
     const result = await general.doStream(request)

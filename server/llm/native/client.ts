@@ -105,6 +105,7 @@ const compile = (given: LLMRequest) =>
       if (!Schema.is(route.body.schema)(body)) throw invalidRequest(`The request doesn't fit ${route.protocol}`)
       return { request, route, body, prepared: route.prepareTransport(body, request) }
     },
+
     catch: (error) => (error instanceof LLMError ? error : invalidRequest(errorMessage(error))),
   })
 

@@ -54,7 +54,9 @@ export const makeFromTransport = <Frame, State>(input: RouteInput<Frame, State>)
         endpoint: { ...input.endpoint, ...endpoint },
         defaults: mergeDeep(input.defaults, defaults),
       }),
+
     model: (model) => makeModel({ provider: provider ?? id, ...model, route }),
+
     prepareTransport: (body, request) =>
       transport.prepare({
         body,
@@ -64,6 +66,7 @@ export const makeFromTransport = <Frame, State>(input: RouteInput<Frame, State>)
         encodeBody: (body) => JSON.stringify(sanitizeValue(body)),
         headers,
       }),
+
     async *streamPrepared(prepared, request, context) {
       const label = `${request.model.provider}/${request.model.route.id}`
       try {

@@ -20,6 +20,7 @@ export const webSocketTransport: Transport = {
     const prepared = prepareRequest(input)
     return { ...prepared, url: prepared.url.replace(/^http/, "ws") }
   },
+
   async *frames({ url, headers, body }, _, { signal, openSocket }) {
     if (!openSocket) throw failure(url, "open", "open", "WebSocket routes are not available")
     const connection = connect(openSocket(url, headers), url)
@@ -49,7 +50,9 @@ export const connect = (socket: WebSocket, url: string) => {
     opened.resolve()
     wake()
   }
+
   const fail = (kind: "message" | "close", message: string) => close(failure(url, "message", kind, message))
+
   const receive = ({ data }: { readonly data: unknown }) => {
     const text = data instanceof ArrayBuffer ? utf8(data) : data
     if (typeof text !== "string") return fail("message", "Unsupported WebSocket message payload")
@@ -83,6 +86,7 @@ export const connect = (socket: WebSocket, url: string) => {
       else await new Promise<void>((resolve) => (wake = resolve))
     }
   }
+
   const sendText = async (text: string) => {
     await opened.promise
     if (end) throw end.error ?? failure(url, "sendText", "write", "Failed to send WebSocket message")

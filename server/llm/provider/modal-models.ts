@@ -53,6 +53,7 @@ const modelOf = (item: typeof Item.Type, url: string, base: ProviderModel | unde
   const can = base?.capabilities
   const perMillion = (given: string | number | null | undefined, otherwise = 0) =>
     Number.isFinite(Number(given ?? NaN)) ? Number((Number(given) * 1e6).toPrecision(12)) : otherwise
+
   const modalities = (listed: ReadonlyArray<string> | null | undefined, otherwise?: ProviderModalities) => {
     const has = (name: string) => (listed ?? ["text"]).includes(name)
     return (

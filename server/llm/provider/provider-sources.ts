@@ -51,6 +51,7 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
     }
     known.set(id, { ...empty, ...known.get(id), ...fields })
   }
+
   const make = (id: string, source: ProviderInfo["source"], fields: Partial<ProviderInfo> = {}) => {
     change(id, { ...fields, source })
     usable.add(id)

@@ -36,12 +36,14 @@ export const clangdRoot: ServerDefinition["root"] = (file, instance) =>
 
 export const Clangd: Launcher = async (context) => {
   const programIn = (folder: string) => inBin(folder, "bin", exe("clangd"))
+
   const find = () =>
     which("clangd") ??
     namesIn(inBin())
       .filter((name) => name.startsWith("clangd_"))
       .map(programIn)
       .find(ifThere)
+
   const install = async () => {
     const release = await latest(context, sources.clangd)
     const tag = plainName(release.tag_name)

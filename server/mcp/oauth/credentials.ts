@@ -74,6 +74,7 @@ const keyOf = (entries: Entries, name: string, serverUrl: string | undefined) =>
   const own = ownKey(name, serverUrl)
   return first !== serverUrl || Object.hasOwn(entries, own) ? own : name
 }
+
 const ownKey = (name: string, serverUrl: string | undefined) => `${name} ${serverUrl}`
 
 const read = Effect.fn("McpAuth.read")(function* () {
@@ -120,12 +121,14 @@ export const mcpAuthNode = makeGlobalNode({
         return entry?.serverUrl === serverUrl ? entry : undefined
       }),
     ),
+
     set: Effect.fn("McpAuth.set")((name, entry, serverUrl) =>
       mutate((entries) => ({
         ...entries,
         [keyOf(entries, name, serverUrl)]: { ...entry, ...(serverUrl !== undefined && { serverUrl }) },
       })),
     ),
+
     remove: Effect.fn("McpAuth.remove")((name, serverUrl) =>
       mutate((entries) => {
         const keys = Object.keys(entries).filter((key) =>

@@ -99,6 +99,7 @@ export class SignIns {
       if (authorization.authorizationUrl) await ensureRunning(authorization.provider.redirectUrl, life)
       return authorization
     }
+
     const authorization = prepare().catch((error: unknown) => {
       life.abort(error)
       throw error

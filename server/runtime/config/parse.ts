@@ -115,6 +115,7 @@ const serverIssues = (entry: unknown): Effect.Effect<ReadonlyArray<Issue>, never
   const message = 'Expected "local", for a server with a "command", or "remote", for one with a "url"'
   return Effect.succeed([{ path: ["type"], message }])
 }
+
 const isServer = (entry: Record<string, unknown>) => "command" in entry || "url" in entry || !("enabled" in entry)
 const issuesWith = <S extends Schema.ConstraintDecoder<unknown>>(type: S, value: unknown) =>
   Effect.match(decode(type, value), { onSuccess: () => [], onFailure: (issues) => issues })

@@ -163,6 +163,7 @@ const ownSettings = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>)
     hasSeveralProviders: yield* Effect.promise(() => hasSeveralProviders(providers)),
   } satisfies Baseline
 })
+
 const documentOf = Effect.fnUntraced(function* (source: Source) {
   if (source.type === "directory") {
     const { agents } = source.files ?? (yield* readDirectoryFiles(source.path))

@@ -184,6 +184,7 @@ export const makeGitStorage = Effect.gen(function* () {
           ({ code }) => code !== "ENOENT" || existsSync(path), // somebody may be deleting it just now
         )
       })
+
     const wanted = candidates.filter((file) => !ignored.has(file))
     const skipped = yield* Effect.filter(wanted, isSkipped, { concurrency: 8 })
 

@@ -28,6 +28,7 @@ export const diffFull = Effect.fnUntraced(function* (store: StateStore, trees: T
     room -= patch.length
     return { ...entry, patch }
   }
+
   const files = whole.map((entry) => fitting({ ...entry, patch: patches.get(entry.file)! }))
   return withMoved(files, moved.map(fitting))
 })

@@ -60,6 +60,7 @@ export const snapshotSubmodules = (
         const submodule: Submodule = { store, folder, link, tracked: yield* store.locked(store.track) }
         return [submodule]
       })
+
     const own = found.filter(({ worktree }) => contains(main.directory, worktree))
     const opened = yield* Effect.forEach(own, (one) => quietly([], open(one)), { concurrency: 4 })
     const isKnown = ({ folder }: Submodule) => opened.flat().some((other) => other.folder === folder)

@@ -144,6 +144,7 @@ export const vcsNode = makeGlobalNode({
           const files = yield* compare(mode, options)
           return mayHaveMoved(files) ? withMoved(files, yield* compare(mode, [...options, ...onlyMoved])) : files
         }),
+
         diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
           const current = yield* state.get
           if (!current) return ""
@@ -152,6 +153,7 @@ export const vcsNode = makeGlobalNode({
             ({ message }) => new VcsError({ message }),
           )
         }),
+
         apply: Effect.fn("Vcs.apply")(function* ({ patch }) {
           const current = yield* state.get
           if (!current)

@@ -50,4 +50,5 @@ export const mainModule = async (directory: string): Promise<string | undefined>
   const path = [main, `${main}.js`].map((name) => join(directory, name)).find(isFile)
   return path ? pathToFileURL(path).href : indexOf(join(directory, main))
 }
+
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false

@@ -57,6 +57,7 @@ export const fileWatcherNode = makeGlobalNode({
           if (!hasFailed) run(Effect.logError("some files are not watched", { directory, cause: cause.message }))
           hasFailed = true
         }
+
         const subscribe = (path: string, isIgnored: (path: string) => boolean) =>
           Effect.acquireRelease(
             Effect.tryPromise((signal) => watchTree(path, { isIgnored, onChange, onError, signal })).pipe(

@@ -30,6 +30,7 @@ export const InstanceBridge = {
               Exit.isSuccess(exit) ? resolve(exit.value) : reject(Cause.squash(exit.cause)),
             ),
           ),
+
         run: <A, E>(task: Effect.Effect<A, E, R>): Effect.Effect<A, E> =>
           Effect.suspend(() => {
             const fiber = fork(task)

@@ -349,6 +349,7 @@ const layer = Layer.effect(
       disposeAll: Effect.fn("InstanceStore.disposeAll")(() => disposeEvery(untilFree)),
       provide: (input, task) =>
         Effect.flatMap(load(input), (instance) => Effect.provideService(task, InstanceRef, instance)),
+
       holdInstance: (task) =>
         Effect.flatMap(requireInstance, ({ directory }) =>
           Effect.acquireUseRelease(

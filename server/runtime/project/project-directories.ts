@@ -45,6 +45,7 @@ export const projectDirectoriesNode = makeGlobalNode({
           Effect.orDie,
           Effect.map((found) => found.map(toDirectory)),
         )
+
       const get: ProjectDirectories["Service"]["get"] = Effect.fn("ProjectDirectories.get")((input) =>
         Effect.map(rows(db`project_id = ${input.projectID} and directory = ${input.directory}`), ([found]) => found),
       )
@@ -59,6 +60,7 @@ export const projectDirectoriesNode = makeGlobalNode({
             on conflict (project_id, directory) ${conflict} returning directory`
           return written.length > 0
         }, Effect.orDie),
+
         remove: Effect.fn("ProjectDirectories.remove")(function* ({ projectID, directory }) {
           const removed = yield* db`delete from project_directory
             where project_id = ${projectID} and directory = ${directory} returning directory`

@@ -74,6 +74,7 @@ export const projectV2Node = makeGlobalNode({
           Effect.orElseSucceed(files.readFileString(idFile(store)), () => ""),
           (text) => text.trim() || undefined,
         )
+
       const isOwn: ProjectV2["Service"]["isOwn"] = Effect.fnUntraced(function* (repository) {
         const said = yield* Effect.promise(() => ownsWorktree(repository))
         if (said !== undefined) return said
@@ -92,6 +93,7 @@ export const projectV2Node = makeGlobalNode({
       return ProjectV2.of({
         isOwn,
         directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID)),
+
         resolve: Effect.fn("Project.resolve")(function* (directory) {
           const repository = yield* git.discover(directory)
           if (!repository) return { id: globalProjectID, directory: parse(absolute(directory)).root }
@@ -108,6 +110,7 @@ export const projectV2Node = makeGlobalNode({
               (previous ?? (yield* git.rootCommits(repository))[0] ?? globalProjectID)
           return { id, directory: repository.worktree, vcs, ...(previous && { previous }) }
         }),
+
         commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(files.writeFileString(idFile(store), id))),
       })
     }),

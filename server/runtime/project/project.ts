@@ -112,6 +112,7 @@ export const projectNode = makeGlobalNode({
             if (sandboxes?.length !== before?.length) yield* change(projectID, { sandboxes })
           }),
         )
+
       const addSandbox: Project["Service"]["addSandbox"] = Effect.fn("Project.addSandbox")((projectID, directory) =>
         editSandboxes(projectID, (sandboxes) =>
           sandboxes.includes(directory) ? sandboxes : [...sandboxes, directory],
@@ -218,6 +219,7 @@ export const projectNode = makeGlobalNode({
           return (yield* Effect.orDie(earlier.isKeptByPath(input.from))) && (yield* move(input))
         }, oneMove),
         beforeMove: (leave) => void leavers.push(leave),
+
         initGit: Effect.fn("Project.initGit")(
           function* ({ directory, project }) {
             if (project.vcs && project.id !== globalProjectID) return project
@@ -236,12 +238,14 @@ export const projectNode = makeGlobalNode({
           },
           (effect, { directory }) => withLock(`git-init:${directory}`)(effect),
         ),
+
         update: Effect.fn("Project.update")(function* ({ projectID, name, icon, commands }) {
           const { url: icon_url, override: icon_url_override, color: icon_color } = icon ?? {}
           const given = present({ name, icon_url, icon_url_override, icon_color, commands })
           const project = yield* change(projectID, given)
           return project ?? (yield* new ProjectNotFoundError({ projectID }))
         }),
+
         sandboxes: Effect.fn("Project.sandboxes")(function* (projectID) {
           return yield* Effect.filter((yield* get(projectID))?.sandboxes ?? [], files.isDir)
         }),

@@ -64,6 +64,7 @@ const layer = Layer.effect(
         remove: (name) => void sources.delete(name),
         list: () => [...sources],
       }),
+
       finalize: Effect.fnUntraced(function* (draft: ReferenceDraft) {
         const found: ReferenceEntry[] = []
         for (const [name, source] of draft.list()) {

@@ -13,6 +13,7 @@ export const GlobalBus = {
   off(_: "event", listener: Listener) {
     listeners.delete(listener)
   },
+
   emit(_: "event", event: GlobalEvent) {
     for (const listener of listeners)
       try {

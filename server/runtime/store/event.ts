@@ -331,6 +331,7 @@ const layer = Layer.effect(
           listeners.add(entry)
           return Effect.sync(() => void listeners.delete(entry))
         }),
+
       project: ({ type }, projector) =>
         Effect.sync(() => void projectors.set(type, [...(projectors.get(type) ?? []), projector])),
       replay,

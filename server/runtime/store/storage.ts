@@ -36,6 +36,7 @@ const layer = Layer.effect(
           return text === undefined ? undefined : JSON.parse(text)
         }),
       ),
+
       write: Effect.fn("Storage.write")((key, value) => writeCache(path(key), JSON.stringify(value))),
       remove: Effect.fn("Storage.remove")((key) => attempt("remove", () => rm(path(key), { force: true }))),
     }

@@ -15,6 +15,7 @@ export const awakeTimer = (milliseconds: number, late: () => void) => {
       else late()
     }, piece)
   }
+
   const stop = () => clearTimeout(timer)
   wait()
   return {

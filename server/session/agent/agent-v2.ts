@@ -76,6 +76,7 @@ const draftOf = (value: Value): AgentDraft => ({
   list: () => [...value.agents.values()],
   get: (id) => value.agents.get(id),
   default: (id) => void (value.chosen = id),
+
   update: (id, change) => {
     const agent = value.agents.get(id) ?? {
       id,
@@ -86,5 +87,6 @@ const draftOf = (value: Value): AgentDraft => ({
     change(agent)
     value.agents.set(id, Object.assign(agent, { id }))
   },
+
   remove: (id) => void value.agents.delete(id),
 })

@@ -34,6 +34,7 @@ const layer = Layer.effect(
             where ${projectID === undefined ? db`true` : db`project_id = ${projectID}`} order by id`,
         Effect.orDie,
       ),
+
       add: Effect.fn("PermissionSaved.add")(function* ({ projectID, permission, patterns }) {
         const rows = patterns.map((pattern) => ({
           id: `psv_${Identifier.create(false)}`,
@@ -44,6 +45,7 @@ const layer = Layer.effect(
         if (!Array.isArrayNonEmpty(rows)) return
         yield* db`insert into permission ${db.insert(rows)} on conflict do nothing`
       }, Effect.orDie),
+
       remove: Effect.fn("PermissionSaved.remove")(
         (id) => Effect.asVoid(db`delete from permission where id = ${id}`),
         Effect.orDie,

@@ -238,6 +238,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
   const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
     announce.replied({ sessionID, requestID, reply })
+
   /** Settles a request that the answer to another one has decided. */
   const follow = Effect.fnUntraced(function* ({ info, done }: Pending, reply: "always" | "reject") {
     const { pending } = yield* state.get

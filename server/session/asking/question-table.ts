@@ -26,6 +26,7 @@ export const makeQuestionTable = Effect.fnUntraced(function* <Dismissed>(dismiss
           Effect.ensuring(Effect.suspend(() => (pending.delete(info.id) ? withdrawn : Effect.void))),
         )
       }),
+
     /** Takes the request out, so that only one answer counts. */
     take: (requestID: QuestionID): Pending | undefined => {
       const found = pending.get(requestID)

@@ -53,12 +53,14 @@ const layer = Layer.effect(
         )
         return yield* table.ask(info, events.publish(QuestionV2Asked, info, { location }), withdrawn)
       }),
+
       reply: Effect.fn("QuestionV2.reply")(function* ({ requestID, answers }) {
         const { info, done } = yield* take(requestID)
         const replied = { sessionID: info.sessionID, requestID, answers: structuredClone(answers) }
         yield* events.publish(QuestionV2Replied, replied, { location })
         yield* Deferred.succeed(done, answers)
       }, Effect.uninterruptible),
+
       reject: Effect.fn("QuestionV2.reject")(function* (requestID) {
         const { info, done } = yield* take(requestID)
         yield* events.publish(QuestionV2Rejected, { sessionID: info.sessionID, requestID }, { location })

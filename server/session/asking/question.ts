@@ -59,18 +59,21 @@ const layer = Layer.effect(
         const withdrawn = events.publish(QuestionRejected, { sessionID, requestID })
         return yield* table.ask(info, events.publish(QuestionAsked, info), withdrawn)
       }),
+
       reply: Effect.fn("Question.reply")(function* ({ requestID, answers }) {
         const { info, done } = yield* settle(requestID, "reply")
         yield* Effect.logInfo("replied", { requestID })
         yield* events.publish(QuestionReplied, { sessionID: info.sessionID, requestID, answers })
         yield* Deferred.succeed(done, answers)
       }, Effect.uninterruptible),
+
       reject: Effect.fn("Question.reject")(function* (requestID) {
         const { info, done } = yield* settle(requestID, "reject")
         yield* Effect.logInfo("rejected", { requestID })
         yield* events.publish(QuestionRejected, { sessionID: info.sessionID, requestID })
         yield* Deferred.fail(done, new QuestionRejectedError())
       }, Effect.uninterruptible),
+
       list: Effect.fn("Question.list")(function* () {
         return (yield* state.get).list()
       }),

@@ -107,6 +107,7 @@ export const requestTokens = (history: ReadonlyArray<WithParts>, start: number):
   if (!last) return start + estimateMessages(history)
   const { input, output, reasoning, cache } = last.tokens
   const at = history.findIndex(({ info }) => info === last)
+
   const pruned = history
     .slice(0, at)
     .flatMap(({ parts }) => parts)

@@ -32,6 +32,7 @@ export const cutsWithin = (
         : [],
     )
     .map((part) => ({ part, size: estimate(part.state.sent ?? part.state.output) }))
+
   const texts = unsentTexts(history).map((part) => ({ part, size: estimate(part.sent ?? part.text) }))
   const all = [...calls, ...texts].toSorted((a, b) => a.size - b.size)
   const results = all.reduce((sum, { size }) => sum + size, 0)

@@ -81,6 +81,7 @@ export const makeRunSubtask = Effect.gen(function* () {
       state = { ...state, title, metadata: { ...state.metadata, ...metadata } }
       return Effect.asVoid(sessions.updatePart({ ...part, state }))
     }
+
     const work = Effect.gen(function* () {
       yield* sessions.updatePart(part)
       yield* plugins.trigger("tool.execute.before", hook, { args })

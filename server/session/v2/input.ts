@@ -44,6 +44,7 @@ const fromRow = (row: Row): Admitted => ({
   promotedSeq: row.promoted_seq ?? undefined,
   timeCreated: row.time_created,
 })
+
 const conflict = (id: MessageID) => Effect.die(new LifecycleConflict({ id }))
 
 const find = Effect.fnUntraced(function* (db: Handle, id: MessageID) {

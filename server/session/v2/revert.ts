@@ -64,6 +64,7 @@ export const SessionRevert = {
     yield* tell(session.id, SessionEvent.RevertStaged, { revert })
     return revert
   }, retryWhileStale),
+
   clear: Effect.fn("SessionRevert.clear")(function* (session: Info) {
     if (!session.revert) return
     yield* settle(session)
@@ -82,6 +83,7 @@ export const SessionRevert = {
     }
     yield* tell(session.id, SessionEvent.RevertCleared, undo?.kept.length ? { kept: undo.kept } : {})
   }, retryWhileStale),
+
   commit: Effect.fn("SessionRevert.commit")(function* (session: Info) {
     if (!session.revert) return
     yield* settle(session)

@@ -37,6 +37,7 @@ export const contextSource = <Value>(source: {
     if (!text) throw new Error(`System context source ${key} rendered no ${phase} text`)
     return text
   }
+
   const observe = (value: Value | typeof unavailable): Observation => {
     if (value === unavailable) return { key }
     const rendered = (phase: string, text: string): Rendered => ({
@@ -46,6 +47,7 @@ export const contextSource = <Value>(source: {
         ...(source.removed && { removed: required("removal", source.removed(value)) }),
       },
     })
+
     const compare = (stored: unknown): Comparison => {
       const previous = Schema.decodeUnknownOption(codec)(stored)
       if (Option.isNone(previous)) return "Incompatible"

@@ -93,6 +93,7 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
   // signatures only hold for the model that made them
   const isOwn = model.providerID === options.model.providerID && model.id === options.model.id
   const idOf = ({ id }: ToolItemV2) => (isOwn ? id : acceptedID(id))
+
   const result = (call: ToolItemV2): Part<"tool"> => ({
     type: "tool-result",
     id: idOf(call),
@@ -100,6 +101,7 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
     result: readable(resultOf(call), options),
     providerExecuted: call.executed,
   })
+
   const parts = content.flatMap((item: ContentV2): Part<"assistant">[] => {
     if (item.type === "text") return item.text.trim() ? [item] : []
     if (item.type === "reasoning")

@@ -99,6 +99,7 @@ export const applyPatchTool = define(
             filePath,
             relativePath,
           }))
+
         const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")
 
         const editor = yield* editorOf(context, paths, (changes) => ({

@@ -128,6 +128,7 @@ const layer = Layer.succeed(FileMutation, {
       return existed
     }),
   ),
+
   writeTextPreservingBom: Effect.fn("FileMutation.writeTextPreservingBom")(({ target, content }) =>
     operation(target, "write", async (path) => {
       const before = await readIfPresent(path)
@@ -135,12 +136,14 @@ const layer = Layer.succeed(FileMutation, {
       return before !== undefined
     }),
   ),
+
   create: Effect.fn("FileMutation.create")(({ target, content }) =>
     operation<TargetExistsError>(target, "write", async (path) => {
       await create(path, content)
       return false
     }),
   ),
+
   writeIfUnchanged: Effect.fn("FileMutation.writeIfUnchanged")(({ target, expected, content }) =>
     operation<StaleContentError>(target, "write", async (path) => {
       await writeUserFile(path, content, async () => {
@@ -149,6 +152,7 @@ const layer = Layer.succeed(FileMutation, {
       return true
     }),
   ),
+
   remove: Effect.fn("FileMutation.remove")(({ target }) =>
     operation(target, "remove", (path) =>
       removeUserFile(path).then(

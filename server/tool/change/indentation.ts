@@ -35,6 +35,7 @@ export const indentLike = (
     next = at + 1
     return [{ quoted: line, there: indentationOf(found[at]!), said: indentationOf(line) }]
   })
+
   const first = put.find((line) => line.trim())
   if (!pairs[0] || first === undefined || pairs.every(({ there, said }) => there === said)) return put
   const { there, said } = pairs[0]
@@ -70,12 +71,14 @@ const inOtherSteps = (pairs: ReadonlyArray<Pair>, base: string, put: ReadonlyArr
     .filter((pair) => isBelow(pair) && pairs.every(({ there, said }) => said !== pair.said || there === pair.there))
     .map(({ there, said }) => ({ there: there.slice(base.length), said: said.slice(base.length) }))
     .toSorted((a, b) => b.said.length - a.said.length)
+
   const stepsIn = (blanks: string): string => {
     if (!blanks) return ""
     const step = steps.find(({ said }) => blanks.startsWith(said))
     if (!step) throw unclear()
     return step.there + stepsIn(blanks.slice(step.said.length))
   }
+
   const meant = (blanks: string) => {
     if (blanks.startsWith(base)) return base + stepsIn(blanks.slice(base.length))
     if (own.has(blanks)) return blanks

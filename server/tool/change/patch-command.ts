@@ -72,6 +72,7 @@ export const maybeParseApplyPatchVerified = Effect.fn("Patch.maybeParseApplyPatc
     const bytes = yield* Effect.mapError(files.readFile(path), (cause) => fail(errorMessage(cause)))
     return decodeText(bytes)?.text ?? (yield* fail("it is not UTF-8 text"))
   })
+
   const verify = Effect.gen(function* () {
     for (const hunk of hunks) {
       const path = resolve(cwd, hunk.path)

@@ -214,6 +214,7 @@ export const BlockAnchorReplacer: Replacer = (content, find) => {
     }
     return sum / pairs
   }
+
   const rated = candidates.map((candidate) => ({ ...candidate, similarity: similarity(candidate) }))
   const best = rated.reduce<(typeof rated)[number] | undefined>(
     (best, candidate) => (best && best.similarity >= candidate.similarity ? best : candidate),

@@ -94,6 +94,7 @@ export const download = Effect.fn("RipgrepBinary.download")(function* (source: S
         () => which(program),
         () => installArchive({ name: "ripgrep", url, sha256, type, target: program, program, prepare, signal }),
       ),
+
     catch: (cause) =>
       new RipgrepError({ message: `${errorMessage(cause)} (Install it, or name it in CORVANE_RIPGREP_PATH.)`, cause }),
   })

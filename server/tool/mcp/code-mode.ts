@@ -88,6 +88,7 @@ export const CodeModeTool = define(
             else openOrders.delete(callID)
             return context.metadata({ metadata: { isOpenOrder: openOrders.size > 0 } })
           }
+
           const call = Effect.gen(function* () {
             const files: Attachment[] = []
             const value = projectMcpResult(yield* calls.call(tool, input, { ...context, callID, metadata }), (file) =>
@@ -145,6 +146,7 @@ const callReports = (publish: (toolCalls: CodeModeToolCall[]) => Promise<void>) 
     timer = undefined
     return published
   }
+
   const set = (index: number, call: CodeModeToolCall) => {
     toolCalls[index] = call
     timer ??= setTimeout(flush, settings.reportInterval)

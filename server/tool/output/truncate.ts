@@ -46,6 +46,7 @@ const layer = Layer.effect(
         maxBytes: tool_output?.max_bytes ?? settings.MAX_BYTES,
       }
     })
+
     const write = Effect.fn("Truncate.write")((text: string) =>
       Effect.promise(async () => {
         const path = newOutputPath()
@@ -53,6 +54,7 @@ const layer = Layer.effect(
         return path
       }),
     )
+
     const cleanup = Effect.fn("Truncate.cleanup")(() => Effect.promise(cleanOutputDirectory))
     yield* cleanup().pipe(
       Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", cause)),

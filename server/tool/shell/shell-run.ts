@@ -191,6 +191,7 @@ export const makeRunShell = Effect.gen(function* () {
       prepareGrammar(Shell.class(shell))
       return describe({ shell, platform: process.platform, tmp, limits, defaultTimeoutMs })
     },
+
     run: Effect.fn("runShell")(function* (
       { command, timeout = defaultTimeoutMs, workdir = "" }: typeof ShellParameters.Type,
       caller: ShellCaller,
@@ -236,6 +237,7 @@ export const makeRunShell = Effect.gen(function* () {
         if (caller.sessionID) runs.leave(caller.sessionID, stopping)
         return stopping
       }
+
       const whole = Effect.suspend(() =>
         caller.abort?.aborted
           ? Effect.sync(() => stopNote(caller))

@@ -64,10 +64,12 @@ const makeCommands = () => {
       timer ??= setInterval(forget, settings.backgroundCheck).unref()
       return group
     },
+
     of: (sessionID: string, since = 0) =>
       [...groups].flatMap(([group, begun]) =>
         begun.sessionID === sessionID && begun.time >= since && group.exists() ? [group] : [],
       ),
+
     end: async () => {
       clearInterval(timer)
       await Promise.all([...groups.keys()].map((group) => group.stop(settings.commandGrace)))
@@ -110,6 +112,7 @@ export const startedCommandsNode = makeGlobalNode({
           for (const [directory] of found) places.delete(directory)
           await Promise.all(found.map(([, commands]) => commands.end()))
         })
+
       const of = (sessionID: string, since?: number) =>
         [...places.values()].flatMap((commands) => commands.of(sessionID, since))
       yield* Effect.addFinalizer(() => end(() => true))

@@ -100,6 +100,7 @@ const fromPrompt = (
       messages.flatMap(({ content }) => textIn(content) ?? []).join("\n"),
     )
   },
+
   hints: places.map((_, index) => `$${index + 1}`),
 })
 

@@ -116,6 +116,7 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
         Effect.catch((error) => Effect.as(Effect.logError(downloadFailed, { url, error: errorMessage(error) }), false)),
       ),
   )
+
   const downloadAll = (source: Source, entry: IndexSkill, folder: string) =>
     Effect.forEach(entry.files, (file) => download(source.address(entry, file).href, join(folder, file)), {
       concurrency,
@@ -169,6 +170,7 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
           Effect.catch((error) => Effect.as(Effect.logError(indexFailed, { url, error: errorMessage(error) }), [])),
         ),
     ),
+
     cached: (url) => {
       const source = sourceOf(url)
       return Effect.tryPromise(() => readFile(source.saved, "utf8")).pipe(

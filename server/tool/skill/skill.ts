@@ -87,6 +87,7 @@ const layer = Layer.effect(
       all,
       renew: Effect.fn("Skill.renew")(() => state.forget),
       faults: Effect.fn("Skill.faults")(() => Effect.map(state.get, ({ faults }) => faults)),
+
       require: Effect.fn("Skill.require")(function* (name) {
         const skills = yield* all()
         const names = skills.map(({ name }) => name).join(", ")

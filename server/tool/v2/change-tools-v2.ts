@@ -103,6 +103,7 @@ const register = Effect.gen(function* () {
         ),
       },
     ],
+
     execute: Effect.fnUntraced(function* ({ path, oldString, newString, replaceAll = false }, context) {
       if (oldString === newString) return yield* new ToolFailure({ message: identicalText })
       if (!oldString)
@@ -147,6 +148,7 @@ const register = Effect.gen(function* () {
     toModelOutput: ({ output: { resource, existed, notes } }) => [
       { type: "text", text: withNote(`${existed ? "Wrote" : "Created"} ${resource}`, notes?.[resource]) },
     ],
+
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
         change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
@@ -170,6 +172,7 @@ const register = Effect.gen(function* () {
         text: files.map(({ status, file }) => withNote(`${status} ${file}`, notes?.[file])).join("\n"),
       },
     ],
+
     execute: Effect.fnUntraced(function* ({ patchText }, context) {
       const hunks = yield* Effect.try({
         try: () => parsePatch(patchText, { strict: true }),

@@ -101,6 +101,7 @@ const register = Effect.gen(function* () {
             { data: output.content, mime: output.mime, name: input.path },
           ]
         : [],
+
     execute: (input, context) =>
       Effect.gen(function* () {
         const files = yield* filesWith(permission, { directory }, context)
@@ -157,6 +158,7 @@ const register = Effect.gen(function* () {
       )
       return [{ type: "text", text: lines.join("\n") || "No files found" }]
     },
+
     execute: ({ pattern, path, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: path ?? ".", path, limit }
@@ -212,6 +214,7 @@ const register = Effect.gen(function* () {
         },
       ]
     },
+
     execute: ({ pattern, path, include, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: ".", path, include, limit }

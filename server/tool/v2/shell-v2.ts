@@ -69,6 +69,7 @@ export const bashToolV2Node = makeLocationNode({
         input: ShellParameters,
         output: Output,
         toModelOutput: ({ output }) => [{ type: "text", text: output.output }],
+
         execute: (input, context) =>
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {

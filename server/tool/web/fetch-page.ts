@@ -91,6 +91,7 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
     ]
     return { url, contentType, format, output: [...notes, shown].filter(Boolean).join("\n\n") }
   }
+
   const readFrom = (step: Step) =>
     Effect.tryPromise({
       try: (signal) => read(step, signal),

@@ -66,6 +66,7 @@ const keyOf = (content: Content, turn: string): string => {
       return `${content._tag.toLowerCase()}:${turn}`
   }
 }
+
 const rowOf = (content: Content, userMessageID: string): TimelineRow => ({
   ...content,
   userMessageID,

@@ -72,6 +72,7 @@ const asLines = (text: unknown) => textOf(text).replace(/[^\n]$/, "$&\n")
 const EditTool = (props: ToolProps) => {
   const ui = useI18n()
   const isReported = () => isRecord(props.metadata.filediff)
+
   const change = createMemo(() => {
     const { filePath, oldString, newString } = props.input
     const reported = fieldsOf(props.metadata.filediff)
@@ -145,8 +146,10 @@ const PatchTool = (props: ToolProps) => {
     if (!only()) return files().size > 0 && `${files().size} ${ui.plural("ui.common.file", files().size)}`
     return <DiffChanges changes={only()!} />
   }
+
   const section = (path: string) => {
     const file = createMemo<PatchFile>((last) => files().get(path) ?? last!)
+
     const Body = () => {
       const isDue = enqueue()
       return (

@@ -87,6 +87,7 @@ const Installed = (props: { wsl: WslAddServerController }) => {
   // by name: every state brings new records, and a row that is built anew loses the focus
   const names = () => model().addableInstalledDistros.map(({ name }) => name)
   const isUnsupported = (name: string) => model().addableInstalledDistros[names().indexOf(name)]?.version === 1
+
   const status = (name: string) => {
     const { tone, label } = model().distroStatuses[name] ?? {}
     return (

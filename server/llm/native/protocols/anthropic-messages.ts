@@ -299,6 +299,7 @@ export const anthropicMessages: Protocol<Frame, State> = {
   stream: {
     event: Frame,
     terminal: ({ type }) => type === "message_stop" || type === "error",
+
     initial: () => ({
       lifecycle: new Lifecycle(),
       signatures: new Map(),

@@ -174,6 +174,7 @@ const step = (state: State, { choices, usage, error }: Frame): LLMEvent[] => {
   }
   const say = (kind: "text" | "reasoning", text: string | null | undefined) =>
     text ? [...turnTo(kind), ...lifecycle.say(kind, `${kind}-${state.block.number}`, text)] : []
+
   const write = ({ index, id, function: called }: typeof CallDelta.Type) => {
     state.call = id || state.call
     const place = index ?? state.call

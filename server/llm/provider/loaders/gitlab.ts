@@ -48,6 +48,7 @@ export const gitlab: Loader = ({ options }, { auth, config, directory, env, load
     },
     getModel: async (adapter, id, given, model) =>
       gitlabModel(await load(model.api.npm), adapter, id, { ...given, aiGatewayHeaders: options.aiGatewayHeaders }),
+
     discoverModels: async () => {
       if (!stored) return {}
       const getHeaders = (): Record<string, string> =>

@@ -63,6 +63,7 @@ const mendRoles = () => {
       rest = text.slice(end)
       if (end) output.enqueue(mend(text.slice(0, end)))
     },
+
     flush: (output) => output.enqueue(mend(rest)),
   })
 }
