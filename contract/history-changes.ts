@@ -99,6 +99,7 @@ const stepStarted = (source: Source, { data, metadata, created }: EventV2): Chan
         time: { ...message.time, completed: created },
       }))
     : { messages: [...source], touched: [] }
+
   const reopened = updateAssistant(closed.messages, id, (message) => {
     const { error: _error, finish: _finish, ...rest } = withoutRetry(message)
     const start = snapshot === undefined ? {} : { snapshot: { ...message.snapshot, start: snapshot } }

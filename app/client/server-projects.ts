@@ -46,6 +46,7 @@ export const createServerProjects = (
   const recentlyClosed = () => state.recentlyClosed[scope()] ?? []
   const closedWithout = (directory: string) =>
     recentlyClosed().filter((closed) => pathKey(closed) !== pathKey(directory))
+
   const setExpanded = (directory: string, expanded: boolean) => {
     const index = list().findIndex(({ worktree }) => worktree === directory)
     if (index !== -1) setState("projects", scope(), index, { expanded })
@@ -54,6 +55,7 @@ export const createServerProjects = (
     if (list().some(({ worktree }) => worktree === directory))
       setState("projects", scope(), (projects = []) => projects.filter(({ worktree }) => worktree !== directory))
   }
+
   return {
     list,
     recentlyClosed,

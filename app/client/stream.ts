@@ -92,6 +92,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
         if (hasHeartbeat) silence = setTimeout(() => current.abort(), settings.STREAM_SILENCE_MS)
       }
       heard()
+
       try {
         await read(current, heard)
       } catch (error) {
@@ -100,6 +101,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
           console.error("[global-sdk] event stream failed", http.url, through, error)
         }
       }
+
       clearTimeout(silence)
       attempt = undefined
       if (wanted()) await wait()
@@ -140,6 +142,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
       removeEventListener("pageshow", show)
     })
   })
+
   onCleanup(() => {
     disposed = true
     stop()

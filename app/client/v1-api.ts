@@ -107,6 +107,7 @@ export const createV1Api = (
       list: async ({ location } = {}) =>
         located(((await at(location).command.list()).data ?? []).map(command), location),
     },
+
     provider: {
       ...currentApi.provider,
       signOut: async ({ providerID, reload }) => {
@@ -150,9 +151,11 @@ export const createV1Api = (
         },
       },
     },
+
     skill: { list: async ({ location } = {}) => located((await at(location).app.skills()).data ?? [], location) },
     lsp: { status: async ({ location } = {}) => (await at(location).lsp.status()).data },
     worktree: { create: async ({ directory }) => (await clientV1(directory).worktree.create({ directory })).data },
+
     session: {
       ...currentApi.session,
       stored,
@@ -210,6 +213,7 @@ export const createV1Api = (
         await at(location).session.update({ sessionID: id(sessionID), workspace, time })
         return true
       },
+
       create: async (value = {}) => {
         const directory = directoryOf(value.location)
         const { data } = await clientV1(directory).session.create({ directory, id: Identifier.descending("session") })
@@ -280,6 +284,7 @@ export const createV1Api = (
         })
         return admitted(value, { type: "compaction" })
       },
+
       revert: {
         ...currentApi.session.revert,
         stage: async ({ sessionID, messageID, keep }) => {
@@ -288,6 +293,7 @@ export const createV1Api = (
         },
       },
     },
+
     project: {
       ...currentApi.project,
       update: async (change) => (await here().project.update(change)).data,
@@ -304,6 +310,7 @@ export const createV1Api = (
         return (data ?? []).map((directory) => ({ directory }))
       },
     },
+
     vcs: {
       ...currentApi.vcs,
       get: async ({ location } = {}) => (await at(location).vcs.get()).data,
@@ -319,6 +326,7 @@ export const createV1Api = (
         return located(files, location)
       },
     },
+
     file: {
       ...currentApi.file,
       content: async ({ path, location }) => (await at(location).file.read({ path })).data,
@@ -337,6 +345,7 @@ export const createV1Api = (
         )
       },
     },
+
     integration: {
       ...currentApi.integration,
       get: async ({ integrationID, location }) => {
@@ -383,6 +392,7 @@ export const createV1Api = (
         },
       },
     },
+
     pty: {
       ...currentApi.pty,
       shells: async () => (await here().pty.shells()).data ?? [],
@@ -403,6 +413,7 @@ export const createV1Api = (
         await at(location).pty.remove({ ptyID: id(ptyID) })
       },
     },
+
     permission: {
       ...currentApi.permission,
       request: {

@@ -275,12 +275,14 @@ const StudioChips = (props: PieceProps) => {
   const link = useStudioMcp(() => sdk().directory)
   const { t } = useLanguage()
   const studio = () => props.controller.studio
+
   const isConnected = () => link.status() === "connected"
   const state = () => {
     if (isConnected()) return studio().active() ? "on" : "off"
     return link.status() === "needs_auth" || link.status() === "needs_client_registration" ? "needsAuth" : "connect"
   }
   const hint = () => (isConnected() ? (studio().active() ? "hintOn" : "hintOff") : "hintSetup")
+
   const toggle = () => {
     if (!isConnected()) return props.actions.chooseModel("studio")
     studio().set(!studio().active())
@@ -291,6 +293,7 @@ const StudioChips = (props: PieceProps) => {
     studio().set(false) // drops the model
     studio().set(true)
   }
+
   return (
     <>
       <Hint title={t(`corvane.studioChip.${hint()}`)}>

@@ -25,11 +25,13 @@ export const useMissingModel = (
   const connection = useCorvaneModelConnection(directory)
   const connectProvider = useConnectProvider(directory)
   const planAction = usePlanAction()
+
   return () => {
     if (selection().current()) return undefined
     const away = selection().away()
     const isOwn = !away || away.providerID === CORVANE_PROVIDER_ID
     const choose = t("prompt.toast.modelAgentRequired.title")
+
     if (isOwn && connection.offersSignIn()) {
       const label = connection.signInLabel()
       const actions = [{ label, onClick: connection.connect }]
@@ -40,6 +42,7 @@ export const useMissingModel = (
       const actions = planAction(connection.problem())
       return { label, notice: { title: away ? label : choose, description: connection.obstacle(), actions } }
     }
+
     if (away) {
       const label = t("corvane.models.away", { model: away.name })
       const description = t("corvane.models.away.description", { provider: away.provider })

@@ -26,8 +26,10 @@ const McpSignInDialog = (props: { signIn: McpSignInElsewhere }) => {
   const [address, setAddress] = createSignal("")
   const [error, setError] = createSignal("")
   const [busy, setBusy] = createSignal(false)
+
   onMount(() => openExternal?.(signIn.url))
   createEffect(() => signIn.isOver() && dialog.closeSelf())
+
   const finish = async () => {
     setBusy(true)
     setError("")

@@ -35,6 +35,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     const { api, scope } = sdk()
     const store = sync()
     const finish = changeCorvaneCreditAccount(scope)
+
     setSigningOut(true)
     try {
       await platform.studio?.signOut() // the studio was opened with the same account

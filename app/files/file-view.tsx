@@ -54,6 +54,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
       .list(path)
       .filter(({ selection }) => selection.side !== "deletions" || selectionSide(selection) !== "deletions"),
   )
+
   const { ready, unfinished } = untrack(comments.capture)
   const { note, viewerProps } = createLineCommentControllerV2({
     comments: shownComments,
@@ -82,6 +83,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
     })
     requestAnimationFrame(() => comments.focus() === focus && comments.clearFocus())
   })
+
   const isLoaded = createMemo<boolean>((was) => entry()?.loaded === true || (was && note.isUnfinished()), false)
   createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
   createEffect(() => {

@@ -38,6 +38,7 @@ export const useDeletedSessionCleanup = () => {
   const keepUnsent = useKeepUnsent()
   const { organization } = useCorvaneNavigation()
   const closeBrowser = (id: string) => platform.preview && closeBrowserOfSession(id, platform.preview)
+
   createEffect(() => {
     for (const server of global.servers.list()) {
       const { sdk, sync } = global.ensureServerCtx(server)
@@ -49,6 +50,7 @@ export const useDeletedSessionCleanup = () => {
         await organization.ready.promise
         organization.forget(key, id)
       }
+
       onCleanup(sync.onSessionDeleted((session) => void forget(session)))
       onCleanup(
         sdk.event.listen(({ details: { type, properties } }) => {

@@ -64,6 +64,7 @@ export const Markdown = (props: MarkdownProps) => {
   createRenderEffect(() => {
     answered()
     mathReady()
+
     const input = {
       projection: projection(),
       cacheKey: own.cacheKey,
@@ -74,6 +75,7 @@ export const Markdown = (props: MarkdownProps) => {
       resolveFileReference: own.resolveFileReference,
       studioImageLabel: own.previewStudioImage && !streaming() ? i18n.t("ui.imagePreview.alt") : undefined,
     }
+
     untrack(() => {
       const blocks = renderer.show(input)
       const elements = [...root.children] as HTMLElement[]

@@ -28,11 +28,13 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
   const { t } = useLanguage()
   const { organization } = useCorvaneNavigation()
   const server = ServerConnection.key(connection)
+
   return async (search: string, signal: AbortSignal, limit: number): Promise<SessionEntry[]> => {
     if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
     signal.throwIfAborted()
     const { data } = await sdk.api.session.list({ parentID: null, search, limit }, { signal })
     const sessions = data.filter(({ time }) => !time.archived)
+
     const recordOf = createRecordMaker({
       projects: projects.list(),
       known: sync.data.project,
@@ -41,6 +43,7 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
         project ? corvaneProjectName(project, t("corvane.project.default")) : t("corvane.project.none"),
     })
     const knownProject = createProjectFinder(sync.data.project)
+
     return sessions.map((session) => {
       const { assignedProject, listedProject, projectName } = recordOf(session)
       const project = assignedProject === null ? undefined : (listedProject ?? knownProject(session))

@@ -65,6 +65,7 @@ export const createReportForm = () => {
     const message = form.message.trim()
     if (!message) return setForm("error", t("corvane.report.error.empty"))
     if (!platform.submitBugReport) return setForm("error", t("corvane.report.error.desktopOnly"))
+
     setForm({ sending: true, error: "" })
     try {
       const answer = await platform.submitBugReport({

@@ -25,6 +25,7 @@ export const SessionComposerDock = (props: {
   const { page, composer, scroll, followups, revert } = untrack(() => ({ ...props }))
   const prompt = usePrompt()
   const { todoCollapsed } = untrack(page.view)
+
   const region = createSessionComposerRegionController({
     state: composer,
     sessionKey: page.sessionKey,
@@ -38,6 +39,7 @@ export const SessionComposerDock = (props: {
     onStop: followups.stop,
     openParent: page.openParent,
   })
+
   return (
     <SessionComposerRegion
       controller={region}

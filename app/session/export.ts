@@ -29,11 +29,13 @@ export const useConversationCopy = () => {
 export const useSessionExport = () => {
   const sdk = useSDK()
   const { t } = useLanguage()
+
   return async function exportSession(sessionID: string): Promise<void> {
     try {
       const data = await fetchSessionExport(sdk().api, { sessionID })
       const filename = sessionExportFilename(data.info)
       downloadSessionExport(filename, data)
+
       showToast({
         variant: "success",
         icon: "circle-check",

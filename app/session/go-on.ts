@@ -23,11 +23,13 @@ export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
     const asked = message[sessionID]?.findLast(({ role }) => role === "user")
     return asked && hasWorkflowAgent(part[asked.id] ?? []) ? asked.agent : undefined
   }
+
   let isRunning = false
   const run = async (sessionID: string): Promise<void> => {
     const chosen = model.current()
     if (!chosen || isRunning) return // a second press would stop what the first has begun
     isRunning = true
+
     const { session } = sdk().api
     const text = t("corvane.retry.goOn")
     const own = workflowAgent(sessionID)
@@ -42,6 +44,7 @@ export const createGoOn = ({ replaceTurn }: Pick<Followups, "replaceTurn">) => {
       variant: model.variant.current(),
       system: languageInstruction(),
     }
+
     try {
       await replaceTurn(sessionID, async () => {
         await session.interrupt({ sessionID })

@@ -45,6 +45,7 @@ export const Page = () => {
   const serverSDK = useServerSDK()
   const page = createSessionPageState()
   const { panel, store } = page
+
   const composer = createSessionComposerController()
   const scroll = createSessionScroll({ page, composer })
   const review = createSessionReview({ page })
@@ -52,6 +53,7 @@ export const Page = () => {
   const revert = createRevert({ page, followups, review })
   const openPreview = createPreviewOpener(page)
   const goOn = createGoOn(followups)
+
   const actions = {
     get revert() {
       return page.isChild() ? undefined : revert.revert

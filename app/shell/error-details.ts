@@ -49,6 +49,7 @@ export const formatInitError = ({ name, data }: InitError, t: T): string => {
   const text = (value: unknown) => (typeof value === "string" ? value : json(value))
   const known = (value: unknown) => (typeof value === "string" ? value : t("common.unknown"))
   const message = typeof data.message === "string" && data.message
+
   switch (name) {
     case "MCPFailed":
       return t("error.chain.mcpFailed", { name: typeof data.name === "string" ? data.name : "" })

@@ -21,6 +21,7 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
     if (!untrack(servers.isLocal)) return
     const pending = (await bridge.isFirstLaunchOnboardingPending?.()) ?? false
     if (!pending) return
+
     const { list, key } = servers
     const { initialUrl } = props
     const shouldTrigger =
@@ -33,6 +34,7 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
       tabs: tabs.store.length,
       servers: list.map(ServerConnection.key),
     })
+
     const directory = await bridge.finishFirstLaunchOnboarding?.(shouldTrigger)
     if (!shouldTrigger || !directory) return
     console.info("[desktop-onboarding] starting first launch draft", { directory })

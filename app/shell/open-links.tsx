@@ -46,6 +46,7 @@ export const DeepLinks = () => {
   const tabs = useTabs()
   const global = useGlobal()
   const { setCovered } = usePageCover()
+
   const follow = async (link: string) => {
     const target = targetOfLink(link)
     if (!target) return
@@ -58,9 +59,11 @@ export const DeepLinks = () => {
       setCovered(false) // the studio may cover this very session
       return navigate(sessionHref(key, sessionID))
     }
+
     const project = servers.projects.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory!))
     if (project) await tabs.newDraft({ server: servers.key, directory: project.worktree })
   }
+
   createEffect(() => {
     if (!tabs.ready()) return
     for (const link of takeDeepLinks())

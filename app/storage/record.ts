@@ -150,6 +150,7 @@ export const openRecord = (
     const known = state.sent ?? state.base
     go({ type: "sent", text })
     if (text === known) return
+
     const from = target.whole ? undefined : known
     const settle = (type: "taken" | "refused") => {
       go({ type, text, from })
@@ -160,6 +161,7 @@ export const openRecord = (
       }
       if (!pace.isWaiting()) save()
     }
+
     const done = current.set(text, from)
     if (!(done instanceof Promise)) return settle("taken")
     written = done.then(

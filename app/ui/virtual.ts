@@ -36,6 +36,7 @@ const createItem = ({ key, lane, ...first }: VirtualItem<string>) => {
       return start() + size()
     },
   }
+
   const move = (next: VirtualItem<string>) => {
     setIndex(next.index)
     setStart(next.start)

@@ -60,10 +60,12 @@ export const fileCalls = (application: Application) => {
     releasePickedFiles: ({ page }, token) => grants.release(page.id, token),
     saveFilePicker: ({ window: owner }, { title = nativeText("desktop.dialog.saveFile"), defaultPath: path }) =>
       dialogs.save({ owner, title, ...(path !== undefined && { path }) }),
+
     async readClipboardImage() {
       const image = await clipboard.image()
       return image && new Uint8Array(image)
     },
+
     openExternal: ({ window }, url) => openLink(application, window, url),
     openPath: (_, path, application) => openFile(shell, path, application),
     openLocalFile: (_, url) => openFileUrl(shell, url),
@@ -75,6 +77,7 @@ export const fileCalls = (application: Application) => {
     resolveAppPath: (_, name) => resolveAppPath(name),
     checkAppExists: (_, name) => checkAppExists(name),
     githubRepository: (_, directory) => githubRepository(directory),
+
     "workspaceText.read": async (_, directory, path) => (await readWorkspaceText(directory, path))?.text ?? null,
     "workspaceText.save": (_, directory, path, textAsRead, text) =>
       writeWorkspaceText(directory, path, textAsRead, text),

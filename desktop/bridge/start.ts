@@ -35,12 +35,14 @@ export const startCalls = (application: Application) => {
     consumeInitialDeepLinks: () => [...deepLinks],
     isOldLayoutEligible: async () => (await own.get("existedBefore")) === true,
     isFirstLaunchOnboardingPending: isPending,
+
     async finishFirstLaunchOnboarding(_, createDefaultProject) {
       const { log } = desktopLog.scoped("onboarding")
       if (!(await isPending())) {
         log("first launch onboarding already completed")
         return null
       }
+
       let directory: string | null = null
       if (createDefaultProject) {
         const documents = launch.onboardingTest?.documents ?? platform.app.dir("documents")

@@ -15,6 +15,7 @@ export const setForcedFocus = async (page: Page, enabled: boolean): Promise<void
     forced.delete(page)
     attachedByUs.delete(page)
   }
+
   if (!protocol.attached()) {
     if (!enabled) return forget()
     protocol.attach()
@@ -24,12 +25,14 @@ export const setForcedFocus = async (page: Page, enabled: boolean): Promise<void
       forget()
     })
   }
+
   if (!enabled) {
     await force(forced.get(page) ?? [], [])
     forced.delete(page)
     if (attachedByUs.has(page)) protocol.detach()
     return
   }
+
   await protocol.send("DOM.enable")
   await protocol.send("CSS.enable")
   const { root } = (await protocol.send("DOM.getDocument", { depth: -1, pierce: true })) as { root: { nodeId: number } }

@@ -45,6 +45,7 @@ export const createLog = (folder: string, started = new Date()) => {
       appendFileSync(file, line, { mode: 0o600 })
     } catch {} // a full disk must not stop the application
   }
+
   return {
     log,
     scoped: (scope: Scope) => ({

@@ -26,6 +26,7 @@ export const pruneDraftFiles = async (
     }),
   )
   const files = records.flat()
+
   const drafts = files
     .filter(({ kind, empty }) => kind === "draft" && !empty)
     .toSorted((one, other) => other.modified - one.modified)
@@ -33,6 +34,7 @@ export const pruneDraftFiles = async (
   const deleted = [...files.filter(({ empty }) => empty), ...old]
     .map(({ name }) => name)
     .filter((name) => !keep.has(name))
+
   await Promise.all(deleted.map((name) => rm(join(directory, name), { force: true })))
   return { scanned: files.length, deleted }
 }

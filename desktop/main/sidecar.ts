@@ -48,6 +48,7 @@ export const startSidecar = async (
     if (kind === "utility" && name === service)
       options.onStderr?.(`utility process gone reason=${reason} exitCode=${exitCode}`)
   })
+
   let hasExited = false
   const exited = new Promise<number>((resolve) =>
     host.onExit((code) => {
@@ -60,6 +61,7 @@ export const startSidecar = async (
       resolve(code)
     }),
   )
+
   host.onError((error) => options.onStderr?.(`utility process error: ${error.message}`))
   for (const [stream, tell] of [
     [host.stdout, options.onStdout],
@@ -123,9 +125,11 @@ export const startSidecar = async (
     await exited
     clearTimeout(timer)
   }
+
   return {
     listener: {
       accept: host.give,
+
       probeMacDesktopAccess(diagnostic) {
         if (process.platform !== "darwin" || hasExited || stopped) return Promise.resolve(null)
         const id = ++requests

@@ -174,6 +174,7 @@ class FileStore implements Store {
       },
     )
     if (content === undefined) return new Map()
+
     try {
       await turn()
       const text = content.toString()

@@ -31,6 +31,7 @@ export const createUnresponsiveSampler = ({ page }: AppWindow, id: string, deskt
     clearTimeout(next)
     clearTimeout(limit)
     if (!counts.size) return wasOn
+
     const sorted = [...counts].toSorted(([, one], [, other]) => other - one)
     const total = sorted.reduce((sum, [, count]) => sum + count, 0)
     const text = [
@@ -44,6 +45,7 @@ export const createUnresponsiveSampler = ({ page }: AppWindow, id: string, deskt
     counts.clear()
     return wasOn
   }
+
   return {
     start() {
       if (run || !page.alive || page.devTools.isOpen()) return

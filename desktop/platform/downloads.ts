@@ -17,6 +17,7 @@ export const handleDownloads = async (root: Session, folder: string, decide: Dec
     wanted.set(guid, decide({ url, name }))
     if (!wanted.get(guid)) root.tell("Browser.cancelDownload", { guid })
   })
+
   const finish = async (file: string, keep: ReturnType<Decide>) => {
     try {
       await keep?.(file)
@@ -31,6 +32,7 @@ export const handleDownloads = async (root: Session, folder: string, decide: Dec
     )
     wanted.delete(guid)
   })
+
   await root.send("Browser.setDownloadBehavior", {
     behavior: "allowAndName",
     downloadPath: folder,

@@ -100,6 +100,7 @@ export class Bridge implements Ipc {
       for (const { gone } of listeners.values()) gone?.()
       listeners.clear()
     }
+
     const from = { window, page }
     const answer = async (call: Extract<FromPage, { call: number }>, caller: number) => {
       const { call: number, name, args } = call
@@ -154,10 +155,12 @@ export class Bridge implements Ipc {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === binding && executionContextId === context) receive(decode(payload), executionContextId)
     })
+
     page.swallowKeys = (keys, pressed) => {
       own = { keys, pressed }
       swallow()
     }
+
     this.#ends.set(window, {
       send,
       swallow,
@@ -168,6 +171,7 @@ export class Bridge implements Ipc {
       this.#ends.delete(window)
       forget()
     })
+
     await session.send("Runtime.addBinding", { name: binding })
     await session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: `if (location.origin === ${JSON.stringify(pageOrigin)}) try {

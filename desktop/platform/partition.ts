@@ -183,6 +183,7 @@ const parseCookie = (line: string, url: string): Protocol.Network.SetCookieReque
       return [name.toLowerCase(), value]
     }),
   )
+
   const age = about.get("max-age")
   const until = age === undefined ? Date.parse(about.get("expires") ?? "") : Date.now() + Number(age) * 1000
   const sameSite = (["Strict", "Lax", "None"] as const).find((kind) => kind.toLowerCase() === about.get("samesite"))

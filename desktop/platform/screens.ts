@@ -66,6 +66,7 @@ export const screens = (anyPage: () => BrowserPage | undefined): Screens => {
     if (before !== "[]" && before !== JSON.stringify(known)) events.emit("change")
     return known
   }
+
   return {
     all,
     matching: async (rect) => matching(await all(), rect),

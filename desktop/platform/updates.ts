@@ -145,6 +145,7 @@ const save = async (url: URL, { size, sha256 }: Release, file: string, progress:
       yield chunk
     }
   }
+
   try {
     const { ok, status, body } = await fetch(url, { signal: stalled.signal })
     if (!ok || !body) throw new Error(`The update's address answers HTTP ${status}`)
@@ -152,6 +153,7 @@ const save = async (url: URL, { size, sha256 }: Release, file: string, progress:
   } finally {
     clearTimeout(timer)
   }
+
   if (hash.digest("hex") !== sha256) throw new Error("The update's checksum is wrong")
   await rename(`${file}.part`, file)
 }

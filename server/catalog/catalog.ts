@@ -131,6 +131,7 @@ const draftOf = (value: Value): CatalogDraft => {
     if (!entries.has(id)) entries.set(id, { provider: emptyProvider(ProviderID.make(id)), models: new Map() })
     return entries.get(id)!
   }
+
   return {
     provider: {
       list: () => [...entries.values()],

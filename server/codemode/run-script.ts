@@ -27,6 +27,7 @@ export const runScript = async ({ code, onLog, signal, ...tools }: Script): Prom
   let wake = () => {}
   const onAbort = () => wake()
   signal?.addEventListener("abort", onAbort)
+
   try {
     const evaluation = interpreter.run(
       parse(code, {
@@ -36,6 +37,7 @@ export const runScript = async ({ code, onLog, signal, ...tools }: Script): Prom
         allowReturnOutsideFunction: true,
       }),
     )
+
     while (!signal?.aborted) {
       const step = evaluation.next()
       if (step.done) return { ok: true, value: copyOut(step.value) }

@@ -35,6 +35,7 @@ export const fromPromise = ({ id, setup }: PromisePlugin): EffectPlugin => ({
       transform: hook<Draft>(transform, adapt),
       reload: () => run(reload()),
     })
+
     const { connection } = host.integration
     const promised = {
       options: host.options,
@@ -56,6 +57,7 @@ export const fromPromise = ({ id, setup }: PromisePlugin): EffectPlugin => ({
       reference: registry(host.reference),
       skill: registry(host.skill),
     }
+
     yield* awaited(() => setup(promised))
   }),
 })
@@ -72,6 +74,7 @@ const withEffects = (input: MethodInput): MethodInput => {
     readonly authorize: (inputs: Inputs, signal: AbortSignal) => unknown
     readonly refresh?: (value: OAuthValue) => unknown
   }
+
   return {
     ...input,
     refresh: refresh && ((value) => awaited<Tokens>(() => refresh(value))),

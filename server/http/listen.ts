@@ -49,6 +49,7 @@ const serverLayer = ({ port, hostname }: Pick<ListenOptions, "port" | "hostname"
     forced = true
     if (closing) server.closeAllConnections()
   }
+
   return Layer.merge(
     NodeHttpServer.layer(() => server, { port, host: hostname, gracefulShutdownTimeout: stopGrace }),
     Layer.succeed(ListenerServerService, {

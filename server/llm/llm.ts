@@ -59,14 +59,17 @@ const layer = Layer.effect(
       const model = isSame ? input.model : { ...input.model, api, headers: given }
       const credential = yield* auth.get(providerID)
       const target = { model, provider, auth: credential }
+
       const prepared = yield* Effect.provide(prepare({ ...input, ...target }), services)
       const { messages, tools, params, headers } = prepared
       const carried = [{ key: provider.key }, provider.options, model.headers, headers, credential]
       const told = (error: unknown) => withoutCredentials(failureOf(error), ...carried)
+
       const abort = yield* Effect.acquireRelease(
         Effect.sync(() => new AbortController()),
         (controller) => Effect.sync(() => controller.abort()),
       )
+
       if (flags.experimentalNativeLlm) {
         const { nativeStream, statusWithFetch } = yield* Effect.promise(() => import("./native/native-path.ts"))
         const status = statusWithFetch(target, provider.options.fetch)

@@ -84,6 +84,7 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (
         "x-kestrune-client": flags.client,
       }
     : { "x-session-affinity": sessionID, "X-Session-Id": sessionID }
+
   return {
     messages:
       signedIn || isWorkflow(provider.id, model.api.id)

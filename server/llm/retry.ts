@@ -75,6 +75,7 @@ const planLimit = (error: ApiError, provider: string, body: string): Verdict => 
   const message =
     `${typeof limitName === "string" ? `${limitName} usage limit` : "Usage limit"} reached.` +
     `${reset && ` It will reset in ${reset}.`} To continue using this model now, enable usage from your available balance`
+
   return {
     message: `${message} - ${link}`,
     action: {

@@ -65,6 +65,7 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
       signal: AbortSignal.any([late.signal, ...(signal ? [signal] : [])]),
       onprogress: limit.renew,
     }
+
     const result = (await client
       .callTool({ name: def.name, arguments: args ?? {} }, undefined, options)
       .catch((given: unknown) => {
@@ -75,6 +76,7 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
         throw new UnansweredError({ message, cause: error })
       })
       .finally(limit.stop)) as CallToolResult
+
     if (result.isError) {
       const texts = textsOf(result).filter((text) => text.trim())
       throw new Error(texts.join("\n\n") || "MCP tool returned an error")

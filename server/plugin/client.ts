@@ -56,6 +56,7 @@ const resuming =
         }
       }
     }
+
     const source = events()
     const body = new ReadableStream<string>({
       async pull(stream) {

@@ -109,6 +109,7 @@ export const createPluginLoader = ({
     try {
       const target = source === "npm" ? await install(spec) : resolvePathPluginTarget(spec)
       if (!target) throw new Error(`Plugin ${spec} target is empty`)
+
       stage = "entry"
       const pkg = await packageOf(source, target)
       const entry = await resolvePluginEntrypoint(spec, target, kind, pkg)
@@ -117,6 +118,7 @@ export const createPluginLoader = ({
         const message = `Plugin ${spec} does not expose a ${kind} entrypoint`
         return { ok: false, stage: "missing", value: { ...found, message } }
       }
+
       stage = "compatibility"
       if (source === "npm") await checkPluginCompatibility(target, version, pkg)
       return { ok: true, plugin: { ...found, entry } }
@@ -148,11 +150,13 @@ export const createPluginLoader = ({
         if (!loaded) return {}
         return { value: request.finish ? await request.finish(loaded, origin, retrying) : (loaded as A) }
       }
+
       if (resolved.stage === "missing") {
         const value = await request.missing?.(resolved.value, origin, retrying)
         if (value === undefined) report?.missing?.(candidate, retrying, resolved.value.message, resolved.value)
         return { value }
       }
+
       report?.error?.(candidate, retrying, resolved.stage, resolved.error)
       const notReady =
         resolved.stage === "install" && errorMessage(resolved.error).includes("missing package.json or index file")

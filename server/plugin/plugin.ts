@@ -144,6 +144,7 @@ const layer = Layer.effect(
         }),
       )
       yield* config.alsoChanged(loader.isOutdated)
+
       const hooks: Hooks[] = []
       for (const plugin of loaded.filter(({ mod }) => !isEffectPlugin(mod.default))) {
         const { spec: path, source, target, pkg, origin } = plugin
@@ -156,6 +157,7 @@ const layer = Layer.effect(
           ),
         )
         if (!applied) continue
+
         hooks.push(applied.hooks)
         names.set(applied.hooks, specifierOf(origin.spec))
         yield* Effect.tryPromise(() => resolvePluginId(source, path, target, applied.id, pkg)).pipe(

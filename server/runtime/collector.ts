@@ -23,6 +23,7 @@ export const collector = (endpoint: string, withoutSecrets: Replacer, headers = 
     OTEL_RESOURCE_ATTRIBUTES.split(",")
       .find((pair) => pair.trim().startsWith(`${name}=`))
       ?.replace(/^.*?=/, "")
+
   const options = {
     resource: {
       serviceName: OTEL_SERVICE_NAME || attribute("service.name") || "corvane",
@@ -35,6 +36,7 @@ export const collector = (endpoint: string, withoutSecrets: Replacer, headers = 
       }),
     ),
   }
+
   const url = (path: string) => endpoint.replace(/\/*$/, path)
   return Layer.mergeAll(
     OtlpLogger.layer({ ...options, url: url("/v1/logs") }),

@@ -46,6 +46,7 @@ export const errorMessage = (value: unknown): string => {
 export const errorData = (value: unknown): Record<string, string | number | boolean> => {
   const message = errorMessage(value)
   const formatted = errorFormat(value)
+
   if (value instanceof Error)
     return {
       type: value.name,
@@ -55,6 +56,7 @@ export const errorData = (value: unknown): Record<string, string | number | bool
       formatted,
     }
   if (!isObject(value)) return { type: typeof value, message, formatted }
+
   const fields = Object.getOwnPropertyNames(value).flatMap((name): [string, string | number | boolean][] => {
     const field = value[name]
     if (field === undefined || field === null) return []

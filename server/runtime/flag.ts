@@ -87,6 +87,7 @@ const read = (environment: NodeJS.ProcessEnv) => {
       throw new Error(`${name} is "${value}": it has to be a whole number above 0`)
     return Number(value)
   }
+
   return {
     pure: on("KESTRUNE_PURE"),
     disableDefaultPlugins: on("KESTRUNE_DISABLE_DEFAULT_PLUGINS"),

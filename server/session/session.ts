@@ -299,6 +299,7 @@ const layer = Layer.effect(
         if (cursor !== undefined) conditions.push(db`session.time_updated < ${cursor}`)
         if (search !== undefined) conditions.push(titleMatches(db, search))
         if (!query.archived) conditions.push(db`session.time_archived is null`)
+
         const rows = yield* db<SessionRow & { project_name: string | null; project_worktree: string | null }>`
           select session.*, project.name as project_name, project.worktree as project_worktree
           from session left join project on project.id = session.project_id where ${db.and(conditions)}

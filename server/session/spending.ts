@@ -38,6 +38,7 @@ const layer = Layer.effect(
       ),
       (unsubscribe) => Effect.sync(unsubscribe),
     )
+
     return SessionSpending.of({
       of: Effect.fn("SessionSpending.of")(
         (sessionID) => db<ModelSpending>`with recursive family (id) as (

@@ -95,6 +95,7 @@ const layer = Layer.effect(
       const rules = yield* ruleset
       const ask: AskForFiles = (request) =>
         permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset })
+
       return {
         sessionID: session.id,
         messageID,

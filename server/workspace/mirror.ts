@@ -78,6 +78,7 @@ export const makeMirror = Effect.gen(function* () {
       ...event,
       aggregateID,
     }))
+
     for (const [aggregateID, events] of Map.groupBy(history, ({ aggregateID }) => aggregateID))
       if (aggregateID === arriving || (yield* belongs(workspaceID, events)))
         yield* replay(workspaceID, Effect.succeed(events))

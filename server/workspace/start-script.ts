@@ -22,6 +22,7 @@ export const runStartScript = Effect.fnUntraced(function* (shell: string, script
         Effect.promise(() => log.finish()),
       ),
   )
+
   return yield* Effect.promise(() =>
     run.ended.then(
       (code) => (code === 0 ? undefined : log.tail.trim() || `Exit code: ${code}`),

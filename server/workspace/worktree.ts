@@ -114,6 +114,7 @@ const layer = Layer.effect(
         "The repository has no commit yet",
       )
       if (existsSync(directory)) return yield* failure("CreateFailedError", `The folder exists already: ${directory}`)
+
       if (branch) yield* demand(["branch", "--no-track", "--", branch, head.trim()], "Failed to create worktree branch")
       yield* Effect.promise(() => mkdir(dirname(directory), { recursive: true, mode: 0o700 }))
       const undo = Effect.gen(function* () {
@@ -125,6 +126,7 @@ const layer = Layer.effect(
       yield* demand(["worktree", "add", "--quiet", ...what], "Failed to create git worktree").pipe(
         Effect.onError(() => Effect.ignore(undo)),
       )
+
       yield* projects.addSandbox(projectID, directory)
       yield* startTask(projectID, directory)
     })

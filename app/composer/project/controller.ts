@@ -108,6 +108,7 @@ export const createPromptProjectController = ({
     empty: () => !controls().available.length,
     projectKey,
     addKey,
+
     open: () => state.open,
     search: () => state.search,
     active: () => state.active,

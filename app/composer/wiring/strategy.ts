@@ -141,6 +141,7 @@ export const useStrategy = (input: {
         showToast({ title: t("corvane.strategy.workspaceLoading") })
         return false
       }
+
       const { directory, assigned } = strategyWorkspace()
       if (!assigned) return true
       showToast({

@@ -118,6 +118,7 @@ export const validateCustomProvider = (input: {
         : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
     apiKey: isOtherHost && input.hasKey && !apiKey ? t("provider.connect.apiKey.placeholder") : undefined,
   }
+
   const ids = modelRows.map(({ id }) => id)
   const contextError = (typed = "") =>
     !typed.trim() || tokensIn(typed) ? undefined : t("provider.custom.error.context")
@@ -130,6 +131,7 @@ export const validateCustomProvider = (input: {
   const headers = headerRows.map(({ key, value }, at) =>
     key || value ? { key: unique(names, at), value: required(value) } : { key: undefined, value: undefined },
   )
+
   if ([err, ...models, ...headers].some((errors) => Object.values(errors).some(Boolean)))
     return { err, models, headers }
 

@@ -119,6 +119,7 @@ export const createMeasurements = (): Readonly<Measurements> => {
     tasks = []
     interactions.clear()
     set({ fps: undefined, gap: undefined, jank: undefined })
+
     let last: number | undefined
     let summedAt: number | undefined
     const onFrame = (at: number) => {
@@ -134,6 +135,7 @@ export const createMeasurements = (): Readonly<Measurements> => {
     timer = setInterval(poll, 1000)
     poll()
   }
+
   start()
   makeEventListener(document, "visibilitychange", start)
   onCleanup(stop)

@@ -65,6 +65,7 @@ export const Titlebar = (props: TitlebarProps) => {
     keybind,
     onSelect,
   })
+
   command.register(() => [
     { ...view("common.goBack", t("common.goBack"), "mod+[", history.back), repeats: true },
     { ...view("common.goForward", t("common.goForward"), "mod+]", history.forward), repeats: true },
@@ -72,6 +73,7 @@ export const Titlebar = (props: TitlebarProps) => {
   command.register("titlebar-home", () => [
     { ...view("home.toggle", t("home.title"), "mod+b", tabs.toggleHome), hidden: true },
   ])
+
   command.register("tabs", () => {
     const current = tabs.current()
     const hidden = { category: "tab", hidden: true }

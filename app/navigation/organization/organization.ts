@@ -143,6 +143,7 @@ export const createCorvaneSessionOrganization = () => {
         if (owner === scope(server, from)) return JSON.stringify([scope(server, to), kind, id])
         return owner === server && id === from ? JSON.stringify([owner, kind, to]) : key
       }
+
       change(({ projects, assignments, orders }) => {
         const own = projects[scope(server, from)]
         if (own) {
@@ -153,6 +154,7 @@ export const createCorvaneSessionOrganization = () => {
           }
           delete projects[scope(server, from)]
         }
+
         for (const [key, directory] of Object.entries(assignments))
           if (directory && pathKey(directory) === pathKey(from) && JSON.parse(key)[0] === server) assignments[key] = to
         for (const [key, order] of Object.entries(orders)) {

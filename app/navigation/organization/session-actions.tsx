@@ -62,12 +62,14 @@ export const useSessionMenuInputs = (
       return status.hasUnread()
     },
     markUnread: status.markUnread,
+
     get openFolder() {
       const connection = home.server.focused()
       if (!connection || !projects.project.canReveal(connection)) return undefined
       return () => projects.project.reveal(connection, { worktree: session().directory })
     },
     folderLabel: folderLabels[platform.os ?? "linux"],
+
     async loadShare() {
       const context = home.server.focusedContext()
       if (!context) throw new Error(t("common.requestFailed"))

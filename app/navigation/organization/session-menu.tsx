@@ -62,11 +62,13 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
   const dialog = useDialog()
   const [busy, setBusy] = createSignal(false)
   const disabled = () => busy() || !props.storage.ready()
+
   const guarded = (action: () => Promise<unknown>) => {
     if (busy()) return
     setBusy(true)
     void action().finally(() => setBusy(false))
   }
+
   const togglePin = () => {
     const follow = followRow(props.id)
     props.storage.togglePin(props.project, props.id)

@@ -42,6 +42,7 @@ export const createHomeProjectsController = (home: HomeController) => {
         setStored("collapsed", ServerConnection.key(server), !collapsed(server)),
       focus: home.selection.focusServer,
     },
+
     project: {
       list: home.project.list,
       recentlyClosed: home.project.recentlyClosed,

@@ -10,6 +10,7 @@ export const followRenamedProjects = (home: HomeController, organization: Sessio
     const { projects } = home.server.context(server)
     const selection = home.selection.value()
     const place = () => projects.list().findIndex(({ worktree }) => worktree === from)
+
     organization.rename(key, from, to)
     if (place() !== -1) {
       projects.open(to)
@@ -19,6 +20,7 @@ export const followRenamedProjects = (home: HomeController, organization: Sessio
     if (projects.last() === from) projects.touch(to)
     if (selection.server === key && selection.directory === from) home.selection.set({ ...selection, directory: to })
   }
+
   const followed = new WeakSet<object>()
   createEffect(() => {
     const server = home.server.focused()

@@ -41,6 +41,7 @@ export const createRecordMaker = ({ projects, known, assignment, nameOf }: Recor
     assigned
       ? (projectForDirectory(assigned, known) ?? { worktree: assigned })
       : (findKnown(session) ?? { worktree: session.directory })
+
   const made = new WeakMap<Session, { assigned: Assignment; record: HomeSessionRecord }>()
   const make = (session: Session, assigned: Assignment): HomeSessionRecord => {
     const target = assigned ? projectForDirectory(assigned, projects) : undefined
@@ -54,6 +55,7 @@ export const createRecordMaker = ({ projects, known, assignment, nameOf }: Recor
       projectName: nameOf(assigned === null ? undefined : (listedProject ?? closedProject(session, assigned))),
     }
   }
+
   return (session: Session): HomeSessionRecord => {
     const assigned = assignment(session.id)
     const before = made.get(session)

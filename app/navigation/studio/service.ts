@@ -47,6 +47,7 @@ export const createLatestAnswer = <Data>(ask: () => Promise<StudioCallResult<Dat
   const [asking, setAsking] = createSignal<"openly" | "quietly">()
   let latest = 0
   onCleanup(() => latest++)
+
   const run = async (how: "openly" | "quietly") => {
     const own = ++latest
     setAsking(how)
@@ -57,6 +58,7 @@ export const createLatestAnswer = <Data>(ask: () => Promise<StudioCallResult<Dat
       setAsking(undefined)
     })
   }
+
   return {
     data(): Data | undefined {
       const answer = result()

@@ -154,6 +154,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
         if (instructions) setDrafts(({ id }) => id === known.id, { prompt: instructions })
         showDraft(known.id)
       })
+
     const source = links.sources[job.id]
     begin({
       kind: kindOf(job),

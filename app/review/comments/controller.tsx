@@ -214,6 +214,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     get commentedLines() {
       return options.comments().map(({ selection }) => selection)
     },
+
     renderAnnotation: createManagedLineCommentAnnotationRenderer({
       annotations,
       commentElement: lineCommentElement,

@@ -41,6 +41,7 @@ export const createReviewedFile = (input: {
   const { file, props } = input
   let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
   const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
+
   const { ready, unfinished } = untrack(useComments().capture)
   const { note, viewerProps } = input.createController({
     comments,
@@ -56,6 +57,7 @@ export const createReviewedFile = (input: {
     onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
   })
+
   const finder = createCommentFinder(input.area)
   return {
     note,

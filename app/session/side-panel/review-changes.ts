@@ -248,6 +248,7 @@ export const createReviewChanges = (page: SessionPageState) => {
       const listed = diffs().find((diff) => diff.file === file)
       if (mode() === "turn") return listed && { ...listed, isTooLarge: true }
       if (!root || !listed) return undefined
+
       const folder = reviewDiffDirectory(sdk().directory, file)
       const ask = (directory: string, context?: number) => ({
         queryKey: [...vcsKey(), mode(), "directory", directory, context, version],
@@ -255,6 +256,7 @@ export const createReviewChanges = (page: SessionPageState) => {
         staleTime: Infinity,
         retry: 2,
       })
+
       for (const query of [...(folder === root ? [] : [ask(folder)]), ask(root, 3)]) {
         const answer = await cache.fetchQuery(query).catch((error: unknown) => {
           console.debug("[session-review] failed to load vcs diff", { file, error })

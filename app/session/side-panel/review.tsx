@@ -289,6 +289,7 @@ const createGitInitialisation = () => {
   const server = useServerSync()
   const { t } = useLanguage()
   const [pending, setPending] = createSignal(false)
+
   const init = async () => {
     if (pending()) return
     setPending(true)
@@ -306,6 +307,7 @@ const createGitInitialisation = () => {
       setPending(false)
     }
   }
+
   return {
     isMissing() {
       const { project, data } = sync()

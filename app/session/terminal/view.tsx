@@ -97,6 +97,7 @@ export const Terminal = (props: TerminalProps) => {
         if (!isDisposed && isRestored()) fit()
       })
     }
+
     createEffect(() => {
       terminal.options.theme = colors()
       modes.setColorScheme(theme.mode())

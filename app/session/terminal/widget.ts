@@ -19,6 +19,7 @@ export const createWidget = (options: ITerminalOptions & ITerminalInitOnlyOption
     hover: (_: MouseEvent, link: string) => void (hoveredLink = link),
     leave: () => void (hoveredLink = undefined),
   }
+
   const terminal = new Terminal({
     allowProposedApi: true, // for the characters' widths
     cursorBlink: true,
@@ -29,6 +30,7 @@ export const createWidget = (options: ITerminalOptions & ITerminalInitOnlyOption
     linkHandler: { ...pointing, activate, allowNonHttpProtocols: true },
     ...options,
   })
+
   const modes = trackModes(terminal)
   const serializer = new SerializeAddon(modes)
   const fitter = new FitAddon()

@@ -10,6 +10,7 @@ export const ToolStatusTitle = (props: { active: boolean; activeText: string; do
   let box!: HTMLSpanElement
   let glide: Animation | undefined
   const text = createMemo(() => (props.active ? props.activeText : props.doneText))
+
   createEffect(
     on(
       text,
@@ -18,6 +19,7 @@ export const ToolStatusTitle = (props: { active: boolean; activeText: string; do
         const other = box.children[props.active ? 1 : 0] as HTMLElement
         const from = (isUnderWay ? box : other).offsetWidth
         glide?.cancel()
+
         const style = getComputedStyle(box)
         const timing = {
           duration: 1000 * Number.parseFloat(style.transitionDuration),

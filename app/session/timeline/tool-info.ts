@@ -38,6 +38,7 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
     subtitle: subtitle || undefined,
   })
   const info = (icon: FirstIconName, key: UiTextKey, subtitle?: string) => titled(icon, ui.t(key), subtitle)
+
   const known = tool as KnownTool
   switch (known) {
     case "read":

@@ -47,6 +47,7 @@ export const createSoundSettingsController = () => {
   const preview = createSoundPreviewController(playSoundById)
   onCleanup(preview.stop)
   const highlight = ({ id }: SoundOption) => preview.play(id === noneSound.id ? undefined : id)
+
   const channel = (
     enabled: () => boolean,
     setEnabled: (enabled: boolean) => void,
@@ -62,6 +63,7 @@ export const createSoundSettingsController = () => {
       highlight(option)
     },
   })
+
   return {
     agent: channel(sounds.agentEnabled, sounds.setAgentEnabled, sounds.agent, sounds.setAgent),
     permissions: channel(

@@ -21,17 +21,20 @@ export const SettingsArchiveV2 = () => {
   const dialog = useDialog()
   const requestFailed = useRequestFailed()
   const { home, sessions } = useCorvaneNavigation()
+
   const [items, setItems] = createSignal<ReadonlyArray<Session>>()
   const [failed, setFailed] = createSignal(false)
   const { busy, run } = createOneAtATime()
   const [selectedID, setSelectedID] = createSignal<string>()
   const selected = () => items()?.find(({ id }) => id === selectedID())
   const rows = createGrowingList(() => items() ?? [])
+
   const closed = new AbortController()
   onCleanup(() => closed.abort())
   const server = untrack(home.selection.value).server
   const isSameServer = () => home.selection.value().server === server
   const events = untrack(home.server.focusedContext)?.sdk.event
+
   const apply = (all: ReadonlyArray<Session>, { type, properties }: PageEvent) => {
     if (type !== "session.created" && type !== "session.updated" && type !== "session.deleted") return all
     const info: Session | undefined = properties.info

@@ -41,6 +41,7 @@ export const createLayoutStore = (scope: ServerScope, open: OpenSessions) => {
       return sessionID !== undefined && open.hasTab(scope, sessionID)
     }
     const dropped = untrack(() => pruneSessionKeys({ keep, max: MAX_SESSION_KEYS, used, hasTab, ...keys }))
+
     batch(() => {
       scroll.drop(dropped)
       for (const key of dropped) {
@@ -52,6 +53,7 @@ export const createLayoutStore = (scope: ServerScope, open: OpenSessions) => {
       }
     })
   }
+
   void Promise.all([ready.promise, open.known]).then(() => {
     mayPrune = true
     prune()

@@ -156,6 +156,7 @@ const createLocal = () => {
         setAgent(list.length ? step(list, index, direction)!.name : undefined)
       },
     },
+
     model,
     studio: {
       current: studio,
@@ -164,6 +165,7 @@ const createLocal = () => {
       set: (active: boolean) => setStudio(active ? { ...studio(), active } : STUDIO_OFF),
       select: (model: StudioModel) => setStudio({ active: true, model }),
     },
+
     session: {
       ready: isRead,
       /** Hands the draft's choice over to its new session. */
@@ -179,6 +181,7 @@ const createLocal = () => {
           variant: model.variant.selected(),
           studio: studio(),
         }
+
         const { model: own, variant: ownVariant, beforePlan } = selection() ?? {}
         const chat = { model: own, variant: ownVariant, beforePlan }
         const copy = clone({

@@ -221,6 +221,7 @@ const createGrants = (scope: ServerScope) => {
     { ...Persist.serverGlobal(scope, "permission", ["permission.v3"]), migrate: migrateGrants },
     createStore<GrantRecord>({ autoAccept: {}, desktopApproved: {} }),
   )
+
   const apply = ({ autoAccept = {}, desktopApproved = {} }: Partial<GrantRecord>) =>
     batch(() => {
       setGrants("autoAccept", autoAccept)
@@ -232,6 +233,7 @@ const createGrants = (scope: ServerScope) => {
     windows?.close()
     windows = undefined
   })
+
   const change = (entries: Partial<GrantRecord>) => {
     if (!windows) return
     windows.postMessage(entries)

@@ -61,11 +61,13 @@ const keepProjects = (server: ServerContext, onSettled: (worktree: string, root:
       }
     })
   })
+
   createEffect(() => {
     if (!sync.ready) return
     for (const project of projects.list())
       if (isKeptByServer(project)) untrack(() => sync.project.icon(project.worktree, project.icon?.override))
   })
+
   const assigned = assignColors(server)
   return createMemo(() =>
     projects.list().map((project) => {

@@ -410,6 +410,7 @@ export const createServerSession = (
     const id: unknown = fields.sessionID
     if (typeof id !== "string") return
     v2.apply(event, liveOf(id))
+
     const info = known.info[id]
     const time = info && { ...info.time, updated: created }
     const setStatus = (status: SessionStatus) => set("session_status", id, reconcile(status))

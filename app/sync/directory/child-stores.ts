@@ -272,6 +272,7 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     vcs: unwrap(vcs).value,
     limit: settings.DIRECTORY_SESSIONS,
   })
+
   return {
     directory,
     listed,

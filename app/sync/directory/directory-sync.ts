@@ -59,6 +59,7 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
     const info = session.get(id)
     return info && pathKey(info.directory) === pathKey(directory) ? info : undefined
   }
+
   return {
     data: new Proxy({} as DirectoryData, {
       get: (_, name) => Reflect.get(sessionFields.has(name) ? session.data : store(), name),
@@ -68,6 +69,7 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
       const set = (sessionFields.has(change[0]) ? session.set : child()[1]) as (...change: any[]) => void
       set(...change)
     },
+
     get status() {
       return store().status
     },
@@ -76,6 +78,7 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
       const { found, index } = Binary.search(server.data.project, store().project, idOf)
       return found ? server.data.project[index] : undefined
     },
+
     session: {
       optimistic: session.optimistic,
       history: session.history,

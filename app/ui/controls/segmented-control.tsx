@@ -42,6 +42,7 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
     "classList",
     "children",
   ])
+
   const [internal, setInternal] = createSignal<string | null>(own.defaultValue ?? null)
   const controlled = () => "value" in props
   const value = () => (controlled() ? (own.value ?? null) : internal())
@@ -49,6 +50,7 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
     if (!controlled()) setInternal(next)
     own.onChange?.(next)
   }
+
   const control: Segments = {
     value,
     disabled: () => own.disabled ?? false,
@@ -61,6 +63,7 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
       items[items.findIndex((item) => item === from) + direction]?.focus()
     },
   }
+
   return (
     <Context.Provider value={control}>
       <div

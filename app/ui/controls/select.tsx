@@ -84,6 +84,7 @@ const createChoice = <Option,>(props: CommonProps<Option>, report: (option: Opti
       const highlight = () => preview(option)
       return { onPointerEnter: highlight, onPointerMove: highlight, onFocus: highlight }
     },
+
     root: {
       get options() {
         return groups()

@@ -36,6 +36,7 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
     "class",
     "classList",
   ])
+
   const horizontal = () => own.direction === "horizontal"
   const edge = () => own.edge ?? (horizontal() ? "end" : "start")
   const clamp = (size: number) => Math.min(own.max, Math.max(own.min, size))

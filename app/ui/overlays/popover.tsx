@@ -47,6 +47,7 @@ export const Popover = (props: PopoverProps) => {
     "classList",
     "style",
   ])
+
   const text = useI18n()
   const [contentRef, setContentRef] = createSignal<HTMLElement>()
   const [triggerRef, setTriggerRef] = createSignal<HTMLElement>()

@@ -40,6 +40,7 @@ export const useSpring = (
     stop = follow()
     setValue(to)
   }
+
   createEffect(
     on([target, () => snapKey?.()], ([to, snap], before) => {
       if (!before) return
@@ -47,6 +48,7 @@ export const useSpring = (
       else source.set(to)
     }),
   )
+
   createEffect(() => {
     const next = read()
     if (!next || fields.every((field) => next[field] === current?.[field])) return
@@ -55,6 +57,7 @@ export const useSpring = (
     stop = follow()
     setValue(spring.get())
   })
+
   onCleanup(() => {
     unlisten()
     stop()

@@ -27,6 +27,7 @@ export const summarizeActivity = (sessions: ReadonlyArray<Counted>, period: numb
     const date = new Date(now)
     return { date: dayStart(date.setDate(date.getDate() - (period - 1 - index))), dialogs: 0, projects: [] }
   })
+
   const byDate = new Map(days.map((day) => [day.date, day]))
   const folders = new Set<string>()
   for (const { directory, time } of sessions) {
@@ -37,6 +38,7 @@ export const summarizeActivity = (sessions: ReadonlyArray<Counted>, period: numb
     const project = directory.split(/[/\\]/).findLast(Boolean)
     if (project && !day.projects.includes(project)) day.projects.push(project)
   }
+
   const counts = days.map(({ dialogs }) => dialogs)
   return {
     days,

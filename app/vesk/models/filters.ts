@@ -27,6 +27,7 @@ export const codeFilters = (
     keeps,
     offered,
   })
+
   const providers = new Map(
     models.filter((model) => !isCorvane(model)).map(({ provider }) => [provider.id, provider.name]),
   )

@@ -19,6 +19,7 @@ export const createMediaCatalogue = () => {
     const models = await sdk().api.mcp.models()
     return models.filter(({ server, selectable }) => selectable || server !== studioMcpName)
   }
+
   createEffect(
     on([sdk, connected], () => {
       setLoading(connected() !== "")
@@ -34,6 +35,7 @@ export const createMediaCatalogue = () => {
         })
     }),
   )
+
   const list = createMemo(() => {
     const models = result()
     return connected() && models !== "failed" ? models : []

@@ -65,6 +65,7 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const { nameOf, summaryOf } = useModelTexts()
+
   const [pressed, setPressed] = createSignal<ModelFilter>("all")
   const filters = createMemo(() => shownFilters(props.models))
   const active = () => (filters().includes(pressed()) ? pressed() : "all")
@@ -74,6 +75,7 @@ export const StudioModelCatalog = (props: StudioModelChoice) => {
       .map((model) => ({ ...model, name: nameOf(model), summary: summaryOf(model) })),
   )
   const rank = ({ id }: StudioCatalogModel) => rankOf(id, props.current.id, props.recent)
+
   const select = (model: StudioCatalogModel) => {
     props.onSelect(model)
     dialog.close()

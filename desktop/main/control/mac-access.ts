@@ -105,6 +105,7 @@ export const createMacAccess = (
         probeMacDesktop(process.env.CORVANE_MAC_DESKTOP_CONTROL, false),
         signerOf(app.packaged ? installationRoot(app.dir("resources"), "darwin") : process.execPath),
       ])
+
       desktopLog.log("mac-desktop-access", "Сравнение управления и захвата экрана macOS", {
         version: app.version,
         darwin: release(),
@@ -119,6 +120,7 @@ export const createMacAccess = (
         helperFromMain,
         tcc: await privacyLogSince(start),
       })
+
       return {
         access: { application, helper: helperAccess(helper) },
         applicationPostEvent: applicationInput.allowed,

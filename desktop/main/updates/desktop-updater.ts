@@ -22,6 +22,7 @@ export const createDesktopUpdater = (
   if (enabled)
     log("auto updater configured", { channel: "latest", allowPrerelease: false, allowDowngrade: false, currentVersion })
   const answers = { end: "desktop.updater.dialog.restart", goOn: "desktop.updater.dialog.later" } as const
+
   return createUpdater({
     enabled,
     mayInstall: () => mayEndWork(answers),

@@ -8,6 +8,7 @@ import type { Services } from "../services.ts"
 export const watchOwnFiles = ({ platform, nativeText, desktopLog }: Services, mayEndWork: MayEndWork): void => {
   const { app, dialogs } = platform
   const answers = { end: "desktop.updater.dialog.restart", goOn: "desktop.updater.dialog.later" } as const
+
   let last: string | undefined = app.version
   let told = last
   const look = async () => {
@@ -16,6 +17,7 @@ export const watchOwnFiles = ({ platform, nativeText, desktopLog }: Services, ma
     last = version
     if (!version || !isUnpacked || version === app.version || version === told) return
     told = version
+
     desktopLog.log("updater", "another version lies in place of this one", { version })
     const answer = await dialogs.message({
       kind: "info",

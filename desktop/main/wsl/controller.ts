@@ -138,6 +138,7 @@ export const createWslServersController = async (
     const distro = configOf(id)?.distro
     if (distro === undefined) throw new Error(`There is no WSL server ${id}`)
     if (running.has(id) || signal.aborted) return
+
     const stopped = new AbortController()
     const password = crypto.randomUUID()
     desktopLog.hide(password)
@@ -155,12 +156,14 @@ export const createWslServersController = async (
         () => {},
       )
     })
+
     const ended = (kind: "failed" | "stopped", message: string) => {
       if (stopped.signal.aborted) return
       running.delete(id)
       logError("WSL server is down", { distro, reason: message })
       setRuntime(id, { kind, message })
     }
+
     setRuntime(id, { kind: "starting" })
     try {
       const { url, username, exited } = await starting

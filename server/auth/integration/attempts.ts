@@ -80,6 +80,7 @@ const layer = Layer.effect(
           Effect.andThen(store, events.publish(ConnectionUpdated, { integrationID })),
         )
       })
+
       const fiber = yield* Effect.scoped(signIn).pipe(
         Effect.as<AttemptStatus>({ status: "complete", time }),
         Effect.timeoutOrElse({
@@ -92,6 +93,7 @@ const layer = Layer.effect(
         Effect.tap((end) => Deferred.fail(begun, failure(end))),
         Effect.forkIn(scope),
       )
+
       const attempt = yield* Deferred.await(begun)
       attempts.set(attempt.attemptID, { attempt, code, fiber })
       return attempt

@@ -31,6 +31,7 @@ export const createAzureAuthHooks = (
       await run(["account", "get-access-token", "--scope", scope, "--output", "json"]),
     ))
   }
+
   const prompts = promptUnless("AZURE_RESOURCE_NAME", "resourceName", "Enter Azure Resource Name", "e.g. my-models")
   const withTool: SignInMethod = {
     type: "oauth",
@@ -55,6 +56,7 @@ export const createAzureAuthHooks = (
       },
     }),
   }
+
   return {
     auth: {
       provider: "azure",

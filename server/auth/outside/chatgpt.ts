@@ -158,6 +158,7 @@ export const CodexAuthPlugin: PluginFunction = async (_, options) => {
     const { access: token, accountId } = credential
     return { token, ...(accountId && { headers: { "chatgpt-account-id": accountId } }) }
   }
+
   return {
     auth: {
       provider: "openai",

@@ -29,6 +29,7 @@ export const CopilotAuthPlugin: PluginFunction = async () => {
       return { url, instructions: `Enter code: ${user_code}`, method: "auto", callback }
     },
   }
+
   return {
     auth: {
       provider: id,

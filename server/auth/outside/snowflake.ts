@@ -86,6 +86,7 @@ const inBrowser = (service: SignInService): SignInMethod => ({
     const redirect_uri = `http://127.0.0.1:${port}/`
     const tokens = result.then((code) => exchangeCodeForToken(service, account, { code, redirect_uri, code_verifier }))
     tokens.catch(() => {}) // the client may never ask for the tokens
+
     const query = new URLSearchParams({
       response_type: "code",
       client_id: service.clientID,

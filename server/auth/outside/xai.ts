@@ -42,6 +42,7 @@ export const XaiAuthPlugin: PluginFunction = async (_, given) => {
   const service = signInService("xai")
   const withKey: SignInMethod = { type: "api", label: "Manually enter API Key" }
   if (!service) return { auth: { provider: "xai", methods: [withKey] } }
+
   const base = `${service.issuer}/oauth2`
   const options: Options = {
     ...service,
@@ -49,6 +50,7 @@ export const XaiAuthPlugin: PluginFunction = async (_, given) => {
     deviceAuthorizationUrl: `${base}/device/code`,
     ...given,
   }
+
   const withCode: SignInMethod = {
     type: "oauth",
     label: "SuperGrok Subscription",
@@ -62,6 +64,7 @@ export const XaiAuthPlugin: PluginFunction = async (_, given) => {
       }
     },
   }
+
   const fetch = bearerFetch(async () => {
     const credential = await freshCredential("xai", ({ refresh }) => refreshAccessToken(refresh, options))
     return credential && { token: credential.access }

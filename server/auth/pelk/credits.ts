@@ -252,6 +252,7 @@ export const createTracker = () => {
     if (!reports) Object.assign(of(sessionID), { ceiling: cap, clamped: undefined })
     headers(sessionID, response.headers)
     if (!response.ok) return response
+
     const type = response.headers.get("content-type") ?? ""
     const onStep = (found: Step) => step(sessionID, found, model)
     const onCut = () => cut(sessionID)
@@ -259,6 +260,7 @@ export const createTracker = () => {
       const { status, statusText, headers } = response
       return new Response(watchStream(response.body, onStep, onCut), { status, statusText, headers })
     }
+
     if (type.includes("json")) {
       const json = parseJson(
         await response

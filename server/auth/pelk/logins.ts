@@ -23,6 +23,7 @@ export const makeLogins = <Tokens>() => {
       current.open.delete(life)
       if (!current.open.size && round === current) round = undefined
     }
+
     return {
       signal: life.signal,
       first: (own) => {

@@ -180,6 +180,7 @@ export const startDeviceLogin = async ({
         if (error instanceof PelkAuthError && error.code === "network") return undefined
         throw error
       })
+
       const error = answer && errorCode(answer.body)
       if (answer?.ok) return toTokens(answer.body)
       if (!answer || answer.status >= 500 || error === "temporarily_unavailable")
@@ -189,5 +190,6 @@ export const startDeviceLogin = async ({
     }
     throw new PelkAuthError(MESSAGES.expired, "expired_token")
   }
+
   return { userCode: user_code, verificationUri, expiresAt, tokens }
 }

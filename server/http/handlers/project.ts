@@ -31,6 +31,7 @@ const nameFor = Effect.fnUntraced(function* (task: string) {
   const model =
     (yield* providers.getSmallModel(chosen.providerID)) ??
     (yield* providers.getModel(chosen.providerID, chosen.modelID))
+
   const sessionID = SessionID.descending()
   const text = `Generate a short 2-3 word name that describes this task:\n${task}`
   const events = (yield* LLM).stream({
@@ -51,6 +52,7 @@ const nameFor = Effect.fnUntraced(function* (task: string) {
     retries: 2,
     messages: [{ role: "user", content: text }],
   })
+
   const answer = yield* Stream.runFold(
     events,
     () => "",

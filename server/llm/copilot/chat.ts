@@ -70,6 +70,7 @@ const wireMessage = (message: LanguageModelV4Message): LanguageModelV4Message =>
       content: content.map((part) => passOn(part, content.length === 1 ? fields(message) : {})),
     })
   }
+
   if (message.role === "tool") {
     const content = message.content.map((part) =>
       part.type === "tool-result" && part.output.type === "execution-denied"

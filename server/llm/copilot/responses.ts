@@ -55,6 +55,7 @@ const translate = (call: LanguageModelV4CallOptions, modelID: string) => {
         ? "priority processing is only available for supported models (gpt-4, gpt-5, gpt-5-mini, o3, o4-mini) and requires Enterprise access. gpt-5-nano is not supported"
         : undefined
   const warnings: SharedV4Warning[] = details ? [{ type: "unsupported", feature: "serviceTier", details }] : []
+
   const strict = options.strictJsonSchema === true
   const openai = {
     ...options,
@@ -63,6 +64,7 @@ const translate = (call: LanguageModelV4CallOptions, modelID: string) => {
     forceReasoning: family.isReasoningModel,
     systemMessageMode: family.systemMessageMode,
   }
+
   const request: LanguageModelV4CallOptions = {
     ...call,
     prompt: call.prompt.map(({ content, ...message }) => {

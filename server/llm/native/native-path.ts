@@ -63,6 +63,7 @@ export const nativeStream = (
       apiKey,
       options: given,
     })!
+
     const messages = ProviderTransform.message(input.messages, model, options).map(toNativeMessage)
     const conversation = messages.findIndex(({ role }) => role !== "system")
     const tools = nativeTools(input.tools, input)
@@ -70,6 +71,7 @@ export const nativeStream = (
     const headers = new Headers({ ...(given.headers as object), ...input.headers })
     const { thinking } = own.anthropic ?? {}
     if (isRecord(thinking) && thinking.blockBinding) headers.append("anthropic-beta", thinkingBinding)
+
     const request = new LLMRequest({
       model: route.model({ id: model.api.id }),
       system: messages.slice(0, conversation).map(({ content }) => content as string),
@@ -114,6 +116,7 @@ const toNativeMessage = ({ role, content, providerOptions }: ModelMessage): LLMM
     ...parts.map((part) => ("providerOptions" in part ? part.providerOptions : undefined)),
   ]
   const metadata = { openaiCompatible: Object.assign({}, ...marks.map((mark) => mark?.openaiCompatible)) }
+
   const native = parts.flatMap((part): object[] => {
     const providerMetadata = "providerOptions" in part ? part.providerOptions : undefined
     switch (part.type) {

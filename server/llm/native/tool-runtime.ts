@@ -43,6 +43,7 @@ export const withToolResults = <E>(
         })
         return Stream.drain(Stream.fromEffect(FiberSet.run(running, run)))
       }
+
       const spoken = answer.pipe(
         Stream.flatMap((event) => {
           if (event.type === "provider-error") last = Stream.make(event)
@@ -58,6 +59,7 @@ export const withToolResults = <E>(
           return Stream.empty
         }),
       )
+
       return Stream.concat(
         spoken,
         Stream.suspend(() => Stream.concat(Stream.take(Stream.fromQueue(results), started), last)),

@@ -66,6 +66,7 @@ const modelOf = (item: typeof Item.Type, url: string, base: ProviderModel | unde
       }
     )
   }
+
   const efforts = item.reasoning_options?.flatMap(({ values }) => values ?? []).map((value) => value ?? "none")
   return {
     id: ModelID.make(id),

@@ -157,6 +157,7 @@ export const fromQuorbaProvider = (provider: QuorbaProvider): ProviderInfo => {
       }),
     ]
   })
+
   return {
     id: ProviderID.make(provider.id),
     source: "custom",

@@ -36,8 +36,10 @@ export const JDTLS: Launcher = async (context) => {
       })
     },
   )
+
   const jar = namesIn(plugins).find((name) => name.startsWith("org.eclipse.equinox.launcher_") && name.endsWith(".jar"))
   const launcher = join(plugins, jar ?? unavailable(`${plugins} has no launcher. Remove ${folder}.`))
+
   const data = await mkdtemp(join(tmpdir(), "kestrune-jdtls-data"))
   return {
     command: [

@@ -59,12 +59,14 @@ export const Clangd: Launcher = async (context) => {
       prepare: (unpacked) => join(unpacked, folder),
       signal: context.signal,
     })
+
     const link = inBin("clangd")
     await rm(link, { force: true })
       .then(() => symlink(program, link))
       .catch(() => {})
     return program
   }
+
   const program = await provide(context, "clangd", find, install)
   const build = holds(context.root, ["compile_commands.json"]) ? undefined : compilationFolder(context.root)
   const flags = build ? [`--compile-commands-dir=${build}`] : []

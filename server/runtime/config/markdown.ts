@@ -114,6 +114,7 @@ const load = Effect.fnUntraced(function* <Entry>(
     const markdown = text === undefined ? "it can't be opened" : yield* Effect.promise(() => readMarkdown(text))
     const { data, content } = typeof markdown === "string" ? { data: {}, content: "" } : markdown
     const { name, ...fields }: Fields = { name: configEntryNameFromPath(path, folders), ...data }
+
     const entry = yield* Effect.result(
       typeof markdown === "string"
         ? Effect.fail(new ConfigInvalidError({ data: { path: file, message: markdown } }))

@@ -82,6 +82,7 @@ export const migrateModel = (entry: ModelConfig, adapter: string | undefined): M
   const { tool_call, modalities, cost, limit } = entry
   const body = entry.options && request(entry.options)
   const id = present({ id: entry.id })
+
   return present({
     family: entry.family,
     name: entry.name,
@@ -130,6 +131,7 @@ export const migrateProvider = (entry: ProviderConfig): ProviderV2 => {
 export const migrate = (document: Config): DocumentV2 => {
   const { $schema, shell, model, default_agent, autoupdate, enterprise, username, watcher } = document
   const { formatter, lsp, tool_output, instructions, compaction, skills, experimental } = document
+
   const agents = {
     ...document.agent,
     ...mapValues(document.mode ?? {}, (entry) => ({ ...entry, mode: "primary" as const })),
@@ -138,6 +140,7 @@ export const migrate = (document: Config): DocumentV2 => {
     entry.type === undefined ? [] : [[name, migrateMcp(entry)] as const],
   )
   const timeout = experimental?.mcp_timeout
+
   return present({
     $schema,
     shell,

@@ -129,6 +129,7 @@ export const makeFileMethods = ({
           links.set(folder, found)
           return found
         }
+
         const states = new Map<string, FileState>()
         const pause = makePause()
         for (const file of files) {

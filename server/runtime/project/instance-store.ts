@@ -152,6 +152,7 @@ const layer = Layer.effect(
                 worktree: sandbox,
                 project,
               }))
+
         const instance = { ...placeIn(directory, found.worktree), project: found.project }
         contexts.set(directory, instance)
         yield* Effect.provideService(bootstrap.run, InstanceRef, instance)

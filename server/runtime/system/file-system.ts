@@ -277,6 +277,7 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
   const linked = new Set<string>()
   let again = linksAgain
   const { rules } = PathFilter.select(text.slice(fixed.length), { dot: options.dot })
+
   const walk = async (inside: string, above: ReadonlyArray<string>) => {
     const directory = join(root, inside)
     const entries = await readdir(directory, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
@@ -288,6 +289,7 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       const link = entry.isSymbolicLink() && (await stat(join(root, path)).catch(() => undefined))
       const isDirectory = entry.isDirectory() || (link && link.isDirectory()) || false
       const full = join(root, path)
+
       const isFound =
         rules.some(({ matcher }) => matcher.match(path, isDirectory)) && !(isDirectory && options.include === "file")
       const isEntered =
@@ -302,6 +304,7 @@ const findPaths = async (pattern: string, options: GlobOptions & { cwd: string }
       await walk(`${path}/`, [...above, real])
     }
   }
+
   await walk("", [options.symlink ? await realpath(root).catch(() => root) : root])
   return found
 }

@@ -66,6 +66,7 @@ export const Process = {
     const { abort, kill = "SIGTERM", timeout = killGrace, cwd, shell, stdin = "ignore" } = options
     const { stdout = "ignore", stderr = "ignore" } = options
     abort?.throwIfAborted()
+
     const env = options.env === null ? {} : childEnvironment(options.env)
     const line = shell || options.verbatim ? undefined : batchLine(argv)
     const isPlain = !shell && stdin === "ignore" && stdout === "pipe" && stderr === "pipe"
@@ -80,6 +81,7 @@ export const Process = {
         windowsHide: true,
         ...(options.verbatim && { windowsVerbatimArguments: true }),
       })
+
     let killing: NodeJS.Timeout | undefined
     const stop = () => {
       if (child.exitCode !== null || child.signalCode !== null) return

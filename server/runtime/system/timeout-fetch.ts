@@ -107,6 +107,7 @@ export const wrapSSE = (response: Response, limit: number, controller: AbortCont
   const { status, statusText, headers, body } = response
   if (!(limit > 0) || !body || !headers.get("content-type")?.includes("text/event-stream")) return response
   const reader = body.getReader()
+
   const read = async () => {
     const late = Promise.withResolvers<never>()
     const timer = setTimeout(() => {
@@ -121,6 +122,7 @@ export const wrapSSE = (response: Response, limit: number, controller: AbortCont
       clearTimeout(timer)
     }
   }
+
   const limited = new ReadableStream<Uint8Array>(
     {
       async pull(stream) {

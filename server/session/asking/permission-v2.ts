@@ -141,6 +141,7 @@ const layer = Layer.effect(
         outcomes.delete(id)
         return { id, effect }
       }),
+
       rules,
       takeRefusal: (messageID, callID) => {
         const refusal = refusals.get(`${messageID} ${callID}`)

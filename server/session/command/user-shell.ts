@@ -39,6 +39,7 @@ const make = Effect.gen(function* () {
     const { shell: configured } = yield* Effect.orDie(config.get())
     const shell = user === "line" ? Shell.preferred(configured) : Shell.forScripts(configured)
     const { line, variables } = command(Shell.class(shell))
+
     return yield* core.run(
       { command: line },
       {

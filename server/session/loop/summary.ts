@@ -59,6 +59,7 @@ const layer = Layer.effect(
       const patches = patchesOf(parts)
       const way = patches.length ? yield* snapshots.join(patches) : undefined
       if (!way) return []
+
       const root = namingRoot(yield* requireInstance)
       const marked = (mark: "byCommand" | "besideOthers") =>
         new Set(parts.flatMap((part) => (part.type === "patch" ? (part[mark] ?? []) : [])))

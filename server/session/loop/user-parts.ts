@@ -240,6 +240,7 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
   const page = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
   yield* show(page)
   const { items, next = Infinity, writtenIn } = page
+
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
   const isWhole = next > last || next === Infinity
   const rest = isWhole ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"

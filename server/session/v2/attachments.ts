@@ -32,6 +32,7 @@ export const readAttachments = Effect.fnUntraced(function* (
     truncate: yield* Truncate,
     seen: yield* SeenFiles,
   }
+
   const read = Effect.fnUntraced(function* ({ uri, name, mention }: NamedFile) {
     const declared = /^data:([^;,]+)/.exec(uri)?.[1] ?? "text/plain"
     const given = { type: "file", url: uri, mime: declared, filename: name } as const
@@ -42,6 +43,7 @@ export const readAttachments = Effect.fnUntraced(function* (
     const file: StoredFile = { mime, name, source, data: base64Of(url), mention }
     return notes.length ? { ...file, text: notes.join("\n\n") } : file
   })
+
   return yield* Effect.ensuring(
     Effect.forEach(named, read, { concurrency: "unbounded" }),
     instructions.clear(messageID),

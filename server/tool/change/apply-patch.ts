@@ -55,6 +55,7 @@ export const planPatch = (
       if (!isThere) throw fail(`Failed to read file for deletion: ${path}`)
       return { path }
     }
+
     if (!isThere) throw fail(`Failed to read file ${path}: it does not exist`)
     const before = earlier ? earlier.text : found?.text
     if (before === undefined) throw fail(`Failed to read file ${path}: it is not UTF-8 text`)
@@ -63,6 +64,7 @@ export const planPatch = (
     const keepsRest = earlier?.keepsRest ?? !earlier
     return { path, text, keepsRest, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
   }
+
   const plans: Plan[] = []
   for (const hunk of hunks) {
     const path = at(hunk.path)

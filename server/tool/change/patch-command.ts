@@ -93,6 +93,7 @@ export const maybeParseApplyPatchVerified = Effect.fn("Patch.maybeParseApplyPatc
         changes.set(move_path ?? path, { type: "update", unified_diff, new_content, ...(move_path && { move_path }) })
       }
     }
+
     const body: VerifiedPatchCommand = { type: "Body", action: { changes, patch, cwd } }
     return body
   })

@@ -34,6 +34,7 @@ export const writeTool = define(
         const changed = yield* changeFile(filePath, context, (found) =>
           inStyleOf(replacedText(found, filePath), withTags(content, found?.text)),
         )
+
         const { path, name, type, patch, additions, deletions } = changed
         const instructions = yield* folderInstructions(context, [path])
         return {

@@ -49,6 +49,7 @@ const dispatch = async (given: DesktopRequest, input: DesktopInputSettings, { ti
     throw new Error(
       `Desktop control is supported in the Windows and macOS desktop app (current platform: ${platform}).`,
     )
+
   const request = { ...given, ...input }
   switch (request.op) {
     case "screenshot":

@@ -58,6 +58,7 @@ export const runProgram = async (
   child.stdout?.setEncoding("utf8").on("data", collect("stdout"))
   child.stderr?.setEncoding("utf8").on("data", collect("stderr"))
   child.stdin?.on("error", () => {}).end(input)
+
   const allRead = new Promise((done) => {
     child.once("close", done)
     abort.addEventListener("abort", done, { once: true })

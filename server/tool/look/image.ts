@@ -160,6 +160,7 @@ export const fitImage = Effect.fn("Image.fit")(function* (image: ImageData, limi
         .raw()
         .toBuffer({ resolveWithObject: true }),
     )
+
     const { channels } = info
     const pixels = () => sharp(data, { raw: { ...size, channels } })
     const opaque = () => pixels().flatten({ background: "white" })
@@ -167,6 +168,7 @@ export const fitImage = Effect.fn("Image.fit")(function* (image: ImageData, limi
       ["image/png", () => pixels().png()],
       ...[80, 85, 70, 55, 40].map((quality) => ["image/jpeg", () => opaque().jpeg({ quality })] as const),
     ]
+
     for (const [mime, encode] of encodings) {
       const base64 = (yield* Effect.promise(() => encode().toBuffer())).toString("base64")
       if (base64.length > max) continue

@@ -121,6 +121,7 @@ export const CodeModeTool = define(
           })),
         ),
       })
+
       const result = yield* Effect.promise((interrupted) =>
         executor.execute(code, AbortSignal.any([interrupted, context.abort])),
       ).pipe(Effect.ensuring(Effect.promise(progress.flush)))

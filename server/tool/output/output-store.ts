@@ -61,6 +61,7 @@ const layer = Layer.effect(
             })
         const lines = text.split("\n")
         if (lines.length <= maxLines && Buffer.byteLength(text) <= maxBytes) return { output, outputPaths: [] }
+
         const path = yield* Effect.tryPromise({
           try: async () => {
             const path = newOutputPath()

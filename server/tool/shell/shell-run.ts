@@ -160,6 +160,7 @@ export const makeRunShell = Effect.gen(function* () {
       shown = log.size
       return caller.report(log.tail)
     })
+
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
       Effect.map(aborted(caller.abort), () => stopNote(caller)),

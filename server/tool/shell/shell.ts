@@ -32,6 +32,7 @@ export const bashTool = define(
         const { metadata, output } = yield* patch({ patchText: given.patch }, context)
         return { title: args.command, metadata: { ...metadata, output }, output }
       }
+
       const { shown, output, ...metadata } = yield* run(args, {
         ...context,
         project: yield* requireInstance,
@@ -47,6 +48,7 @@ export const bashTool = define(
       })
       return { title: args.command, metadata: { output: shown, ...metadata }, output }
     })
+
     return Effect.gen(function* () {
       const description = describe(yield* preferredShell, yield* truncate.limits())
       return { description, parameters: ShellParameters, execute }

@@ -161,6 +161,7 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
             ? Effect.succeed(true)
             : Effect.as(Effect.logWarning("skill entry missing SKILL.md", { url: index, skill: name }), false),
         )
+
         yield* Effect.forEach(skills, (entry) => fetchSkill(source, entry), { concurrency })
         yield* Effect.ignore(writeCache(source.saved, JSON.stringify({ skills })))
         return present(source, skills)

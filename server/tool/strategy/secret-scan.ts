@@ -25,6 +25,7 @@ export const scanStrategySecrets = async (
   const project = realPath(input.directory)
   const scan: SecretScan = { scanned: 0, skipped: 0, limited: false, findings: [] }
   if (isInGit(pathInProject(project, root))) return scan
+
   let bytes = 0
   for await (const file of input.scope.kind === "file" ? [root] : walk(root, signal)) {
     signal?.throwIfAborted()
@@ -37,6 +38,7 @@ export const scanStrategySecrets = async (
       continue
     }
     scan.scanned++
+
     const name = pathInProject(project, file)
     const path = secretIn(name) ? "[путь скрыт]" : name
     for (const [index, line] of read.text.split(/\r?\n/).entries()) {

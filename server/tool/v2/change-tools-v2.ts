@@ -110,10 +110,12 @@ const register = Effect.gen(function* () {
         return yield* new ToolFailure({
           message: "oldString must not be empty. Use write to create or overwrite a file.",
         })
+
       let replacements = 0
       const changed = yield* change(context, [path], (at, read) => {
         const found = read(at(path))?.text
         if (found === undefined) throw new ToolError({ message: "No text file" })
+
         const pieces = withLineEnd(found, "\n").split(withLineEnd(oldString, "\n"))
         replacements = pieces.length - 1
         if (!replacements)
@@ -128,6 +130,7 @@ const register = Effect.gen(function* () {
               "Found multiple exact matches for oldString. Provide more surrounding context or set replaceAll to true.",
             reason: "ambiguous",
           })
+
         const text = pieces.join(withLineEnd(newString, "\n"))
         return [{ path: at(path), text: withLineEndsOf(found, text), keepsRest: true }]
       }).pipe(Effect.mapError(fail(`edit ${path}`)))

@@ -78,6 +78,7 @@ export const callProvider = (
           name: "web_search",
           arguments: { objective: query, search_queries: [query], session_id: sessionID, model_name: model },
         }
+
   const key = provider === "parallel" && settings.search.parallelKey
   const call = async (signal: AbortSignal) => {
     const response = await client(settings.search[provider]!, {
@@ -90,10 +91,12 @@ export const callProvider = (
       body: JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", params }),
       signal,
     })
+
     const body = await response.text()
     if (!response.ok) throw new Error(`${labels[provider]} failed with status code: ${response.status}`)
     return textOf(body)
   }
+
   return Effect.tryPromise({ try: call, catch: toolError }).pipe(
     Effect.timeoutOrElse({
       duration: settings.search.timeout,

@@ -68,6 +68,7 @@ const inOrder = (lines: ReadonlyArray<Line>): Line[] => {
   const sorted: Line[] = []
   let removed: string[] = []
   let added: string[] = []
+
   const end = () => {
     const isSame = (at: number) => removed.length > 0 && removed.at(at) === added.at(at)
     const after: Line[] = []
@@ -84,6 +85,7 @@ const inOrder = (lines: ReadonlyArray<Line>): Line[] => {
     removed = []
     added = []
   }
+
   for (const line of lines) {
     if (line.sign === "-") removed.push(line.text)
     else if (line.sign === "+") added.push(line.text)
@@ -103,12 +105,14 @@ const changeOf = (pieces: ReadonlyArray<Piece>): Pick<FileDiff, "patch" | "addit
   let before = 1
   let after = 1
   let hunk: Line[] = []
+
   const end = () => {
     const lines = inOrder(hunk)
     const unchanged = count(lines, " ")
     const additions = count(lines, "+")
     const deletions = count(lines, "-")
     const range = (start: number, length: number) => `${length ? start : start - 1},${length}`
+
     if (additions + deletions)
       change.patch +=
         `@@ -${range(before, unchanged + deletions)} +${range(after, unchanged + additions)} @@\n` +
@@ -119,6 +123,7 @@ const changeOf = (pieces: ReadonlyArray<Piece>): Pick<FileDiff, "patch" | "addit
     after += unchanged + additions
     hunk = []
   }
+
   for (const piece of pieces) {
     if (typeof piece === "object") hunk.push(piece)
     else if (piece) {

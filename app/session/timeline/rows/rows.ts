@@ -206,6 +206,7 @@ const assistantRows = (
       const part = byID.get(partID)
       return isToolPart(part) && isRefusal(outcomeOf(part))
     })
+
   const firstText = items.findIndex((item) => single(item)?.type === "text")
   const foldsAt = (index: number) => {
     const item = items[index]
@@ -232,6 +233,7 @@ const assistantRows = (
     )
     previousAssistantPart = true
   }
+
   const run: PartGroup[] = []
   for (const [index, item] of items.entries()) {
     const part = single(item)

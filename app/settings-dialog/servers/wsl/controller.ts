@@ -60,6 +60,7 @@ export const useWslAddServerController = (props: AddWslServerProps) => {
     view: () => store.view,
     catalogSearch: () => store.catalogSearch,
     adding: () => store.adding,
+
     setCatalogSearch: (catalogSearch: string) => setStore({ catalogSearch }),
     setCatalogTarget: (catalogTarget: string) => setStore({ catalogTarget }),
     setSelectedDistro: (selectedDistro: string) => setStore({ selectedDistro }),
@@ -69,6 +70,7 @@ export const useWslAddServerController = (props: AddWslServerProps) => {
       probes.resetProbeFailure()
       setStore({ view: "main", catalogSearch: "", catalogTarget: undefined })
     },
+
     refreshDistros: () => change(() => bridge.refreshDistros()),
     installWsl: () => change(() => bridge.installWsl()),
     installCatalogDistro: () => {

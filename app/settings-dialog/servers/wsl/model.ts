@@ -156,6 +156,7 @@ export const addServerViewModel = ({ state, adding, probingAddable, ...chosen }:
     const status = addServerDistroStatus(state, name, probingAddable)
     return status ? [[name, status] as const] : []
   })
+
   return {
     busy: Boolean(state?.job) || adding || probingAddable,
     runtimeState: addServerRuntimeState(state),

@@ -112,6 +112,7 @@ const step = (state: State, frame: Frame): LLMEvent[] => {
   const { contentBlockStart: start, contentBlockDelta: delta, contentBlockStop: stop, messageStop, metadata } = frame
   const use = start?.start?.toolUse
   if (use) return lifecycle.startCall(start.contentBlockIndex, { id: use.toolUseId, name: use.name })
+
   if (delta) {
     const index = delta.contentBlockIndex
     const { text, reasoningContent, toolUse } = delta.delta
@@ -123,6 +124,7 @@ const step = (state: State, frame: Frame): LLMEvent[] => {
       ...lifecycle.addInput(index, toolUse?.input),
     ]
   }
+
   if (stop) {
     const index = stop.contentBlockIndex
     const signature = reasoningSignatures.get(index)
@@ -131,6 +133,7 @@ const step = (state: State, frame: Frame): LLMEvent[] => {
     const signed = signature ? { bedrock: { signature } } : undefined
     return [...lifecycle.close(`text-${index}`), ...lifecycle.close(`reasoning-${index}`, signed)]
   }
+
   if (messageStop) state.pendingFinish = { ...pendingFinish, reason: reasons[messageStop.stopReason] ?? "other" }
   if (metadata) {
     const { inputTokens = 0, ...counts } = known(metadata.usage ?? {})
