@@ -86,7 +86,7 @@ export const Process = {
     const stop = () => {
       if (child.exitCode !== null || child.signalCode !== null) return
       signalGroup(child, kill)
-      if (timeout > 0) killing = globalThis.setTimeout(() => signalGroup(child, "SIGKILL"), timeout)
+      if (timeout > 0) killing = setTimeout(() => signalGroup(child, "SIGKILL"), timeout)
     }
     abort?.addEventListener("abort", stop, { once: true })
     const exited = once(child, "exit")
