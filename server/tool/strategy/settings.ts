@@ -16,7 +16,8 @@ export const budget = {
   fileDiff: 256 * 1024,
   untrackedFiles: 100,
   untrackedBytes: 64 * 1024,
-  /** Characters of one preview, and of all. */
+  /** Characters that are shown of one new file. */
   preview: 16 * 1024,
+  /** Characters that are shown of all new files together. */
   previews: 128 * 1024,
 }
