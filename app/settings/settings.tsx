@@ -42,8 +42,10 @@ type Defaults = typeof defaultSettings
 type Group = keyof Defaults
 
 interface SettingsRecord extends Defaults {
-  /** Whether this installation knew the old interface; absent until that is known. */
-  general: Defaults["general"] & { layoutTransitionEligible?: boolean }
+  general: Defaults["general"] & {
+    /** Whether this installation knew the old interface; absent until that is known. */
+    layoutTransitionEligible?: boolean
+  }
   /** By id of the action. */
   keybinds: Record<string, string>
 }
