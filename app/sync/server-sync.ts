@@ -201,6 +201,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     queryOptions,
     language,
     known: (directory) => children.ensureChild(directory).store.mcp,
+    isOwn: (name) => data.config.mcp?.[name] !== undefined,
   })
 
   // ---- what happens on the server ----
