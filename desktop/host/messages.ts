@@ -9,6 +9,7 @@ export type SidecarCommand =
 export type SidecarEvent =
   | { type: "ready" }
   | { type: "error"; error: ServerFailure }
+  | { type: "stopping" }
   | { type: "stopped" }
   | { type: "mac-desktop-access"; id: number; probe: MacDesktopProbe }
   | { type: "desktop-target"; bounds: Rect | undefined }

@@ -80,6 +80,7 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
 }
 
 const stop = async () => {
+  post({ type: "stopping" })
   try {
     server?.GlobalBus.off("event", onEvent)
     await listener?.stop()
