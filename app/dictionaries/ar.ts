@@ -1265,6 +1265,7 @@ export const dict = {
   "corvane.strategy.modules": "حسب الوحدات",
   "corvane.strategy.page": "صفحة واحدة",
   "corvane.strategy.performance": "تحسين",
+  "prompt.error.leftRunning": "إذا كان مفتوحًا في برنامج تركه الوكيل يعمل، فاطلب من الوكيل إنهاءه: {{commands}}",
   "prompt.error.fileInUse": "{{file}} مفتوح في برنامج آخر. أغلقه هناك وحاول مرة أخرى.",
   "corvane.strategy.project": "استكشاف المشروع",
   "corvane.strategy.refactor": "إعادة الهيكلة",

@@ -1311,6 +1311,8 @@ export const dict = {
   "corvane.studioChip.connect": "conectar",
   "corvane.studioChip.hintOff": "Ative o Estúdio para criar imagens e vídeos",
   "corvane.studioChip.hintOn": "O agente pode criar imagens e vídeos. Clique para desativar",
+  "prompt.error.leftRunning":
+    "Se ele estiver aberto em um programa que o agente deixou em execução, peça ao agente para encerrá-lo: {{commands}}",
   "prompt.error.fileInUse": "{{file}} está aberto em outro programa. Feche-o lá e tente novamente.",
   "corvane.studioChip.hintSetup": "Conecte o Estúdio para criar imagens e vídeos",
   "corvane.studioChip.label": "Estúdio",

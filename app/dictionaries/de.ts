@@ -1367,6 +1367,8 @@ export const dict = {
   "corvane.studioChip.hintOff": "Schalten Sie das Studio ein, um Bilder und Videos zu erstellen",
   "corvane.studioChip.hintOn": "Der Agent kann Bilder und Videos erstellen. Zum Ausschalten klicken",
   "corvane.studioChip.hintSetup": "Verbinden Sie das Studio, um Bilder und Videos zu erstellen",
+  "prompt.error.leftRunning":
+    "Falls ein Programm, das der Agent weiterlaufen lässt, die Datei geöffnet hat, bitten Sie den Agenten, es zu beenden: {{commands}}",
   "prompt.error.fileInUse":
     "{{file}} ist in einem anderen Programm geöffnet. Schließen Sie die Datei dort und versuchen Sie es erneut.",
   "corvane.studioChip.label": "Studio",

@@ -1303,6 +1303,8 @@ export const dict = {
   "corvane.studioChip.connect": "conectar",
   "corvane.studioChip.hintOff": "Activa el Estudio para crear imágenes y videos",
   "corvane.studioChip.hintOn": "El agente puede crear imágenes y videos. Haz clic para desactivarlo",
+  "prompt.error.leftRunning":
+    "Si lo tiene abierto un programa que el agente dejó en marcha, pide al agente que lo termine: {{commands}}",
   "prompt.error.fileInUse": "{{file}} está abierto en otro programa. Ciérralo allí y vuelve a intentarlo.",
   "corvane.studioChip.hintSetup": "Conecta el Estudio para crear imágenes y videos",
   "corvane.studioChip.label": "Estudio",

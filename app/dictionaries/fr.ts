@@ -1299,6 +1299,8 @@ export const dict = {
   "corvane.studioChip.connect": "connecter",
   "corvane.studioChip.hintOff": "Activez le Studio pour créer des images et des vidéos",
   "corvane.studioChip.hintOn": "L'agent peut créer des images et des vidéos. Cliquez pour désactiver",
+  "prompt.error.leftRunning":
+    "Si un programme que l'agent a laissé tourner l'a ouvert, demandez à l'agent de l'arrêter : {{commands}}",
   "prompt.error.fileInUse": "{{file}} est ouvert dans un autre programme. Fermez-le là-bas et réessayez.",
   "corvane.studioChip.hintSetup": "Connectez le Studio pour créer des images et des vidéos",
   "corvane.studioChip.label": "Studio",

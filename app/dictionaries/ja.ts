@@ -1257,6 +1257,8 @@ export const dict = {
   "corvane.strategy.review": "変更をレビュー",
   "corvane.strategy.scenarios": "シナリオ監査",
   "corvane.strategy.security": "コードのセキュリティ",
+  "prompt.error.leftRunning":
+    "エージェントが実行したままのプログラムが開いている場合は、終了するようエージェントに頼んでください: {{commands}}",
   "prompt.error.fileInUse": "{{file}}は別のプログラムで開かれています。そちらで閉じてから、もう一度お試しください。",
   "corvane.strategy.shortcut": "ストラテジー",
   "corvane.strategy.tests": "テストを追加",

@@ -1369,6 +1369,8 @@ export const dict = {
   "corvane.studioChip.hintSetup": "이미지와 동영상을 만들려면 스튜디오를 연결하세요",
   "corvane.studioChip.label": "스튜디오",
   "corvane.studioChip.needsAuth": "로그인",
+  "prompt.error.leftRunning":
+    "에이전트가 계속 실행해 둔 프로그램이 파일을 열어 두었다면 에이전트에게 종료를 요청하세요: {{commands}}",
   "prompt.error.fileInUse": "{{file}} 파일이 다른 프로그램에서 열려 있습니다. 그 프로그램에서 닫고 다시 시도하세요.",
   "corvane.studioChip.off": "끔",
   "corvane.studioChip.on": "켬",

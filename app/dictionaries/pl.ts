@@ -1302,6 +1302,8 @@ export const dict = {
   "corvane.studioChip.connect": "połącz",
   "corvane.studioChip.hintOff": "Włącz Studio, aby tworzyć obrazy i filmy",
   "corvane.studioChip.hintOn": "Agent może tworzyć obrazy i filmy. Kliknij, aby to wyłączyć",
+  "prompt.error.leftRunning":
+    "Jeśli otworzył go program, który agent zostawił uruchomiony, poproś agenta o jego zakończenie: {{commands}}",
   "prompt.error.fileInUse": "Plik {{file}} jest otwarty w innym programie. Zamknij go tam i spróbuj ponownie.",
   "corvane.studioChip.hintSetup": "Połącz Studio, aby tworzyć obrazy i filmy",
   "corvane.studioChip.label": "Studio",

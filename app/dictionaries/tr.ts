@@ -1296,6 +1296,8 @@ export const dict = {
   "corvane.studioChip.connect": "bağla",
   "corvane.studioChip.hintOff": "Görsel ve video üretmek için Stüdyo'yu açın",
   "corvane.studioChip.hintOn": "Ajan görsel ve video üretebilir. Kapatmak için tıklayın",
+  "prompt.error.leftRunning":
+    "Dosyayı ajanın çalışır bıraktığı bir program açtıysa ajandan onu kapatmasını isteyin: {{commands}}",
   "prompt.error.fileInUse": "{{file}} başka bir programda açık. Orada kapatıp yeniden deneyin.",
   "corvane.studioChip.hintSetup": "Görsel ve video üretmek için Stüdyo'yu bağlayın",
   "corvane.studioChip.label": "Stüdyo",

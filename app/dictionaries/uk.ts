@@ -1231,6 +1231,8 @@ export const dict = {
   "corvane.strategy.leaks": "Витоки даних",
   "corvane.strategy.menu": "Виконати завдання поетапно",
   "corvane.strategy.mode.execute": "Виконати",
+  "prompt.error.leftRunning":
+    "Якщо його відкрила програма, яку агент залишив працювати, попросіть агента завершити її: {{commands}}",
   "prompt.error.fileInUse": "{{file}} відкрито в іншій програмі. Закрийте його там і спробуйте ще раз.",
   "corvane.strategy.mode.plan": "Лише план",
   "corvane.strategy.modules": "За модулями",

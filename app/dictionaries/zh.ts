@@ -1276,6 +1276,7 @@ export const dict = {
   "corvane.studioChip.connect": "连接",
   "corvane.studioChip.hintOff": "开启工作室以制作图片和视频",
   "corvane.studioChip.hintOn": "智能体可以制作图片和视频。点击可关闭",
+  "prompt.error.leftRunning": "如果是智能体留在后台运行的程序打开了它，请让智能体结束该程序：{{commands}}",
   "prompt.error.fileInUse": "{{file}} 已在其他程序中打开。请在那里将其关闭，然后重试。",
   "corvane.studioChip.hintSetup": "连接工作室以制作图片和视频",
   "corvane.studioChip.label": "工作室",

@@ -1276,6 +1276,7 @@ export const dict = {
   "corvane.studioChip.connect": "連線",
   "corvane.studioChip.hintOff": "開啟工作室即可製作圖片和影片",
   "corvane.studioChip.hintOn": "代理程式可以製作圖片和影片。按一下即可關閉",
+  "prompt.error.leftRunning": "如果是代理程式留在背景執行的程式開啟了它，請讓代理程式結束該程式：{{commands}}",
   "prompt.error.fileInUse": "{{file}} 已在其他程式中開啟。請在該程式中關閉後再試一次。",
   "corvane.studioChip.hintSetup": "連線工作室即可製作圖片和影片",
   "corvane.studioChip.label": "工作室",

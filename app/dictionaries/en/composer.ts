@@ -43,6 +43,8 @@ export const dict = {
   "corvane.models.mcpPromptVideo": "Use {{id}} of the MCP server {{server}} to make a video:",
   "corvane.nav.settings": "Settings",
   "prompt.error.fileInUse": "{{file}} is open in another program. Close it there and try again.",
+  "prompt.error.leftRunning":
+    "If a program that the agent has left running has it open, ask the agent to end it: {{commands}}",
   "prompt.error.busy": "The agent is still answering. Wait for the answer, or stop it.",
   "corvane.permissions.inherit": "As in the project",
   "corvane.permissions.quickManual": "By the rules",
