@@ -226,6 +226,7 @@ export const ToolReason = Schema.Literals([
   "openOrder",
   "noTool",
   "noSearch",
+  "noShell",
   "cancelled",
 ])
 export type ToolReason = typeof ToolReason.Type

@@ -246,6 +246,7 @@ export const dict = {
   "ui.toolWords.slow": "በጣም ረጅም ጊዜ ወሰደ",
   "ui.toolWords.status": "ገጹ በስህተት {{status}} መልሷል",
   "ui.toolWords.unread": "ወኪሉ በቅድሚያ ፋይሉን ማንበብ አለበት",
+  "ui.toolWords.noShell": "{{shell}} አይጀምርም፦ በቅንጅቶች ውስጥ ሌላ ሼል ይምረጡ",
   "ui.toolWords.noTool": "ወኪሉ እንዲህ ያለ መሣሪያ የለውም",
   "ui.message.moved": "ተቋርጧል፦ አቃፊው ስሙ ተቀይሯል ወይም ተዛውሯል",
 }

@@ -274,6 +274,7 @@ export const dict = {
   "ui.toolWords.slow": "استغرق وقتًا أطول من اللازم",
   "ui.toolWords.status": "أجابت الصفحة بالخطأ {{status}}",
   "ui.toolWords.unread": "يجب أن يقرأ الوكيل الملف أولًا",
+  "ui.toolWords.noShell": "لا يعمل {{shell}}: اختر Shell أخرى في الإعدادات",
   "ui.toolWords.noTool": "ليس لدى الوكيل أداة كهذه",
   "ui.message.moved": "انقطع: أُعيدت تسمية المجلد أو نُقل",
 }

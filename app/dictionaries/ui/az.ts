@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Çox uzun çəkdi",
   "ui.toolWords.status": "Səhifə {{status}} xətası ilə cavab verdi",
   "ui.toolWords.unread": "Agent əvvəlcə faylı oxumalıdır",
+  "ui.toolWords.noShell": "{{shell}} işə düşmür: tənzimləmələrdə başqa Shell seçin",
   "ui.toolWords.noTool": "Agentin belə aləti yoxdur",
   "ui.message.moved": "Kəsildi: qovluğun adı və ya yeri dəyişdirildi",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Отне твърде много време",
   "ui.toolWords.status": "Страницата отговори с грешка {{status}}",
   "ui.toolWords.unread": "Агентът първо трябва да прочете файла",
+  "ui.toolWords.noShell": "{{shell}} не се стартира: изберете друг Shell в настройките",
   "ui.toolWords.noTool": "Агентът няма такъв инструмент",
   "ui.message.moved": "Прекъснато: папката беше преименувана или преместена",
 }

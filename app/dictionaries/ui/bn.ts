@@ -247,6 +247,7 @@ export const dict = {
   "ui.toolWords.slow": "খুব বেশি সময় লেগেছে",
   "ui.toolWords.status": "পৃষ্ঠাটি ত্রুটি {{status}} দিয়ে উত্তর দিয়েছে",
   "ui.toolWords.unread": "এজেন্টকে আগে ফাইলটি পড়তে হবে",
+  "ui.toolWords.noShell": "{{shell}} চালু হচ্ছে না: সেটিংসে অন্য শেল বেছে নিন",
   "ui.toolWords.noTool": "এজেন্টের এমন কোনো টুল নেই",
   "ui.message.moved": "মাঝপথে থেমে গেছে: ফোল্ডারের নাম বা জায়গা বদলানো হয়েছে",
 }

@@ -255,6 +255,7 @@ export const dict = {
   "ui.toolWords.slow": "Demorou demais",
   "ui.toolWords.status": "A página respondeu com o erro {{status}}",
   "ui.toolWords.unread": "O agente precisa ler o arquivo primeiro",
+  "ui.toolWords.noShell": "{{shell}} não inicia: escolha outro Shell nas configurações",
   "ui.toolWords.noTool": "O agente não tem essa ferramenta",
   "ui.message.moved": "Interrompido: a pasta foi renomeada ou movida",
 }

@@ -255,6 +255,7 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predugo",
   "ui.toolWords.status": "Stranica je odgovorila greškom {{status}}",
   "ui.toolWords.unread": "Agent prvo mora pročitati datoteku",
+  "ui.toolWords.noShell": "{{shell}} se ne pokreće: izaberi drugi Shell u postavkama",
   "ui.toolWords.noTool": "Agent nema takav alat",
   "ui.message.moved": "Prekinuto: folder je preimenovan ili premješten",
 }

@@ -256,6 +256,7 @@ export const dict = {
   "ui.toolWords.slow": "Ha trigat massa",
   "ui.toolWords.status": "La pàgina ha respost amb l'error {{status}}",
   "ui.toolWords.unread": "L'agent ha de llegir primer el fitxer",
+  "ui.toolWords.noShell": "{{shell}} no s'inicia: trieu un altre Shell a la configuració",
   "ui.toolWords.noTool": "L'agent no té aquesta eina",
   "ui.message.moved": "Interromput: s'ha canviat el nom de la carpeta o s'ha mogut",
 }

@@ -262,6 +262,7 @@ export const dict = {
   "ui.toolWords.slow": "Trvalo to příliš dlouho",
   "ui.toolWords.status": "Stránka odpověděla chybou {{status}}",
   "ui.toolWords.unread": "Agent musí soubor nejprve přečíst",
+  "ui.toolWords.noShell": "{{shell}} se nespustí: vyberte v nastavení jiný Shell",
   "ui.toolWords.noTool": "Agent takový nástroj nemá",
   "ui.message.moved": "Přerušeno: složka byla přejmenována nebo přesunuta",
 }

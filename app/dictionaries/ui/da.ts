@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Det tog for lang tid",
   "ui.toolWords.status": "Siden svarede med fejl {{status}}",
   "ui.toolWords.unread": "Agenten skal læse filen først",
+  "ui.toolWords.noShell": "{{shell}} starter ikke: Vælg en anden Shell i indstillingerne",
   "ui.toolWords.noTool": "Agenten har ikke et sådant værktøj",
   "ui.message.moved": "Afbrudt: Mappen blev omdøbt eller flyttet",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Es hat zu lange gedauert",
   "ui.toolWords.status": "Die Seite hat mit Fehler {{status}} geantwortet",
   "ui.toolWords.unread": "Der Agent muss die Datei zuerst lesen",
+  "ui.toolWords.noShell": "{{shell}} startet nicht: Wählen Sie in den Einstellungen eine andere Shell",
   "ui.toolWords.noTool": "Der Agent hat kein solches Werkzeug",
   "ui.message.moved": "Unterbrochen: Der Ordner wurde umbenannt oder verschoben",
 }

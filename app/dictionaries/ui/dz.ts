@@ -241,6 +241,7 @@ export const dict = {
   "ui.toolWords.slow": "དུས་ཚོད་རིང་དྲགས་ཡི།",
   "ui.toolWords.status": "ཤོག་ལེབ་ཀྱིས་ འཛོལ་བ་ {{status}} གི་ལན་བཏབ་ཡི།",
   "ui.toolWords.unread": "ལས་ཚབ་ཀྱིས་ དང་པ་ཡིག་སྣོད་ལྷག་དགོ།",
+  "ui.toolWords.noShell": "{{shell}} གཡོག་བཀོལ་མ་ཚུགས: སྒྲིག་སྟངས་ཚུ་ནང་ Shell གཞན་ཅིག་གདམ།",
   "ui.toolWords.noTool": "ལས་ཚབ་ལུ་ ལག་ཆས་དེ་བཟུམ་མེད།",
   "ui.message.moved": "བར་ཆད་སོང་ཡི: སྣོད་འཛིན་གྱི་མིང་བསྒྱུར་ནི་ཡང་ན་ སྤོ་བཤུད་འབད་ཡོདཔ།",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Άργησε πάρα πολύ",
   "ui.toolWords.status": "Η σελίδα απάντησε με σφάλμα {{status}}",
   "ui.toolWords.unread": "Ο πράκτορας πρέπει πρώτα να διαβάσει το αρχείο",
+  "ui.toolWords.noShell": "Το {{shell}} δεν ξεκινά: επιλέξτε άλλο κέλυφος στις ρυθμίσεις",
   "ui.toolWords.noTool": "Ο πράκτορας δεν έχει τέτοιο εργαλείο",
   "ui.message.moved": "Διακόπηκε: ο φάκελος μετονομάστηκε ή μετακινήθηκε",
 }

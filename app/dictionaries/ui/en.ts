@@ -263,6 +263,7 @@ export const dict = {
   "ui.toolWords.status": "The page answered with error {{status}}",
   "ui.toolWords.noTool": "The agent has no such tool",
   "ui.toolWords.noSearch": "No search service is set up",
+  "ui.toolWords.noShell": "{{shell}} doesn't start: choose another shell in the settings",
   "ui.toolWords.cancelled": "Cancelled",
   "ui.toolWords.preview": "The preview opens with its button in the conversation.",
   "ui.toolWords.previewNoPage": "The local server has no page at this address.",

@@ -256,6 +256,7 @@ export const dict = {
   "ui.toolWords.slow": "Tardó demasiado",
   "ui.toolWords.status": "La página respondió con el error {{status}}",
   "ui.toolWords.unread": "El agente tiene que leer antes el archivo",
+  "ui.toolWords.noShell": "{{shell}} no se inicia: elige otra Shell en los ajustes",
   "ui.toolWords.noTool": "El agente no tiene esa herramienta",
   "ui.message.moved": "Interrumpido: se cambió el nombre de la carpeta o se movió",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "See võttis liiga kaua aega",
   "ui.toolWords.status": "Leht vastas veaga {{status}}",
   "ui.toolWords.unread": "Agent peab faili enne läbi lugema",
+  "ui.toolWords.noShell": "{{shell}} ei käivitu: valige seadetes teine Shell",
   "ui.toolWords.noTool": "Agendil ei ole sellist tööriista",
   "ui.message.moved": "Katkestatud: kaust nimetati ümber või teisaldati",
 }

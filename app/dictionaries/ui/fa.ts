@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "بیش از حد طول کشید",
   "ui.toolWords.status": "صفحه با خطای {{status}} پاسخ داد",
   "ui.toolWords.unread": "عامل باید اول فایل را بخواند",
+  "ui.toolWords.noShell": "{{shell}} اجرا نمی‌شود: در تنظیمات پوستهٔ دیگری انتخاب کنید",
   "ui.toolWords.noTool": "عامل چنین ابزاری ندارد",
   "ui.message.moved": "قطع شد: نام یا جای پوشه تغییر کرد",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Se kesti liian kauan",
   "ui.toolWords.status": "Sivu vastasi virheellä {{status}}",
   "ui.toolWords.unread": "Agentin on ensin luettava tiedosto",
+  "ui.toolWords.noShell": "{{shell}} ei käynnisty: valitse asetuksista toinen Shell",
   "ui.toolWords.noTool": "Agentilla ei ole tällaista työkalua",
   "ui.message.moved": "Keskeytyi: kansio nimettiin uudelleen tai siirrettiin",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Tað tók ov langa tíð",
   "ui.toolWords.status": "Síðan svaraði við feili {{status}}",
   "ui.toolWords.unread": "Agenturin má lesa fíluna fyrst",
+  "ui.toolWords.noShell": "{{shell}} byrjar ikki: vel ein annan Shell í innstillingunum",
   "ui.toolWords.noTool": "Agenturin hevur einki slíkt amboð",
   "ui.message.moved": "Avbrotið: mappan fekk nýtt navn ella varð flutt",
 }

@@ -258,6 +258,7 @@ export const dict = {
   "ui.toolWords.slow": "Cela a pris trop de temps",
   "ui.toolWords.status": "La page a répondu avec l'erreur {{status}}",
   "ui.toolWords.unread": "L'agent doit d'abord lire le fichier",
+  "ui.toolWords.noShell": "{{shell}} ne démarre pas : choisissez un autre Shell dans les paramètres",
   "ui.toolWords.noTool": "L'agent n'a pas cet outil",
   "ui.message.moved": "Interrompu : le dossier a été renommé ou déplacé",
 }

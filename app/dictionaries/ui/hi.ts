@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "बहुत ज़्यादा समय लगा",
   "ui.toolWords.status": "पेज ने त्रुटि {{status}} के साथ जवाब दिया",
   "ui.toolWords.unread": "एजेंट को पहले फ़ाइल पढ़नी होगी",
+  "ui.toolWords.noShell": "{{shell}} शुरू नहीं हो रहा: सेटिंग्स में दूसरा शेल चुनें",
   "ui.toolWords.noTool": "एजेंट के पास ऐसा कोई टूल नहीं है",
   "ui.message.moved": "बीच में रुका: फ़ोल्डर का नाम या उसकी जगह बदल गई",
 }

@@ -256,6 +256,7 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predugo",
   "ui.toolWords.status": "Stranica je odgovorila pogreškom {{status}}",
   "ui.toolWords.unread": "Agent najprije mora pročitati datoteku",
+  "ui.toolWords.noShell": "{{shell}} se ne pokreće: odaberite drugu ljusku u postavkama",
   "ui.toolWords.noTool": "Agent nema takav alat",
   "ui.message.moved": "Prekinuto: mapa je preimenovana ili premještena",
 }

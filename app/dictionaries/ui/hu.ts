@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Túl sokáig tartott",
   "ui.toolWords.status": "Az oldal {{status}} hibával válaszolt",
   "ui.toolWords.unread": "Az ügynöknek előbb el kell olvasnia a fájlt",
+  "ui.toolWords.noShell": "A(z) {{shell}} nem indul el: válasszon másik Shellt a beállításokban",
   "ui.toolWords.noTool": "Az ügynöknek nincs ilyen eszköze",
   "ui.message.moved": "Megszakadt: a mappát átnevezték vagy áthelyezték",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Չափազանց երկար տևեց",
   "ui.toolWords.status": "Էջը պատասխանեց {{status}} սխալով",
   "ui.toolWords.unread": "Գործակալը նախ պետք է կարդա ֆայլը",
+  "ui.toolWords.noShell": "{{shell}}-ը չի գործարկվում. ընտրեք այլ Shell կարգավորումներում",
   "ui.toolWords.noTool": "Գործակալը նման գործիք չունի",
   "ui.message.moved": "Ընդհատվել է՝ պանակը վերանվանվել կամ տեղափոխվել է",
 }

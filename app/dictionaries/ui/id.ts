@@ -241,6 +241,7 @@ export const dict = {
   "ui.toolWords.slow": "Terlalu lama",
   "ui.toolWords.status": "Halaman menjawab dengan kesalahan {{status}}",
   "ui.toolWords.unread": "Agen harus membaca berkas itu dulu",
+  "ui.toolWords.noShell": "{{shell}} tidak dapat dijalankan: pilih Shell lain di pengaturan",
   "ui.toolWords.noTool": "Agen tidak punya alat itu",
   "ui.message.moved": "Terputus: folder diganti namanya atau dipindahkan",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Það tók of langan tíma",
   "ui.toolWords.status": "Síðan svaraði með villu {{status}}",
   "ui.toolWords.unread": "Fulltrúinn þarf að lesa skrána fyrst",
+  "ui.toolWords.noShell": "{{shell}} ræsist ekki: veldu aðra skel í stillingunum",
   "ui.toolWords.noTool": "Fulltrúinn hefur ekkert slíkt verkfæri",
   "ui.message.moved": "Rofið: möppunni var gefið nýtt heiti eða hún færð",
 }

@@ -257,6 +257,7 @@ export const dict = {
   "ui.toolWords.slow": "Ha richiesto troppo tempo",
   "ui.toolWords.status": "La pagina ha risposto con l'errore {{status}}",
   "ui.toolWords.unread": "L'agente deve prima leggere il file",
+  "ui.toolWords.noShell": "{{shell}} non si avvia: scegli un'altra Shell nelle impostazioni",
   "ui.toolWords.noTool": "L'agente non ha questo strumento",
   "ui.message.moved": "Interrotto: la cartella è stata rinominata o spostata",
 }

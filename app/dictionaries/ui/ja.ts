@@ -242,6 +242,7 @@ export const dict = {
   "ui.toolWords.slow": "時間がかかりすぎました",
   "ui.toolWords.status": "ページがエラー{{status}}を返しました",
   "ui.toolWords.unread": "エージェントは先にファイルを読む必要があります",
+  "ui.toolWords.noShell": "{{shell}} が起動しません。設定で別のシェルを選択してください",
   "ui.toolWords.noTool": "エージェントにそのツールはありません",
   "ui.message.moved": "中断: フォルダーの名前または場所が変わりました",
 }

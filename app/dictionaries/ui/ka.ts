@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "ძალიან დიდხანს გაგრძელდა",
   "ui.toolWords.status": "გვერდმა შეცდომით უპასუხა: {{status}}",
   "ui.toolWords.unread": "აგენტმა ჯერ ფაილი უნდა წაიკითხოს",
+  "ui.toolWords.noShell": "{{shell}} არ ეშვება: აირჩიეთ სხვა Shell პარამეტრებში",
   "ui.toolWords.noTool": "აგენტს ასეთი ხელსაწყო არ აქვს",
   "ui.message.moved": "შეწყდა: საქაღალდეს სახელი შეეცვალა ან გადატანილ იქნა",
 }

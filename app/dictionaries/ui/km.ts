@@ -239,6 +239,7 @@ export const dict = {
   "ui.toolWords.slow": "ចំណាយពេលយូរពេក",
   "ui.toolWords.status": "ទំព័របានឆ្លើយដោយកំហុស {{status}}",
   "ui.toolWords.unread": "ភ្នាក់ងារត្រូវអានឯកសារជាមុនសិន",
+  "ui.toolWords.noShell": "{{shell}} មិនចាប់ផ្តើមទេ៖ សូមជ្រើសរើសសែលផ្សេងក្នុងការកំណត់",
   "ui.toolWords.noTool": "ភ្នាក់ងារគ្មានឧបករណ៍បែបនេះទេ",
   "ui.message.moved": "បានដាច់៖ ថតត្រូវបានប្ដូរឈ្មោះ ឬផ្លាស់ទី",
 }

@@ -242,6 +242,7 @@ export const dict = {
   "ui.toolWords.slow": "시간이 너무 오래 걸렸습니다",
   "ui.toolWords.status": "페이지가 오류로 응답했습니다: {{status}}",
   "ui.toolWords.unread": "에이전트가 먼저 파일을 읽어야 합니다",
+  "ui.toolWords.noShell": "{{shell}}이(가) 시작되지 않습니다. 설정에서 다른 셸을 선택하세요",
   "ui.toolWords.noTool": "에이전트에 그런 도구가 없습니다",
   "ui.message.moved": "중단됨: 폴더 이름이 바뀌었거나 폴더가 이동되었습니다",
 }

@@ -239,6 +239,7 @@ export const dict = {
   "ui.toolWords.slow": "ໃຊ້ເວລາດົນເກີນໄປ",
   "ui.toolWords.status": "ໜ້ານີ້ຕອບດ້ວຍຂໍ້ຜິດພາດ {{status}}",
   "ui.toolWords.unread": "ຕົວແທນຕ້ອງອ່ານໄຟລ໌ກ່ອນ",
+  "ui.toolWords.noShell": "{{shell}} ເລີ່ມເຮັດວຽກບໍ່ໄດ້: ເລືອກເຊວຄຳສັ່ງອື່ນໃນການຕັ້ງຄ່າ",
   "ui.toolWords.noTool": "ຕົວແທນບໍ່ມີເຄື່ອງມືນີ້",
   "ui.message.moved": "ຂາດກາງຄັນ: ໂຟລເດີຖືກປ່ຽນຊື່ ຫຼືຍ້າຍ",
 }

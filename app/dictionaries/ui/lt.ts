@@ -263,6 +263,7 @@ export const dict = {
   "ui.toolWords.slow": "Truko per ilgai",
   "ui.toolWords.status": "Puslapis atsakė klaida {{status}}",
   "ui.toolWords.unread": "Agentas pirmiausia turi perskaityti failą",
+  "ui.toolWords.noShell": "{{shell}} nepasileidžia: nustatymuose pasirinkite kitą apvalkalą",
   "ui.toolWords.noTool": "Agentas neturi tokio įrankio",
   "ui.message.moved": "Nutrūko: aplankas buvo pervadintas arba perkeltas",
 }

@@ -255,6 +255,7 @@ export const dict = {
   "ui.toolWords.slow": "Tas aizņēma pārāk daudz laika",
   "ui.toolWords.status": "Lapa atbildēja ar kļūdu {{status}}",
   "ui.toolWords.unread": "Aģentam vispirms jāizlasa fails",
+  "ui.toolWords.noShell": "{{shell}} nestartējas: iestatījumos izvēlieties citu čaulu",
   "ui.toolWords.noTool": "Aģentam nav šāda rīka",
   "ui.message.moved": "Pārtraukts: mape tika pārdēvēta vai pārvietota",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Траеше предолго",
   "ui.toolWords.status": "Страницата одговори со грешка {{status}}",
   "ui.toolWords.unread": "Агентот прво мора да ја прочита датотеката",
+  "ui.toolWords.noShell": "{{shell}} не се стартува: изберете друга школка во поставките",
   "ui.toolWords.noTool": "Агентот нема таква алатка",
   "ui.message.moved": "Прекинато: папката беше преименувана или преместена",
 }

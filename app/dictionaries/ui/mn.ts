@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Хэт удаан боллоо",
   "ui.toolWords.status": "Хуудас {{status}} алдаагаар хариуллаа",
   "ui.toolWords.unread": "Агент эхлээд файлыг унших ёстой",
+  "ui.toolWords.noShell": "{{shell}} эхлэхгүй байна: тохиргооноос өөр Shell сонгоно уу",
   "ui.toolWords.noTool": "Агентад ийм хэрэгсэл байхгүй",
   "ui.message.moved": "Тасалдсан: хавтасны нэр эсвэл байрлал өөрчлөгдсөн",
 }

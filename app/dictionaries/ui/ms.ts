@@ -241,6 +241,7 @@ export const dict = {
   "ui.toolWords.slow": "Terlalu lama",
   "ui.toolWords.status": "Halaman menjawab dengan ralat {{status}}",
   "ui.toolWords.unread": "Ejen perlu membaca fail itu dahulu",
+  "ui.toolWords.noShell": "{{shell}} tidak bermula: pilih Shell lain dalam tetapan",
   "ui.toolWords.noTool": "Ejen tidak mempunyai alat itu",
   "ui.message.moved": "Terputus: folder telah dinamakan semula atau dialihkan",
 }

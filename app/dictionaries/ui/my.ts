@@ -241,6 +241,7 @@ export const dict = {
   "ui.toolWords.slow": "အချိန် ကြာလွန်းသည်",
   "ui.toolWords.status": "စာမျက်နှာက အမှား {{status}} ဖြင့် ဖြေခဲ့သည်",
   "ui.toolWords.unread": "အေးဂျင့်သည် ဖိုင်ကို အရင်ဖတ်ရမည်",
+  "ui.toolWords.noShell": "{{shell}} မစတင်ပါ- ဆက်တင်များတွင် အခြား Shell ကို ရွေးပါ",
   "ui.toolWords.noTool": "အေးဂျင့်တွင် ထိုကိရိယာ မရှိပါ",
   "ui.message.moved": "ပြတ်တောက်သွားသည်- ဖိုင်တွဲကို အမည်ပြောင်း သို့မဟုတ် ရွှေ့လိုက်သည်",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "धेरै समय लाग्यो",
   "ui.toolWords.status": "पृष्ठले त्रुटि {{status}} सहित जवाफ दियो",
   "ui.toolWords.unread": "एजेन्टले पहिले फाइल पढ्नुपर्छ",
+  "ui.toolWords.noShell": "{{shell}} सुरु हुँदैन: सेटिङहरूमा अर्को शेल छान्नुहोस्",
   "ui.toolWords.noTool": "एजेन्टसँग यस्तो उपकरण छैन",
   "ui.message.moved": "बीचमै रोकियो: फोल्डरको नाम वा ठाउँ बदलियो",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Het duurde te lang",
   "ui.toolWords.status": "De pagina antwoordde met fout {{status}}",
   "ui.toolWords.unread": "De agent moet het bestand eerst lezen",
+  "ui.toolWords.noShell": "{{shell}} start niet: kies een andere Shell in de instellingen",
   "ui.toolWords.noTool": "De agent heeft zo'n tool niet",
   "ui.message.moved": "Onderbroken: de map is hernoemd of verplaatst",
 }

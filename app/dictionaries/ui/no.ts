@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Det tok for lang tid",
   "ui.toolWords.status": "Siden svarte med feil {{status}}",
   "ui.toolWords.unread": "Agenten må lese filen først",
+  "ui.toolWords.noShell": "{{shell}} starter ikke: Velg et annet Shell i innstillingene",
   "ui.toolWords.noTool": "Agenten har ikke et slikt verktøy",
   "ui.message.moved": "Avbrutt: Mappen fikk nytt navn eller ble flyttet",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "بہت چر لگ گیا",
   "ui.toolWords.status": "صفحے نے غلطی {{status}} نال جواب دتا",
   "ui.toolWords.unread": "ایجنٹ نوں پہلاں فائل پڑھنی پوے گی",
+  "ui.toolWords.noShell": "{{shell}} نئیں چلدا: ترتیبات وچ کوئی ہور شیل چنو",
   "ui.toolWords.noTool": "ایجنٹ کول ایہو جیہا کوئی ٹول نئیں",
   "ui.message.moved": "وچکار رک گیا: فولڈر دا ناں یا تھاں بدل دتی گئی",
 }

@@ -261,6 +261,7 @@ export const dict = {
   "ui.toolWords.slow": "Trwało to zbyt długo",
   "ui.toolWords.status": "Strona odpowiedziała błędem {{status}}",
   "ui.toolWords.unread": "Agent musi najpierw przeczytać plik",
+  "ui.toolWords.noShell": "{{shell}} się nie uruchamia: wybierz inną powłokę w ustawieniach",
   "ui.toolWords.noTool": "Agent nie ma takiego narzędzia",
   "ui.message.moved": "Przerwano: zmieniono nazwę folderu lub go przeniesiono",
 }

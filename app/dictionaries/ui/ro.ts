@@ -256,6 +256,7 @@ export const dict = {
   "ui.toolWords.slow": "A durat prea mult",
   "ui.toolWords.status": "Pagina a răspuns cu eroarea {{status}}",
   "ui.toolWords.unread": "Agentul trebuie să citească mai întâi fișierul",
+  "ui.toolWords.noShell": "{{shell}} nu pornește: alege alt Shell în setări",
   "ui.toolWords.noTool": "Agentul nu are un astfel de instrument",
   "ui.message.moved": "Întrerupt: dosarul a fost redenumit sau mutat",
 }

@@ -277,6 +277,7 @@ export const dict = {
   "ui.toolWords.status": "Страница ответила ошибкой {{status}}",
   "ui.toolWords.noTool": "У агента нет такого инструмента",
   "ui.toolWords.noSearch": "Поиск в интернете не настроен",
+  "ui.toolWords.noShell": "{{shell}} не запускается: выбери другую консоль в настройках",
   "ui.toolWords.cancelled": "Отменено",
   "ui.toolWords.preview": "Предпросмотр открывается кнопкой в переписке.",
   "ui.toolWords.previewNoPage": "По этому адресу у локального сервера нет страницы.",

@@ -247,6 +247,7 @@ export const dict = {
   "ui.toolWords.slow": "වැඩි වේලාවක් ගත විය",
   "ui.toolWords.status": "පිටුව දෝෂය {{status}} සමඟ පිළිතුරු දුන්නේය",
   "ui.toolWords.unread": "නියෝජිතයා පළමුව ගොනුව කියවිය යුතුය",
+  "ui.toolWords.noShell": "{{shell}} ආරම්භ නොවේ: සැකසීම් තුළ වෙනත් ෂෙල් එකක් තෝරන්න",
   "ui.toolWords.noTool": "නියෝජිතයාට එවැනි මෙවලමක් නැත",
   "ui.message.moved": "අතරමග නැවතුණි: ෆෝල්ඩරය නැවත නම් කර හෝ ගෙන ගොස් ඇත",
 }

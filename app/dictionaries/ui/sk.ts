@@ -262,6 +262,7 @@ export const dict = {
   "ui.toolWords.slow": "Trvalo to príliš dlho",
   "ui.toolWords.status": "Stránka odpovedala chybou {{status}}",
   "ui.toolWords.unread": "Agent musí súbor najprv prečítať",
+  "ui.toolWords.noShell": "{{shell}} sa nespustí: vyberte v nastaveniach iný Shell",
   "ui.toolWords.noTool": "Agent taký nástroj nemá",
   "ui.message.moved": "Prerušené: priečinok bol premenovaný alebo presunutý",
 }

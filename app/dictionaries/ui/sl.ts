@@ -263,6 +263,7 @@ export const dict = {
   "ui.toolWords.slow": "Trajalo je predolgo",
   "ui.toolWords.status": "Stran je odgovorila z napako {{status}}",
   "ui.toolWords.unread": "Agent mora datoteko najprej prebrati",
+  "ui.toolWords.noShell": "{{shell}} se ne zažene: v nastavitvah izberite drugo lupino",
   "ui.toolWords.noTool": "Agent nima takega orodja",
   "ui.message.moved": "Prekinjeno: mapa je bila preimenovana ali premaknjena",
 }

@@ -250,6 +250,7 @@ export const dict = {
   "ui.toolWords.slow": "Zgjati tepër",
   "ui.toolWords.status": "Faqja u përgjigj me gabimin {{status}}",
   "ui.toolWords.unread": "Agjenti duhet ta lexojë më parë skedarin",
+  "ui.toolWords.noShell": "{{shell}} nuk niset: zgjidhni një Shell tjetër te cilësimet",
   "ui.toolWords.noTool": "Agjenti nuk ka një vegël të tillë",
   "ui.message.moved": "U ndërpre: dosja u riemërtua ose u zhvendos",
 }

@@ -255,6 +255,7 @@ export const dict = {
   "ui.toolWords.slow": "Трајало је предуго",
   "ui.toolWords.status": "Страница је одговорила грешком {{status}}",
   "ui.toolWords.unread": "Агент прво мора да прочита датотеку",
+  "ui.toolWords.noShell": "{{shell}} се не покреће: изаберите други Shell у подешавањима",
   "ui.toolWords.noTool": "Агент нема такву алатку",
   "ui.message.moved": "Прекинуто: фасцикла је преименована или премештена",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Det tog för lång tid",
   "ui.toolWords.status": "Sidan svarade med fel {{status}}",
   "ui.toolWords.unread": "Agenten måste läsa filen först",
+  "ui.toolWords.noShell": "{{shell}} startar inte: välj ett annat skal i inställningarna",
   "ui.toolWords.noTool": "Agenten har inget sådant verktyg",
   "ui.message.moved": "Avbrutet: mappen bytte namn eller flyttades",
 }

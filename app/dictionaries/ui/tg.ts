@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Вақти аз ҳад зиёд гирифт",
   "ui.toolWords.status": "Саҳифа бо хатогии {{status}} ҷавоб дод",
   "ui.toolWords.unread": "Агент бояд аввал файлро хонад",
+  "ui.toolWords.noShell": "{{shell}} оғоз намешавад: дар танзимот Shell-и дигарро интихоб кунед",
   "ui.toolWords.noTool": "Агент чунин абзор надорад",
   "ui.message.moved": "Канда шуд: номи ҷузвдон ё ҷойи он иваз шуд",
 }

@@ -239,6 +239,7 @@ export const dict = {
   "ui.toolWords.slow": "ใช้เวลานานเกินไป",
   "ui.toolWords.status": "หน้าเว็บตอบกลับด้วยข้อผิดพลาด {{status}}",
   "ui.toolWords.unread": "เอเจนต์ต้องอ่านไฟล์ก่อน",
+  "ui.toolWords.noShell": "{{shell}} ไม่เริ่มทำงาน โปรดเลือกเชลล์อื่นในการตั้งค่า",
   "ui.toolWords.noTool": "เอเจนต์ไม่มีเครื่องมือนี้",
   "ui.message.moved": "หยุดกลางคัน: โฟลเดอร์ถูกเปลี่ยนชื่อหรือย้าย",
 }

@@ -248,6 +248,7 @@ export const dict = {
   "ui.toolWords.slow": "Aşa uzaga çekdi",
   "ui.toolWords.status": "Sahypa {{status}} ýalňyşlygy bilen jogap berdi",
   "ui.toolWords.unread": "Agent ilki faýly okamaly",
+  "ui.toolWords.noShell": "{{shell}} işe başlamaýar: sazlamalarda başga Shell saýlaň",
   "ui.toolWords.noTool": "Agentde beýle gural ýok",
   "ui.message.moved": "Kesildi: bukjanyň ady ýa-da ýeri üýtgedildi",
 }

@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Çok uzun sürdü",
   "ui.toolWords.status": "Sayfa {{status}} hatasıyla yanıt verdi",
   "ui.toolWords.unread": "Ajanın önce dosyayı okuması gerekiyor",
+  "ui.toolWords.noShell": "{{shell}} başlamıyor: ayarlardan başka bir kabuk seçin",
   "ui.toolWords.noTool": "Ajanın böyle bir aracı yok",
   "ui.message.moved": "Kesildi: klasör yeniden adlandırıldı veya taşındı",
 }

@@ -261,6 +261,7 @@ export const dict = {
   "ui.toolWords.slow": "Надто довго",
   "ui.toolWords.status": "Сторінка відповіла помилкою {{status}}",
   "ui.toolWords.unread": "Агент має спершу прочитати файл",
+  "ui.toolWords.noShell": "{{shell}} не запускається: виберіть іншу оболонку в налаштуваннях",
   "ui.toolWords.noTool": "В агента немає такого інструмента",
   "ui.message.moved": "Перервано: папку перейменували або перемістили",
 }

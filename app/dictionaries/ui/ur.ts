@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "بہت زیادہ وقت لگا",
   "ui.toolWords.status": "صفحے نے خرابی {{status}} کے ساتھ جواب دیا",
   "ui.toolWords.unread": "ایجنٹ کو پہلے فائل پڑھنی ہوگی",
+  "ui.toolWords.noShell": "{{shell}} شروع نہیں ہوتا: ترتیبات میں کوئی اور شیل منتخب کریں",
   "ui.toolWords.noTool": "ایجنٹ کے پاس ایسا کوئی ٹول نہیں",
   "ui.message.moved": "درمیان میں رک گیا: فولڈر کا نام یا جگہ بدل دی گئی",
 }

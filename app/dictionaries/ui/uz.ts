@@ -249,6 +249,7 @@ export const dict = {
   "ui.toolWords.slow": "Juda uzoq davom etdi",
   "ui.toolWords.status": "Sahifa {{status}} xatosi bilan javob berdi",
   "ui.toolWords.unread": "Agent avval faylni o'qishi kerak",
+  "ui.toolWords.noShell": "{{shell}} ishga tushmayapti: sozlamalarda boshqa Shell tanlang",
   "ui.toolWords.noTool": "Agentda bunday vosita yo'q",
   "ui.message.moved": "Uzildi: papka nomi o'zgartirildi yoki ko'chirildi",
 }

@@ -241,6 +241,7 @@ export const dict = {
   "ui.toolWords.slow": "Mất quá nhiều thời gian",
   "ui.toolWords.status": "Trang trả về lỗi {{status}}",
   "ui.toolWords.unread": "Tác nhân phải đọc tệp trước",
+  "ui.toolWords.noShell": "{{shell}} không khởi động được: hãy chọn Shell khác trong cài đặt",
   "ui.toolWords.noTool": "Tác nhân không có công cụ này",
   "ui.message.moved": "Bị gián đoạn: thư mục đã được đổi tên hoặc di chuyển",
 }

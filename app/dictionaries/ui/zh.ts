@@ -240,6 +240,7 @@ export const dict = {
   "ui.toolWords.slow": "耗时过长",
   "ui.toolWords.status": "页面返回错误 {{status}}",
   "ui.toolWords.unread": "智能体需要先读取该文件",
+  "ui.toolWords.noShell": "{{shell}} 无法启动：请在设置中选择其他 Shell",
   "ui.toolWords.noTool": "智能体没有这个工具",
   "ui.message.moved": "已中断：文件夹已重命名或移动",
 }

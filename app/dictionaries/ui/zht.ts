@@ -240,6 +240,7 @@ export const dict = {
   "ui.toolWords.slow": "耗時過長",
   "ui.toolWords.status": "頁面傳回錯誤 {{status}}",
   "ui.toolWords.unread": "代理程式需要先讀取該檔案",
+  "ui.toolWords.noShell": "{{shell}} 無法啟動：請在設定中選擇其他 Shell",
   "ui.toolWords.noTool": "代理程式沒有這個工具",
   "ui.message.moved": "已中斷：資料夾已重新命名或移動",
 }

@@ -25,7 +25,9 @@ export const errorInWords = (ui: UiText, state: ToolState): string | undefined =
   const error = errorOf(state)
   const reason = state.status === "error" ? state.reason : undefined
   const known = reason ?? said.find(([words]) => words.test(error))?.[1]
-  return known && ui.t(`ui.toolWords.${known}`, { status: /\d+$/.exec(error)?.[0] ?? "" })
+  const [status = ""] = /\d+$/.exec(error) ?? []
+  const [, shell = ""] = /^The shell (\S+) doesn't start/.exec(error) ?? []
+  return known && ui.t(`ui.toolWords.${known}`, { status, shell })
 }
 
 /** Whole texts: any other program's output stays as it is. */
