@@ -112,6 +112,7 @@ export const Viewer = (props: FileProps) => {
         ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
         ...numberCallbacks,
         onLineEnter,
+        onLineLeave: () => utility.remove(),
         disableLineNumbers: mode === "diff" && isNarrow(),
       } as ViewOptions
     },
