@@ -2018,6 +2018,7 @@ export const dict = {
   "error.chain.permissionNames": "يمكن استخدام ما يلي: {{names}}",
   "error.disk.full": "القرص ممتلئ",
   "error.disk.locked": "قاعدة بيانات Corvane مقفلة من برنامج آخر",
+  "error.unexpected": 'خطأ غير متوقع. يحفظ الأمر "{{command}}" في التطبيق تفاصيله.',
   "error.disk.damaged": "قاعدة بيانات Corvane تالفة. ولا يعيد المحادثات إلا نسخة سابقة منها.",
   "error.disk.gone": "حُذف مجلد بيانات Corvane أو نُقل. لن يُحفظ شيء حتى يُعاد تشغيل Corvane.",
   "error.disk.readOnly": "لا يمكن الكتابة في هذا المجلد: فهو للقراءة فقط أو ليس لك",

@@ -2071,6 +2071,7 @@ export const dict = {
   "error.chain.permissionNames": "É possível usar: {{names}}",
   "error.disk.full": "O disco está cheio",
   "error.disk.locked": "Outro programa bloqueou o banco de dados do Corvane",
+  "error.unexpected": 'Erro inesperado. O comando "{{command}}" do aplicativo salva os detalhes.',
   "error.disk.damaged":
     "O banco de dados do Corvane está danificado. Só uma cópia anterior dele traz as conversas de volta.",
   "error.disk.gone":

@@ -2139,6 +2139,7 @@ export const dict = {
   "error.chain.permissionNames": "Möglich sind: {{names}}",
   "error.disk.full": "Der Datenträger ist voll",
   "error.disk.locked": "Ein anderes Programm hat die Datenbank von Corvane gesperrt",
+  "error.unexpected": 'Unerwarteter Fehler. Der Befehl "{{command}}" in der Anwendung speichert die Einzelheiten.',
   "error.disk.damaged":
     "Die Datenbank von Corvane ist beschädigt. Nur eine frühere Kopie davon bringt die Unterhaltungen zurück.",
   "error.disk.gone":

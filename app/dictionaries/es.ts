@@ -2064,6 +2064,7 @@ export const dict = {
   "error.chain.permissionNames": "Se pueden usar: {{names}}",
   "error.disk.full": "El disco está lleno",
   "error.disk.locked": "Otro programa ha bloqueado la base de datos de Corvane",
+  "error.unexpected": 'Error inesperado. El comando "{{command}}" de la aplicación guarda los detalles.',
   "error.disk.damaged":
     "La base de datos de Corvane está dañada. Solo una copia anterior permite recuperar las conversaciones.",
   "error.disk.gone":

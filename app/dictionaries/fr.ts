@@ -2070,6 +2070,7 @@ export const dict = {
   "error.chain.permissionNames": "Valeurs possibles : {{names}}",
   "error.disk.full": "Le disque est plein",
   "error.disk.locked": "Un autre programme a verrouillé la base de données de Corvane",
+  "error.unexpected": 'Erreur inattendue. La commande "{{command}}" de l\'application enregistre les détails.',
   "error.disk.damaged":
     "La base de données de Corvane est endommagée. Seule une copie antérieure permet de retrouver les conversations.",
   "error.disk.gone":

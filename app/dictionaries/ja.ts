@@ -2015,6 +2015,8 @@ export const dict = {
   "error.chain.permissionNames": "使用できるもの: {{names}}",
   "error.disk.full": "ディスクがいっぱいです",
   "error.disk.locked": "別のプログラムがCorvaneのデータベースをロックしています",
+  "error.unexpected":
+    "予期しないエラーが発生しました。詳細は、アプリケーションのコマンド「{{command}}」で保存できます。",
   "error.disk.damaged": "Corvaneのデータベースが破損しています。会話を元に戻せるのは、以前のコピーだけです。",
   "error.disk.gone": "Corvaneのデータフォルダが削除または移動されました。Corvaneを再起動するまで、何も保存されません。",
   "error.disk.readOnly": "このフォルダには書き込めません。読み取り専用か、あなたのものではありません",

@@ -2095,6 +2095,8 @@ export const dict = {
   "error.chain.permissionNames": "사용할 수 있는 항목: {{names}}",
   "error.disk.full": "디스크가 가득 찼습니다",
   "error.disk.locked": "다른 프로그램이 Corvane의 데이터베이스를 잠갔습니다",
+  "error.unexpected":
+    '예기치 않은 오류가 발생했습니다. 자세한 내용은 애플리케이션의 "{{command}}" 명령어로 저장할 수 있습니다.',
   "error.disk.damaged":
     "Corvane의 데이터베이스가 손상되었습니다. 이전에 만든 사본이 있어야만 대화를 되살릴 수 있습니다.",
   "error.disk.gone":

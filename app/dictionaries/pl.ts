@@ -2054,6 +2054,7 @@ export const dict = {
   "error.chain.permissionNames": "Można użyć: {{names}}",
   "error.disk.full": "Dysk jest pełny",
   "error.disk.locked": "Inny program zablokował bazę danych Corvane",
+  "error.unexpected": 'Nieoczekiwany błąd. Szczegóły zapisuje polecenie "{{command}}" w aplikacji.',
   "error.disk.damaged": "Baza danych Corvane jest uszkodzona. Rozmowy przywróci tylko jej wcześniejsza kopia.",
   "error.disk.gone":
     "Folder danych Corvane został usunięty lub przeniesiony. Do ponownego uruchomienia Corvane nic nie jest zapisywane.",

@@ -2038,6 +2038,7 @@ export const dict = {
   "error.chain.permissionNames": "Kullanılabilecekler: {{names}}",
   "error.disk.full": "Disk dolu",
   "error.disk.locked": "Corvane'ın veritabanını başka bir program kilitledi",
+  "error.unexpected": 'Beklenmeyen bir hata oluştu. Uygulamadaki "{{command}}" komutu ayrıntıları kaydeder.',
   "error.disk.damaged":
     "Corvane'ın veritabanı hasarlı. Konuşmaları yalnızca veritabanının daha eski bir kopyası geri getirir.",
   "error.disk.gone":

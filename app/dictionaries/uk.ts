@@ -2008,6 +2008,7 @@ export const dict = {
   "error.chain.permissionNames": "Можна використати: {{names}}",
   "error.disk.full": "Диск заповнено",
   "error.disk.locked": "Базу даних Corvane заблокувала інша програма",
+  "error.unexpected": 'Неочікувана помилка. Подробиці збереже команда "{{command}}" у програмі.',
   "error.disk.damaged": "Базу даних Corvane пошкоджено. Розмови поверне лише її давніша копія.",
   "error.disk.gone":
     "Папку з даними Corvane видалено або переміщено. Доки Corvane не перезапущено, нічого не зберігається.",

@@ -1982,6 +1982,7 @@ export const dict = {
   "error.chain.permissionNames": "可以使用：{{names}}",
   "error.disk.full": "磁盘已满",
   "error.disk.locked": "Corvane 的数据库已被其他程序锁定",
+  "error.unexpected": "发生意外错误。应用中的命令“{{command}}”可保存详细信息。",
   "error.disk.damaged": "Corvane 的数据库已损坏。只有用它以前的副本才能找回对话。",
   "error.disk.gone": "Corvane 的数据文件夹已被删除或移动。重启 Corvane 之前，不会保存任何内容。",
   "error.disk.readOnly": "无法写入此文件夹：它是只读的，或不属于你",

@@ -1984,6 +1984,7 @@ export const dict = {
   "error.chain.permissionNames": "可以使用：{{names}}",
   "error.disk.full": "磁碟已滿",
   "error.disk.locked": "Corvane 的資料庫已被其他程式鎖定",
+  "error.unexpected": "發生未預期的錯誤。應用程式中的命令「{{command}}」可儲存詳細資訊。",
   "error.disk.damaged": "Corvane 的資料庫已損毀。只有用它先前的副本才能找回對話。",
   "error.disk.gone": "Corvane 存放資料的資料夾已被刪除或移動。重新啟動 Corvane 之前，不會儲存任何內容。",
   "error.disk.readOnly": "無法寫入此資料夾：它是唯讀的，或不屬於你",

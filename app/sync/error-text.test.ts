@@ -127,3 +127,14 @@ test("a real server's errors about a configuration are shown in Russian", async 
   expect(await ask("broken", '{ "model": "a/b" "shell": "sh" }')).toMatch(/^Ошибка в JSON\(C\): .*kestrune\.json:1:18$/)
   expect(await ask("unknown", '{ "model": 5 }')).toMatch(/^Ошибка в настройках \(.*kestrune\.json\): model: /)
 })
+
+test("a real server's unexpected error is shown in Russian, with the command that exports the logs", async () => {
+  mkdirSync(join(server.home, "data/corvane/auth.json"), { recursive: true }) // in place of the file
+  const failure: unknown = await server
+    .client()
+    .auth.set({ providerID: "openai", auth: { type: "api", key: "sk-1" } })
+    .catch((error: unknown) => error)
+  expect(formatServerError(failure, translate)).toBe(
+    "Непредвиденная ошибка. Подробности сохранит команда «Выгрузить журнал» в приложении.",
+  )
+})

@@ -34,6 +34,7 @@ const serverTexts: ReadonlyArray<readonly [said: RegExp, key: keyof typeof engli
   [/^Another program has locked the database$/, "error.disk.locked"],
   [/^The database with the conversations is damaged\b/, "error.disk.damaged"],
   [/^The database with the conversations has been deleted or moved$/, "error.disk.gone"],
+  [/^Unexpected server error\. Check server logs for details\.$/, "error.unexpected"],
   [/^Git is not installed$/, "session.error.noGit"],
   [/^The file is too large to be shown: (?<size>\d+) MB, the limit is (?<limit>\d+) MB$/, "corvane.files.tooLarge"],
   [/^The files have changed meanwhile: try again\.$/, "session.error.filesChanged"],
@@ -53,7 +54,7 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
   for (const [said, key] of serverTexts) {
     const found = said.exec(text || (fallback ?? ""))
-    if (found) return tr(translate, key, found.groups)
+    if (found) return tr(translate, key, { command: tr(translate, "command.logs.export"), ...found.groups })
   }
   return text || fallback || tr(translate, "error.chain.unknown")
 }

@@ -6,6 +6,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import { useProviders } from "../../state/models/providers.ts"
 import { useServerSync, useServerTitle } from "../../sync/contexts.ts"
+import { formatServerError } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
@@ -262,7 +263,8 @@ const SecretForm = (props: SecretFormProps) => {
     try {
       await props.send(text)
     } catch (failure) {
-      setError(isWrongKey(failure) ? t("provider.connect.apiKey.refused") : formatError(failure, props.refused))
+      const reason = formatServerError(formatError(failure, props.refused), t)
+      setError(isWrongKey(failure) ? t("provider.connect.apiKey.refused") : reason)
     }
     setSending(false)
   }

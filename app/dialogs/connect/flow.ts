@@ -6,7 +6,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
-import { modelProblemTexts } from "../../sync/error-text.ts"
+import { formatServerError, modelProblemTexts } from "../../sync/error-text.ts"
 import { retry } from "../../sync/retry.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -64,7 +64,8 @@ export const createSignIn = (
     } catch (error) {
       if (!isCurrent()) return
       const text = signInText(error)
-      setStep({ type: "error", error: text ? t(text) : formatError(error, t("common.requestFailed")) })
+      const reason = formatServerError(formatError(error, t("common.requestFailed")), t)
+      setStep({ type: "error", error: text ? t(text) : reason })
     }
   }
 
