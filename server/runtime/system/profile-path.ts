@@ -6,6 +6,7 @@ import { join } from "node:path"
 import { profileTimeout } from "../settings.ts"
 import { loadCLibrary } from "./c-library.ts"
 import { Process } from "./process.ts"
+import { nextRequestLeft } from "./request-left.ts"
 import { Shell } from "./shell.ts"
 
 /** Any other profile needn't run. */
@@ -21,7 +22,8 @@ export const profilePath = (shell: string): string | undefined => {
   if (process.platform !== "win32" || Shell.class(shell) !== "powershell") return undefined
   if (!known.has(shell)) {
     known.set(shell, undefined)
-    documentsFolder()
+    nextRequestLeft()
+      .then(documentsFolder)
       .then((documents) => readProfilePath(shell, documents))
       .then((path) => known.set(shell, path))
       .catch(() => {}) // then the commands keep the server's own path
@@ -44,6 +46,8 @@ export const readProfilePath = async (
   documents: string,
   timeout = profileTimeout,
 ): Promise<string | undefined> => {
+  // started from PowerShell, the server has this path already, and perhaps that of an environment on top of it
+  if (process.env.PSModulePath?.includes(documents)) return undefined
   const folder = join(documents, Shell.name(shell) === "powershell" ? "WindowsPowerShell" : "PowerShell")
   const files = ["profile.ps1", "Microsoft.PowerShell_profile.ps1"]
   const texts = await Promise.all(files.map((file) => readFile(join(folder, file), "latin1").catch(() => "")))
