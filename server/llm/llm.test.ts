@@ -18,11 +18,12 @@ import { policy, retryable, type Failures } from "./retry.ts"
 import { llmSettings } from "./settings.ts"
 
 const names = Object.keys(dialects) as DialectName[]
-const serve = (...script: Answer[]) =>
+const serveWith = (answer: (body: any) => Answer | undefined, ...script: Answer[]) =>
   Effect.acquireRelease(
-    Effect.promise(() => startModelServer(script)),
+    Effect.promise(() => startModelServer(script, { answer })),
     ({ close }) => Effect.promise(close),
   )
+const serve = (...script: Answer[]) => serveWith(() => undefined, ...script)
 const text = (events: ReadonlyArray<LLMEvent>) =>
   events.map((event) => (LLMEvent.is.textDelta(event) ? event.text : "")).join("")
 
@@ -307,6 +308,21 @@ layer(build(group([providerNode, llmNode, configNode])), { excludeTestServices: 
         yield* Stream.runDrain(ask("messages", [], { tools })).pipe(withDialects(server.url))
         assert.lengthOf(server.complaints, refusals)
       }
+    }),
+  )
+
+  it.effect("gets an answer if a service refuses the parameters of each tool", () =>
+    Effect.gen(function* () {
+      const tools = Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`t${index}`, weather.weather!]))
+      const refuse = ({ tools }: any): Answer | undefined => {
+        const refused = tools.findIndex((tool: any) => Object.keys(tool.input_schema.properties).length)
+        if (refused < 0) return undefined
+        return { status: 400, body: { error: { message: `tools.${refused}.custom.input_schema: Invalid` } } }
+      }
+      const server = yield* serveWith(refuse, { steps: [{ text: "a" }] })
+      yield* Stream.runDrain(ask("messages", [], { tools })).pipe(withDialects(server.url))
+      assert.isBelow(server.requests.length, llmSettings.maxCorrections)
+      assert.lengthOf(server.requests.at(-1)!.body.tools, 40)
     }),
   )
 
