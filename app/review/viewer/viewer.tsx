@@ -112,7 +112,6 @@ export const Viewer = (props: FileProps) => {
         ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
         ...numberCallbacks,
         onLineEnter,
-        onLineLeave: () => utility.remove(),
         disableLineNumbers: mode === "diff" && isNarrow(),
       } as ViewOptions
     },
