@@ -51,6 +51,26 @@ it("a browser task stays out of another draft that is opened before the bridge a
   expect(field.textContent).toBe("Another task")
 })
 
+it("a menu that is opened right after a choice in one stays open, and the field gets the focus after the next", async () => {
+  const tabs = await useInApplication(useTabs, { server: new FakeServer() })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const tools = await find("[data-action=prompt-tools]")
+  const field = await find("[data-component=prompt-input]")
+  const choose = async () => {
+    const item = await find("[role=menuitem]", dict["corvane.workflow.finishDescription"])
+    await userEvent.click(item)
+    await vi.waitUntil(() => !item.isConnected)
+  }
+  await userEvent.click(tools)
+  await choose()
+  tools.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, button: 0, pointerType: "mouse" }))
+  const menu = await find("[role=menu]")
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(menu.contains(document.activeElement)).toBe(true)
+  await choose()
+  await vi.waitUntil(() => document.activeElement === field)
+})
+
 it("an undo takes back more of a draft than its last letter", async () => {
   const tabs = await useInApplication(useTabs, { server: new FakeServer() })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
