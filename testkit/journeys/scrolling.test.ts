@@ -309,6 +309,7 @@ journey(
       (await timeline(page).boundingBox())!.y
     const strip = (await page.getByRole("slider").boundingBox())!
     await page.mouse.move(strip.x + strip.width - 4, strip.y + strip.height / 3)
+    await expect(page.getByRole("slider")).toHaveAttribute("max", "399") // until then, what is previewed may change
     const previewed = (await page.locator("[data-slot=history-preview] b").textContent())!
     await page.mouse.down()
     await page.mouse.up()
