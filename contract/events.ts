@@ -10,7 +10,7 @@ import { mcpEvents } from "./mcp.ts"
 import { messageEvents } from "./message.ts"
 import { permissionEvents } from "./permission.ts"
 import { PluginAdded } from "./plugin.ts"
-import { ProjectMoved, ProjectUpdated } from "./project.ts"
+import { FolderRenamed, ProjectMoved, ProjectUpdated } from "./project.ts"
 import { ConnectionUpdated } from "./provider-auth.ts"
 import { providerEvents } from "./provider.ts"
 import { ptyEvents } from "./pty.ts"
@@ -64,6 +64,7 @@ export const Latest = latest([
   ...tuiEvents,
   DesktopActivity,
   DesktopTarget,
+  FolderRenamed,
   InstallationUpdated,
   LspUpdated,
   ProjectMoved,

@@ -24,6 +24,11 @@ create table if not exists project_directory (
   time_created integer not null,
   primary key (project_id, directory)
 );
+create table if not exists folder ( -- by which a renamed one is recognized
+  path text primary key,
+  identity text not null,
+  repository text -- the identity of its Git directory
+);
 create table if not exists workspace (
   id text primary key,
   type text not null,
