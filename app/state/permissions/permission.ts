@@ -238,9 +238,11 @@ const createGrants = ({ scope, event }: ServerContext["sdk"]) => {
   const follow = (field: keyof GrantRecord, renamed: PageEvent["properties"]) =>
     untrack(() => followFolder(grants[field], renamed))
   const stopHearing = event.on("global", ({ type, properties }) => {
+    if (type !== "folder.renamed") return
     // the other windows get this event, too
-    if (type === "folder.renamed")
+    const move = () =>
       apply({ autoAccept: follow("autoAccept", properties), desktopApproved: follow("desktopApproved", properties) })
+    void Promise.resolve(ready.promise).then(move) // a renamed project may be opened as soon as the window is
   })
   onCleanup(stopHearing)
 
