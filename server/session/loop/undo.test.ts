@@ -1333,13 +1333,16 @@ posixTest(
   "without Git, an undo leaves a large file saved during a command and its backup, but restores others",
   async () => {
     const { client, directory, sessionID, prompt } = await agent.open()
-    const size = largestSnapshotFile + 1
-    writeFiles(directory, { "house.blend": Buffer.alloc(size, "2"), "house.blend1": Buffer.alloc(size, "1") })
+    const file = (content: string) => Buffer.alloc(largestSnapshotFile + 1, content)
+    writeFiles(directory, { "house.blend": file("2"), "house.blend1": file("1") })
+    writeFiles(directory, { "new.tif": file("b"), "scan.tif": file("a") })
+    const before = copyOf(directory)
     const saving = "cp house.blend new; echo 3 >> new; mv house.blend house.blend1; mv new house.blend"
-    const { parentID: messageID } = await prompt("go", bash(saving), say("Done"))
-    const saved = copyOf(directory)
+    const line = `${saving}; mv new.tif scan.tif; echo c > new.tif`
+    const { parentID: messageID } = await prompt("go", bash(line), say("Done"))
+    const { "house.blend": saved, "house.blend1": backup } = copyOf(directory)
     await client.session.revert({ sessionID, messageID })
-    expect(copyOf(directory)).toEqual(saved)
+    expect(copyOf(directory)).toEqual({ ...before, "house.blend": saved, "house.blend1": backup })
   },
 )
 
