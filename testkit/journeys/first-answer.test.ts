@@ -163,6 +163,8 @@ journey(
       await expect(settingsRow(page, "Corvane AI")).toContainText(text)
       await expect(page.locator("[data-action=prompt-model]")).toContainText(model)
     }
+    // the account still answers, and the windows don't take that for a reason to ask for the models again and again
+    expect(pelk.received("/v1/models").length).toBeLessThan(50)
   },
 )
 

@@ -28,9 +28,13 @@ export const standing = {
     return () => void listeners.delete(listener)
   },
 }
+let lastRefusal = -Infinity
 const onRefused = () => {
-  if (isRefused) return
+  // if only the models are refused, every answer about the account would make their next refusal news
+  const isNews = !isRefused && performance.now() - lastRefusal > LISTING_RETRY_MS
   isRefused = true
+  if (!isNews) return
+  lastRefusal = performance.now()
   tellModelsChanged()
 }
 
