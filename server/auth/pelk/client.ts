@@ -31,9 +31,8 @@ export const standing = {
 let lastRefusal = -Infinity
 const onRefused = () => {
   // if only the models are refused, every answer about the account would make their next refusal news
-  const isNews = !isRefused && performance.now() - lastRefusal > LISTING_RETRY_MS
+  if (isRefused || performance.now() - lastRefusal < LISTING_RETRY_MS) return
   isRefused = true
-  if (!isNews) return
   lastRefusal = performance.now()
   tellModelsChanged()
 }
