@@ -141,7 +141,7 @@ layer(build(group([providerNode, llmNode, configNode])), { excludeTestServices: 
         yield* Stream.runDrain(ask("chat", [], { messages: messages as never })).pipe(withDialects(url))
       assert.deepStrictEqual(
         server.requests.map(({ body }) => body.messages.at(-2).reasoning_content),
-        [undefined, ""],
+        [undefined, " "],
       )
     }),
   )
