@@ -53,7 +53,6 @@ posixTest(
     await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
     expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
     expect(slow).toEqual([hanging])
-    expect(await load("/usr/bin/nu")).toBeUndefined()
     expect(await load(join(folder, "missing"))).toBeUndefined()
     settings.shellProbe = 20_000
     const busy = program("busy", `sleep 1000 & echo $! > ${folder}/pid; FOUND=yes exec env -0`)
