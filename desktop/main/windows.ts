@@ -109,7 +109,7 @@ export const createMainWindows = async (services: Services, drafts: DraftStore, 
       let failure: unknown
       for (const id of registry.persisted().length ? registry.persisted() : [undefined])
         await createMainWindow(id).catch((error: unknown) => {
-          failure = error
+          failure ??= error
           desktopLog.log("window", "window could not be opened", { window: id, error }, "error")
         })
       if (failure && !registry.lastFocused()) throw failure
