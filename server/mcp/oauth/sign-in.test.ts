@@ -321,6 +321,12 @@ posixTest("a damaged file is copied aside before it is written", async () => {
   for (const file of [copy, mcpAuthFile]) expectMode(file, 0o600)
 })
 
+test("a sign-in that comes back by way of another computer is registered, too", async () => {
+  const { url } = await startStub()
+  const { client } = await open(url, { redirectUri: `http://shop.lan:${callbackPort}/mcp/oauth/callback` })
+  expect((await client.mcp.auth.start({ name })).data.authorizationUrl).toContain("shop.lan")
+})
+
 test("a server without OAuth starts no sign-in, and its refusal is a failure", async () => {
   const { url } = await startStub()
   const { client } = await agent.open({ config: { mcp: { plain: { type: "remote", url, oauth: false } } } })
