@@ -82,8 +82,11 @@ const shared = defineConfig({
     leanLibrary,
     {
       name: "desktop-programs",
-      writeBundle: ({ dir }) =>
-        cpSync(join(import.meta.dirname, "server/tool/desktop/programs"), join(dir!, "programs"), { recursive: true }),
+      writeBundle({ dir }) {
+        cpSync(join(import.meta.dirname, "server/tool/desktop/programs"), join(dir!, "programs"), { recursive: true })
+        const script = "console-to-stderr.cjs" // a program of the user's loads it, so it has to be a file of its own
+        cpSync(join(import.meta.dirname, "server/lsp", script), join(dir!, script))
+      },
     },
   ],
   output,
