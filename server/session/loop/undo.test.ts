@@ -168,6 +168,11 @@ test("a turn goes back, too, where the project has a repository and git isn't in
     expect(copyOf(directory)).toEqual(before)
     await client.session.unrevert({ sessionID })
     expect(copyOf(directory)).toEqual(after)
+    // the oldest contents are deleted at some point
+    const [store] = globSync(join(agent.home, "**/snapshot", `${fastHash(directory)}-plain`))
+    rmSync(store!, { recursive: true })
+    const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+    expect(data.revert?.kept?.toSorted()).toEqual(["mine.txt", "other.txt"])
   } finally {
     vi.unstubAllEnvs()
   }
