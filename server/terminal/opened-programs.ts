@@ -1,0 +1,87 @@
+// Programs with windows that the user has opened from a terminal on Windows, such as a spreadsheet with "start". They may
+// hold unsaved work. The shell doesn't wait for them, and in any other terminal, they outlive it.
+import { loadCLibrary } from "../runtime/system/c-library.ts"
+import type { CLibrary } from "../runtime/system/c-library.ts"
+import { isForWindows } from "../runtime/system/job.ts"
+
+const allProcesses = 2
+const queryAccess = 0x1000
+const mostWindows = 10_000
+const shellNames = /^(?:cmd|powershell|pwsh|bash|sh|zsh|fish|nu|elvish|xonsh)\.exe$/i
+
+/** What ends with a terminal: the shells alone, and the others with all that they have started. */
+interface Ending {
+  readonly shells: ReadonlySet<number>
+  readonly others: ReadonlyArray<number>
+}
+
+interface Running {
+  readonly pid: number
+  readonly parent: number
+  readonly name: string
+}
+
+/** Returns a function that finds what ends with the shell, or undefined if it has opened no such program. */
+export const loadOpenedPrograms = async (): Promise<(shell: number) => Ending | undefined> => {
+  const system = await loadCLibrary("kernel32.dll")
+  const screen = await loadCLibrary("user32.dll")
+  const hasWindows = (program: number) => {
+    const handle = system.call("OpenProcess", queryAccess, 0, program)
+    const hasWindows = handle !== 0 && isForWindows(system, handle)
+    system.call("CloseHandle", handle)
+    return hasWindows
+  }
+  return (shell) => besideOpened(shell, runningProcesses(system), ownersOfWindows(screen), hasWindows)
+}
+
+export const besideOpened = (
+  shell: number,
+  processes: ReadonlyArray<Running>,
+  visible: ReadonlySet<number>,
+  /** A server in a console of its own has a visible window, too. */
+  hasWindows: (program: number) => boolean,
+): Ending | undefined => {
+  const isOpened = (program: number) => {
+    const family = new Set([program]) // the window may belong to a program that this one has started
+    for (const member of family) for (const { pid, parent } of processes) if (parent === member) family.add(pid)
+    return !family.isDisjointFrom(visible) && hasWindows(program)
+  }
+  const shells = new Set([shell])
+  const others: number[] = []
+  let hasOpened = false
+  for (const shell of shells)
+    for (const { pid, parent, name } of processes) {
+      if (parent !== shell) continue
+      if (isOpened(pid)) hasOpened = true
+      else if (shellNames.test(name)) shells.add(pid)
+      else others.push(pid)
+    }
+  return hasOpened ? { shells, others } : undefined
+}
+
+const runningProcesses = ({ call }: CLibrary) => {
+  const found: Running[] = []
+  const entry = Buffer.alloc(568)
+  entry.writeUInt32LE(entry.length)
+  const list = call("CreateToolhelp32Snapshot", allProcesses, 0)
+  for (let more = call("Process32FirstW", list, entry); more; more = call("Process32NextW", list, entry)) {
+    const [name = ""] = entry.toString("utf16le", 44).split("\0")
+    found.push({ pid: entry.readUInt32LE(8), parent: entry.readUInt32LE(32), name })
+  }
+  call("CloseHandle", list)
+  return found
+}
+
+/** The processes that have a visible window. */
+const ownersOfWindows = ({ call }: CLibrary) => {
+  const found = new Set<number>()
+  const owner = Buffer.alloc(4)
+  let window = 0
+  // a window that comes to the front in the meantime changes the order, and could lead in a circle
+  for (let count = 0; count < mostWindows && (window = call("FindWindowExW", 0, window, 0, 0)); count++) {
+    if (!call("IsWindowVisible", window)) continue
+    call("GetWindowThreadProcessId", window, owner)
+    found.add(owner.readUInt32LE())
+  }
+  return found
+}
