@@ -56,7 +56,7 @@ let tool: (turn: Turn, callID: string) => Promise<unknown> = async () => undefin
 /** The title comes when this has settled, and so does a picture that is read. */
 let titleFound: Promise<unknown>
 const titlesAsked: unknown[] = []
-let reading: { readonly begun: PromiseWithResolvers<void>; readonly done: PromiseWithResolvers<void> }
+let reading: { pictures: number; readonly begun: PromiseWithResolvers<void>; readonly done: PromiseWithResolvers<void> }
 
 const say =
   (text: string): Answer =>
@@ -153,6 +153,7 @@ const fakes = [
       implementation: Layer.mock(Image, {
         normalize: (image) => {
           reading.begun.resolve()
+          reading.pictures++
           return Effect.promise(() => reading.done.promise.then(() => image))
         },
       }),
@@ -174,7 +175,7 @@ beforeEach(() => {
   asked = []
   tool = async () => "worked"
   titleFound = Promise.resolve()
-  reading = { begun: Promise.withResolvers(), done: Promise.withResolvers() }
+  reading = { pictures: 0, begun: Promise.withResolvers(), done: Promise.withResolvers() }
 })
 const run = <A, E>(task: Effect.Effect<A, E, any>, inRuntime = runtime) =>
   inRuntime.runPromise(
@@ -355,6 +356,20 @@ test("a prompt that is stopped while its picture is read stays, and no model ans
       expect((yield* Fiber.join(waiting)).info).toMatchObject({ role: "user" })
       expect(yield* partsOf(id)).toMatchObject([{ type: "file" }, { metadata: { isContent: true } }])
       expect(asked).toEqual([])
+    }),
+  ))
+
+test("only a few of a prompt's many pictures are in memory at the same time", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const waiting = yield* Effect.forkChild(prompt(id, "", { parts: Array(30).fill(picture.parts[0]) }))
+      while (reading.pictures < settings.picturesAtOnce) yield* Effect.sleep(1)
+      yield* Effect.sleep(50)
+      expect(reading.pictures).toBe(settings.picturesAtOnce)
+      reading.done.resolve()
+      yield* Fiber.join(waiting)
+      expect(reading.pictures).toBe(30)
     }),
   ))
 
