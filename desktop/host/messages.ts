@@ -10,7 +10,8 @@ export type SidecarEvent =
   | { type: "ready" }
   | { type: "error"; error: ServerFailure }
   | { type: "stopping" }
-  | { type: "stopped" }
+  /** `leavesPrograms`: the user still has windows of programs that the agent has opened. */
+  | { type: "stopped"; leavesPrograms: boolean }
   | { type: "mac-desktop-access"; id: number; probe: MacDesktopProbe }
   | { type: "desktop-target"; bounds: Rect | undefined }
   | { type: "desktop-activity"; active: boolean }

@@ -6,6 +6,7 @@ import { pathToFileURL } from "node:url"
 import { build } from "../../contract/build.ts"
 import { parseDesktopTarget } from "../../contract/desktop-target.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
+import { letProgramsStay } from "../platform/node-job.ts"
 import { parentPort } from "../platform/parent-port.ts"
 import { probeMacDesktop } from "./mac-probe.ts"
 import { parseCommand, serializeError, type RunningServer, type SidecarCommand, type SidecarEvent } from "./messages.ts"
@@ -36,6 +37,7 @@ interface AgentServer {
   useSystemNetwork(): void
   keepHeapSmall(): void
   databaseFolder(): string
+  leavesPrograms(): boolean
   askForTrust(): void
   holdDatabase(options: {
     joins: boolean
@@ -85,10 +87,11 @@ const stop = async () => {
     server?.GlobalBus.off("event", onEvent)
     await listener?.stop()
     await server?.AppRuntime.dispose()
+    if (server?.leavesPrograms()) await letProgramsStay()
   } catch (error) {
     console.error(error)
   }
-  post({ type: "stopped" })
+  post({ type: "stopped", leavesPrograms: server?.leavesPrograms() === true })
   exit(0)
 }
 

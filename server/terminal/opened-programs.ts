@@ -3,10 +3,10 @@
 import { loadCLibrary } from "../runtime/system/c-library.ts"
 import type { CLibrary } from "../runtime/system/c-library.ts"
 import { isForWindows } from "../runtime/system/job.ts"
+import { ownersOfWindows } from "../runtime/system/visible-windows.ts"
 
 const allProcesses = 2
 const queryAccess = 0x1000
-const mostWindows = 10_000
 const shellNames = /^(?:cmd|powershell|pwsh|bash|sh|zsh|fish|nu|elvish|xonsh)\.exe$/i
 
 /** What ends with a terminal: the shells alone, and the others with all that they have started. */
@@ -69,19 +69,5 @@ const runningProcesses = ({ call }: CLibrary) => {
     found.push({ pid: entry.readUInt32LE(8), parent: entry.readUInt32LE(32), name })
   }
   call("CloseHandle", list)
-  return found
-}
-
-/** The processes that have a visible window. */
-const ownersOfWindows = ({ call }: CLibrary) => {
-  const found = new Set<number>()
-  const owner = Buffer.alloc(4)
-  let window = 0
-  // a window that comes to the front in the meantime changes the order, and could lead in a circle
-  for (let count = 0; count < mostWindows && (window = call("FindWindowExW", 0, window, 0, 0)); count++) {
-    if (!call("IsWindowVisible", window)) continue
-    call("GetWindowThreadProcessId", window, owner)
-    found.add(owner.readUInt32LE())
-  }
   return found
 }
