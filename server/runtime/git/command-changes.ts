@@ -162,7 +162,7 @@ const findChangesWithGit = Effect.fnUntraced(function* (
   now: NonNullable<Look["git"]>,
   usesGit: boolean,
 ) {
-  const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
+  const further = yield* changesInSubmodules(store, before.submodules, now.submodules, usesGit)
   const rescued = yield* held.rescue(store, new Map())
   if (rescued.size) grownStores.add(store.gitDirectory)
   const deleted = [...rescued].map(([file, before]): Change => ({ file, before, after: undefined }))
