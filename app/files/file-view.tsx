@@ -65,6 +65,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,
     excerptOf: (range) => excerptOfText(text(), range),
+    text,
     onSubmit: (comment) => inPrompt.addCommentToContext({ ...comment, file: path }),
     onUpdate: (comment) => inPrompt.update({ ...comment, file: path }),
     onDelete(comment) {

@@ -40,6 +40,7 @@ export const createReviewedFile = (input: {
 }) => {
   const { file, props } = input
   let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
+  const [text, setText] = createSignal<() => string | undefined>()
   const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
 
   const { ready, unfinished } = untrack(useComments().capture)
@@ -53,6 +54,7 @@ export const createReviewedFile = (input: {
     labels: () => props.lineCommentActions,
     mention: props.lineCommentMention,
     excerptOf: (range) => excerpt?.(range) ?? {},
+    text: () => text()?.(),
     onSubmit: (comment) => props.onLineComment?.({ ...comment, file }),
     onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
@@ -63,7 +65,10 @@ export const createReviewedFile = (input: {
     note,
     viewerProps,
     search: finder.search,
-    excerptRef: (given: NonNullable<typeof excerpt>) => void (excerpt = given),
+    excerptRef(ofRange: NonNullable<typeof excerpt>, ofFile: () => string | undefined) {
+      excerpt = ofRange
+      setText(() => ofFile)
+    },
 
     /** Opens a comment, selects its lines and brings it into sight. */
     show(id: string) {
