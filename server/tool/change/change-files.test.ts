@@ -222,6 +222,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       }
       const addition = { filePath: file, oldString: "one", newString: `one\n// ... other steps ...` }
       assert.isUndefined((yield* tryTool("edit", addition, { directory, sessionID })).error)
+
+      const guide = join(directory, "guide.md")
+      writeFileSync(guide, "```js\none\ntwo\n```\n")
+      const example = { filePath: guide, oldString: "one\ntwo", newString: comment }
+      assert.isUndefined((yield* tryTool("edit", example, { directory, sessionID })).error)
     }),
   )
 
