@@ -12,11 +12,11 @@ export interface Diagnostic {
 const mostErrors = 20
 
 const unjustified =
-  /^(?:Cannot find module '.*\.vue'|Unresolved tag: !|Unable to load schema from 'https?:|Unknown argument:? '-)/
+  /^(?:Cannot find module '.*\.vue'|Unresolved tag: (?!tag:yaml\.org,2002:\w+$)|Unable to load schema from 'https?:|Unknown argument:? '-)/
 /**
  * False for an error about what the server lacks, not about the text: new projects don't declare Vue's files for
- * TypeScript, every tool has YAML tags of its own, a schema may be out of reach, and clangd doesn't know all options of
- * other compilers. `path` is the file with the error.
+ * TypeScript, every tool has YAML tags of its own (MkDocs "!!python/name:…"), a schema may be out of reach, and clangd
+ * doesn't know all options of other compilers. `path` is the file with the error.
  */
 export const isJustified = ({ message }: Diagnostic, path: string): boolean => {
   const [, component] = /^Cannot find module '(\..*\.vue)'/.exec(message) ?? []
