@@ -21,7 +21,7 @@ interface Running {
   readonly name: string
 }
 
-/** Returns a function that finds what ends with the shell, or undefined if it has opened no such program. */
+/** Returns a function that finds what ends with the shell, or undefined if that is all that it has started. */
 export const loadOpenedPrograms = async (): Promise<(shell: number) => Ending | undefined> => {
   const system = await loadCLibrary("kernel32.dll")
   const screen = await loadCLibrary("user32.dll")
@@ -31,7 +31,14 @@ export const loadOpenedPrograms = async (): Promise<(shell: number) => Ending | 
     system.call("CloseHandle", handle)
     return hasWindows
   }
-  return (shell) => besideOpened(shell, runningProcesses(system), ownersOfWindows(screen), hasWindows)
+  const startOf = (program: number) => {
+    const [time, unused] = [Buffer.alloc(8), Buffer.alloc(8)]
+    const handle = system.call("OpenProcess", queryAccess, 0, program)
+    system.call("GetProcessTimes", handle, time, unused, unused, unused)
+    system.call("CloseHandle", handle)
+    return time.readBigUInt64LE()
+  }
+  return (shell) => besideOpened(shell, runningProcesses(system), ownersOfWindows(screen), hasWindows, startOf)
 }
 
 export const besideOpened = (
@@ -40,6 +47,7 @@ export const besideOpened = (
   visible: ReadonlySet<number>,
   /** A server in a console of its own has a visible window, too. */
   hasWindows: (program: number) => boolean,
+  startOf: (program: number) => number | bigint,
 ): Ending | undefined => {
   const isOpened = (program: number) => {
     const family = new Set([program]) // the window may belong to a program that this one has started
@@ -52,7 +60,8 @@ export const besideOpened = (
   for (const shell of shells)
     for (const { pid, parent, name } of processes) {
       if (parent !== shell) continue
-      if (isOpened(pid)) hasOpened = true
+      // Windows gives ids again: an older process was started by another one that had the shell's
+      if (startOf(pid) < startOf(shell) || isOpened(pid)) hasOpened = true
       else if (shellNames.test(name)) shells.add(pid)
       else others.push(pid)
     }

@@ -61,9 +61,12 @@ test("on Windows, a spreadsheet that was opened from a terminal stays, and serve
   ]
   const visible = new Set([13, 21, 22])
   const hasWindows = (pid: number) => [12, 13, 21].includes(pid)
-  expect(besideOpened(10, [...server, ...office], visible, hasWindows)).toEqual({
+  const startOf = (pid: number) => pid
+  expect(besideOpened(10, [...server, ...office], visible, hasWindows, startOf)).toEqual({
     shells: new Set([10, 11]),
     others: [20, 22],
   })
-  expect(besideOpened(10, server, visible, hasWindows)).toBeUndefined()
+  expect(besideOpened(10, server, visible, hasWindows, startOf)).toBeUndefined()
+  const older = { pid: 9, parent: 10, name: "node.exe" } // its parent has ended, and the shell has got that one's id
+  expect(besideOpened(10, [older, ...server], visible, hasWindows, startOf)?.others).toEqual([20, 22])
 })
