@@ -12,10 +12,17 @@ interface StreamInput {
   readonly protocol: Promise<Protocol>
   /** The platform's, for servers on other machines. */
   readonly fetch?: typeof fetch
+  /** Called when not even heartbeats have come for a while. */
+  readonly onSilence?: () => void
 }
 
 /** One stream for each server, as long as the calling owner lives. Nothing is read before `start`. */
-export const createEventStream = ({ connection, protocol, fetch: platformFetch }: StreamInput): EventStream => {
+export const createEventStream = ({
+  connection,
+  protocol,
+  fetch: platformFetch,
+  onSilence,
+}: StreamInput): EventStream => {
   const { http } = connection
   const through = platformFetch && isOnNetwork(http.url) ? "platform" : "webview"
   const send = through === "platform" ? platformFetch : undefined
@@ -87,9 +94,13 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
     while (wanted()) {
       const current = (attempt = new AbortController())
       let silence: ReturnType<typeof setTimeout> | undefined
+      const end = () => {
+        current.abort()
+        onSilence?.()
+      }
       const heard = () => {
         clearTimeout(silence)
-        if (hasHeartbeat) silence = setTimeout(() => current.abort(), settings.STREAM_SILENCE_MS)
+        if (hasHeartbeat) silence = setTimeout(end, settings.STREAM_SILENCE_MS)
       }
       heard()
 
