@@ -98,7 +98,7 @@ const useServerName = (key: () => ServerKey | undefined) => {
 }
 
 /** A server on another machine may be off. The boundary tries again when it is back. */
-const ServerUnreachable = (props: Pick<Place, "serverKey">) => {
+export const ServerUnreachable = (props: Pick<Place, "serverKey">) => {
   const { t } = useLanguage()
   const name = useServerName(() => props.serverKey)
   return (

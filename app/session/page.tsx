@@ -19,7 +19,7 @@ import { ResizeHandle } from "../ui/layout/resize-handle.tsx"
 import { openAttachment, type Attachment } from "./attachment.ts"
 import { useSessionCommands } from "./commands.ts"
 import { SessionComposerDock } from "./composer-dock.tsx"
-import { SessionErrorBoundary } from "./error-fallback.tsx"
+import { ServerUnreachable, SessionErrorBoundary } from "./error-fallback.tsx"
 import { createFollowups } from "./followups/followups.ts"
 import { SessionPanelFrame, SessionRouteFrame } from "./frames.tsx"
 import { createGoOn } from "./go-on.ts"
@@ -107,7 +107,14 @@ export const Page = () => {
             <header data-session-title="">
               <TimelineHeader page={page} />
             </header>
-            <Show when={page.timeline.ready()}>
+            <Show
+              when={page.timeline.ready()}
+              fallback={
+                <Show when={serverSDK().isLost(page.sessionID() ?? "")}>
+                  <ServerUnreachable serverKey={ServerConnection.key(serverSDK().server)} />
+                </Show>
+              }
+            >
               <MessageTimeline
                 waits={composer.blocked()}
                 page={page}
