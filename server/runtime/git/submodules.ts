@@ -105,7 +105,11 @@ export const changesInSubmodules = (
       const states = changes.flatMap(({ before, after }) => [before, after]).filter((state) => state !== undefined)
       if (states.length) yield* store.copyObjects(states.map(objectOf), main)
       const found = changes.map((change): Change => ({ ...change, file: `${folder}/${change.file}` }))
-      return now ? found : [...found, { file, before: link, after: undefined }]
+      if (!now) return [...found, { file, before: link, after: undefined }]
+      // the submodule stays at its new commit, and is named to the user
+      const isOwn = new Set(own)
+      const isMoved = now.position.head > position.head && all.some((change) => !isOwn.has(change))
+      return isMoved ? [...found, { file: folder, before: undefined, after: undefined }] : found
     })
   return Effect.map(
     Effect.forEach(before, (submodule) => quietly([], compare(submodule)), { concurrency: 4 }),
