@@ -206,8 +206,16 @@ test("a removal that would lose changes or commits, or a reset that would lose c
   git(remote, "update-ref", "refs/heads/main", "main~")
   const { directory: pinned } = await main.create("pinned")
   git(pinned, "-c", "protocol.file.allow=always", "submodule", "update", "--quiet", "--init")
+  // an unpacked archive may have options in place of the fetched commits
+  const folder = git(join(pinned, "library"), "rev-parse", "--absolute-git-dir").trim()
+  const fetched = read(folder, "FETCH_HEAD")
+  writeFiles(agent.home, { own: "text" })
+  writeFiles(folder, {
+    FETCH_HEAD: `${fetched}\n${fetched.replace(/\w+/, `--output=${agent.home}/own`)}\n`,
+    shallow: `${fetched.slice(0, 40)} --output=${agent.home}/own\n`,
+  })
   await remove(pinned)
-  expect(existsSync(pinned)).toBe(false)
+  expect([existsSync(pinned), read(agent.home, "own")]).toEqual([false, "text"])
 })
 
 test("project copies are recorded, kept while they have changes, and follow git's own list", async () => {
