@@ -11,7 +11,7 @@ export const proxySettingsAge = 2000
  * this is shorter than a user needs to notice that and open a VPN program.
  */
 export const provenProxyAge = 10_000
-/** Milliseconds for which requests don't try the system's proxy again after it was out of reach. */
+/** Milliseconds until requests try the system's proxy again that was out of reach. They double with each failure. */
 export const absentProxyAge = 5 * 60_000
 /** How long the download of a program may take, in milliseconds. */
 export const downloadTimeout = 15 * 60 * 1000
