@@ -226,7 +226,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const guide = join(directory, "guide.md")
       writeFileSync(guide, "```js\none\ntwo\n```\n")
       const example = { filePath: guide, oldString: "one\ntwo", newString: comment }
-      assert.isUndefined((yield* tryTool("edit", example, { directory, sessionID })).error)
+      const { error } = yield* tryTool("edit", example, { directory, sessionID })
+      assert.include(error?.message, "would replace the text")
     }),
   )
 

@@ -98,13 +98,9 @@ interface Writing extends Call {
 const omission =
   /^[ \t]*(?:\/[/*]|{\/\*|#|--|<!--)(?=.*(?:\.{3}|…))[ \t(.…]*(?:the )?(?:(?:rest|existing|remaining|other|previous|unchanged|same)\b|остальн|существующ).*/gim
 
-/** A guide shortens its examples. */
-const example = /^[ \t]*(```|~~~)[^]*?^[ \t]*\1/gm
-
 /** Such a comment, if the change puts it into the file and loses other lines. */
-const omissionIn = (path: string, before = "", after = ""): string | undefined => {
-  const text = /\.(?:md|mdx|markdown)$/i.test(path) ? after.replace(example, "") : after
-  const comment = text.match(omission)?.find((line) => !before.includes(line.trim()))
+const omissionIn = (before = "", after = ""): string | undefined => {
+  const comment = after.match(omission)?.find((line) => !before.includes(line.trim()))
   if (!comment) return undefined
   const linesOf = (text: string) => text.split("\n").map((line) => line.trim())
   const kept = new Set(linesOf(after))
@@ -222,10 +218,10 @@ export const makeChangeFiles = Effect.gen(function* () {
       })
     }
 
-    // refused only once, because the comment itself may be meant
+    // refused only once, because a guide may shorten its example
     const omissions = plans.map(({ path, text }) => ({
       file: `${sessionID} ${path}`,
-      comment: omissionIn(path, before.get(path)?.text, text),
+      comment: omissionIn(before.get(path)?.text, text),
     }))
     const omitted = omissions.find(({ file, comment }) => comment && !warned.has(file))
     for (const { file, comment } of omissions) {
