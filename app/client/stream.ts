@@ -12,17 +12,12 @@ interface StreamInput {
   readonly protocol: Promise<Protocol>
   /** The platform's, for servers on other machines. */
   readonly fetch?: typeof fetch
-  /** Called when not even heartbeats have come for a while. */
-  readonly onSilence?: () => void
+  /** Called when requests may have been lost: in ever longer intervals while nothing comes, and when events are back. */
+  readonly onLoss?: () => void
 }
 
 /** One stream for each server, as long as the calling owner lives. Nothing is read before `start`. */
-export const createEventStream = ({
-  connection,
-  protocol,
-  fetch: platformFetch,
-  onSilence,
-}: StreamInput): EventStream => {
+export const createEventStream = ({ connection, protocol, fetch: platformFetch, onLoss }: StreamInput): EventStream => {
   const { http } = connection
   const through = platformFetch && isOnNetwork(http.url) ? "platform" : "webview"
   const send = through === "platform" ? platformFetch : undefined
@@ -38,6 +33,8 @@ export const createEventStream = ({
   let attempt: AbortController | undefined
   let delay = settings.RECONNECT_DELAY_MS
   let logged = false
+  /** How many streams in a row have fallen silent. Undefined before the first event: some proxies hold all of them back. */
+  let silences: number | undefined
   let wake: (() => void) | undefined
 
   let queue: QueuedEvent[] = []
@@ -65,6 +62,8 @@ export const createEventStream = ({
     let yielded = performance.now()
     for await (const event of await open(signal)) {
       heard()
+      if (silences) onLoss?.()
+      silences = 0
       logged = false
       delay = settings.RECONNECT_DELAY_MS
       const item = queuedEvent(event)
@@ -96,7 +95,7 @@ export const createEventStream = ({
       let silence: ReturnType<typeof setTimeout> | undefined
       const end = () => {
         current.abort()
-        onSilence?.()
+        if (silences !== undefined && Number.isInteger(Math.log2(++silences))) onLoss?.()
       }
       const heard = () => {
         clearTimeout(silence)

@@ -115,7 +115,7 @@ export class FakeServer {
     if (own) return own
     if (!match) return notFound(url.pathname)
     const body = request.method === "GET" ? {} : JSON.parse((await request.text()) || "{}")
-    return this.#answer(match.operation, { ...Object.fromEntries(url.searchParams), ...match.params, ...body })
+    return this.#answer(match.operation, { ...Object.fromEntries(url.searchParams), ...match.params, ...body }, request)
   }
 
   publish(event: ServerEvent, directory?: string) {
@@ -143,24 +143,25 @@ export class FakeServer {
     this.#streams.clear()
   }
 
-  #stream(first: unknown) {
+  #stream(first: unknown, { signal }: Request) {
     let own: ReadableStreamDefaultController<Uint8Array>
     const body = new globalThis.ReadableStream<Uint8Array>({
       start: (controller) => {
         own = controller
         this.#streams.add(controller)
         controller.enqueue(new TextEncoder().encode(`data: ${JSON.stringify(first)}\n\n`))
+        signal.addEventListener("abort", () => this.#streams.delete(own) && own.error(signal.reason))
       },
       cancel: () => void this.#streams.delete(own),
     })
     return new Response(body, { headers: { "content-type": "text/event-stream" } })
   }
 
-  #answer(operation: Operation, input: any): Response {
+  #answer(operation: Operation, input: any, request: Request): Response {
     const { memory } = this
     if (operation === "global.health") return Response.json({ healthy: true, version: "0.0.0" })
     if (operation === "global.event")
-      return this.#stream({ payload: { id: "evt_connected", type: "server.connected", properties: {} } })
+      return this.#stream({ payload: { id: "evt_connected", type: "server.connected", properties: {} } }, request)
     if (operation === "session.list" || operation === "experimental.session.list")
       return Response.json([...memory.sessions.values()])
     if (operation === "permission.list") return Response.json(memory.requests("permission"))
