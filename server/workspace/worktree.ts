@@ -393,11 +393,11 @@ const parseList = (output: string) =>
 const listUnpushed = [
   `url=$(git ls-remote --get-url origin | sed -E 's|^(.*://)?[^/]*@|\\1|; s|/*$||; s|[.]git$||');`,
   // no pattern may contain the URL, which is whatever the repository names; an unpacked archive may even have options in
-  // place of the commits
-  'fetched=$(while read -r id from; do case $id:$from in [0-9a-f]*" of $url") echo "$id";; esac; done',
-  '2>/dev/null < "$(git rev-parse --git-path FETCH_HEAD)");',
-  "git rev-list --ignore-missing --max-count=1 HEAD --branches --not --remotes --tags",
-  '$(sed "s/[^0-9a-f].*//" "$(git rev-parse --git-path shallow)" 2>/dev/null) $fetched',
+  // place of the commits. There may be thousands, too many for arguments. A Mac's shell can't read "case" inside "$()"
+  'while read -r id from; do case $id:$from in [0-9a-f]*" of $url") echo "^$id";; esac; done',
+  '2>/dev/null < "$(git rev-parse --git-path FETCH_HEAD)" |',
+  "git rev-list --ignore-missing --max-count=1 --stdin HEAD --branches --not --remotes --tags",
+  '$(sed "s/[^0-9a-f].*//" "$(git rev-parse --git-path shallow)" 2>/dev/null)',
 ].join(" ")
 
 /** On Windows files stay locked for a while after the programs that used them have ended. */
