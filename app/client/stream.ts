@@ -13,7 +13,7 @@ interface StreamInput {
   /** The platform's, for servers on other machines. */
   readonly fetch?: typeof fetch
   /** Called when requests may have been lost: in ever longer intervals while nothing comes, and when events are back. */
-  readonly onLoss?: () => void
+  readonly onLoss?: (isBack: boolean) => void
 }
 
 /** One stream for each server, as long as the calling owner lives. Nothing is read before `start`. */
@@ -62,7 +62,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch, 
     let yielded = performance.now()
     for await (const event of await open(signal)) {
       heard()
-      if (silences) onLoss?.()
+      if (silences) onLoss?.(true)
       silences = 0
       logged = false
       delay = settings.RECONNECT_DELAY_MS
@@ -95,7 +95,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch, 
       let silence: ReturnType<typeof setTimeout> | undefined
       const end = () => {
         current.abort()
-        if (silences !== undefined && Number.isInteger(Math.log2(++silences))) onLoss?.()
+        if (silences !== undefined && Number.isInteger(Math.log2(++silences))) onLoss?.(false)
       }
       const heard = () => {
         clearTimeout(silence)
