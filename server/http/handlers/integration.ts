@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { Integration } from "../../auth/integration/integration.ts"
 import { invalidRequest } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
-import { inLocation, located, noContent } from "../located.ts"
+import { inLocation, located } from "../located.ts"
 
 const refused = ({ message }: { readonly message: string }) =>
   invalidRequest(message, { kind: "integration_authorization" })
@@ -20,12 +20,10 @@ const complete = Effect.fn("IntegrationHttpApi.complete")(function* (input: {
       ? invalidRequest("Authorization code is required", { kind: "integration_code_required" })
       : refused({ message: "Authentication failed" }),
   )
-  return noContent
 }, inLocation)
 
 const cancel = Effect.fn("IntegrationHttpApi.cancel")(function* ({ attemptID }: { readonly attemptID: string }) {
   yield* (yield* Integration).attempt.cancel(attemptID)
-  return noContent
 }, inLocation)
 
 export const integrationHandlers = {
@@ -37,7 +35,6 @@ export const integrationHandlers = {
   }, inLocation),
   "v2.integration.connect.key": Effect.fn("IntegrationHttpApi.key")(function* (input) {
     yield* Effect.mapError((yield* Integration).connection.key(input), refused)
-    return noContent
   }, inLocation),
   "v2.integration.connect.oauth": Effect.fn("IntegrationHttpApi.oauth")(function* (input) {
     return yield* located(yield* Effect.mapError((yield* Integration).connection.oauth(input), refused))
@@ -50,10 +47,8 @@ export const integrationHandlers = {
   "v2.integration.oauth.cancel": cancel,
   "v2.credential.update": Effect.fn("CredentialHttpApi.update")(function* ({ credentialID, label }) {
     yield* (yield* Integration).connection.rename(credentialID, label)
-    return noContent
   }, inLocation),
   "v2.credential.remove": Effect.fn("CredentialHttpApi.remove")(function* ({ credentialID }) {
     yield* (yield* Integration).connection.remove(credentialID)
-    return noContent
   }, inLocation),
 } satisfies Handlers

@@ -8,7 +8,7 @@ import { installedShells } from "../../terminal/shells.ts"
 import { PtyTicket } from "../../terminal/tickets.ts"
 import { refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
-import { located, noContent } from "../located.ts"
+import { located } from "../located.ts"
 import { servePtySocket } from "../pty-socket.ts"
 import { CorsConfig, isAllowedOrigin } from "../security.ts"
 
@@ -60,7 +60,7 @@ export const ptyHandlers = {
   "v2.pty.create": (input) => Effect.flatMap(create(input), located),
   "v2.pty.get": (input) => Effect.flatMap(get(input), located),
   "v2.pty.update": (input) => Effect.flatMap(update(input), located),
-  "v2.pty.remove": (input) => Effect.as(remove(input), noContent),
+  "v2.pty.remove": remove,
   "v2.pty.connectToken": (input) => Effect.flatMap(connectToken(input, ForbiddenError), located),
   "v2.pty.connect": connect,
 } satisfies Handlers
