@@ -31,7 +31,6 @@ export const createRefreshQueue = ({ paused, refresh }: RefreshInput) => {
       queue.set(pathKey(directory), directory)
       resume()
     },
-    clear: (directory: string) => void queue.delete(pathKey(directory)),
     resume,
     dispose() {
       clearTimeout(timer)
