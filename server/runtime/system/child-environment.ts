@@ -7,6 +7,7 @@ const hidden = new Set([
   "KESTRUNE_AUTH_CONTENT",
   "CORVANE_TELEMETRY_ID",
   "CORVANE_TELEMETRY_VERSION",
+  "CORVANE_STARTED_BY_WINDOW",
 ])
 
 /** For variables that the server itself writes into its environment. What the user exported is not hidden. */
