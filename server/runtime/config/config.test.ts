@@ -78,8 +78,8 @@ layer(compile(configNode))("configuration", (it) => {
       assert.strictEqual(info.provider?.local?.options?.apiKey, "sk-planted")
       assert.deepStrictEqual(info.provider?.local?.models, { large: { name: "Large" }, small: { name: "Small" } })
       assert.deepStrictEqual(Object.entries(info.permission ?? {}), [
-        ["webfetch", "deny"],
         ["bash", { "*": "ask", "git *": "allow" }],
+        ["webfetch", "deny"],
       ])
       assert.deepStrictEqual(info.agent, {
         reader: { description: "Reads: never writes", permission: { edit: "deny" }, prompt: "You read code." },
