@@ -71,6 +71,7 @@ const register = Effect.gen(function* () {
         sessionID: context.sessionID,
         directory: location.directory,
         nameOf,
+        nameForModel: nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
         ask: (paths, changes) => agree(paths, { files: changes.map(fileDiff) }),
       }
