@@ -38,7 +38,6 @@ export const settings = {
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: "The server ended before this was finished",
-  copiedText: "The conversation was copied before this answer was finished",
   copiedCallText:
     "This call was still running when the conversation was copied, and may go on there: nothing is known here of its end.",
   closedText: "Corvane was closed before this was finished",
