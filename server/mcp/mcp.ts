@@ -188,6 +188,7 @@ const layer = Layer.effect(
         () => Effect.sync(() => open.delete(state)),
       )
       yield* renew(state)
+      servers.endUnused()
       return state
     })
 
