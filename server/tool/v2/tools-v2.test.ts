@@ -96,7 +96,11 @@ it.live("errors say only what the model can fix", () =>
       assert.match(String(yield* edit("none")), /^Could not find oldString in the file\. .* and indentation\.$/)
       assert.match(String(yield* edit("line")), /^Found multiple exact matches/)
       assert.match(String(yield* edit("")), /^oldString must not be empty/)
+      writeFileSync(join(directory, "letter.docx"), Uint8Array.of(80, 75, 3, 4, 0, 255))
+      for (let time = 1; time <= 2; time++)
+        assert.match(String(yield* call("write", { path: "letter.docx", content: "x" })), /^letter.docx is no text/)
       assert.equal(asked.length, 0)
+      assert.match(String(yield* call("write", { path: "new.docx", content: "x" })), /a .docx file can't be plain text/)
       assert.equal(yield* edit("line", { path: "../outside/secret.txt" }), "Unable to edit ../outside/secret.txt")
       user.answer = () => {
         writeFileSync(join(directory, path), "first line, changed")
