@@ -20,6 +20,15 @@ export interface Usage {
   readonly providerMetadata?: ProviderMetadata
 }
 
+/** The tokens from the service's cache. Moonshot and DeepSeek report them in fields of their own. */
+export const cacheReadOf = (
+  usual: number | null | undefined,
+  { cached_tokens, prompt_cache_hit_tokens }: Readonly<Record<string, unknown>> = {},
+): number | undefined => {
+  const own = [cached_tokens, prompt_cache_hit_tokens].find((count) => typeof count === "number")
+  return usual || (own ?? usual ?? undefined)
+}
+
 interface WithMetadata {
   readonly providerMetadata?: ProviderMetadata | undefined
 }

@@ -304,6 +304,17 @@ describe("frames become events in their order", () => {
     ])
     await expect(read(geminiStream, [chunk])).rejects.toThrow("broke off")
   })
+
+  test("DeepSeek and Moonshot, with the tokens from their caches", async () => {
+    const end = { finish_reason: "stop" }
+    for (const frame of [
+      { choices: [end], usage: { prompt_tokens: 10, prompt_cache_hit_tokens: 8 } },
+      { choices: [{ ...end, usage: { prompt_tokens: 10, cached_tokens: 8 } }] },
+    ]) {
+      const events = await read(openAIChat.stream, [frame])
+      expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 10, cacheReadInputTokens: 8 } })
+    }
+  })
 })
 
 describe("a WebSocket", () => {
