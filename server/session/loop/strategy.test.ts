@@ -15,10 +15,10 @@ afterAll(async () => {
   for (const remove of made) remove()
 })
 
-const open = async (answer?: (request: any) => Answer | undefined) => {
+const open = async (answer?: (request: any) => Answer | undefined, config: object = {}) => {
   const { directory, remove } = makeProject()
   made.push(remove)
-  const session = await agent.open({ directory, ...(answer && { answer }) })
+  const session = await agent.open({ directory, config, ...(answer && { answer }) })
   const { client, sessionID, script, calls } = session
   return {
     ...session,
@@ -277,6 +277,22 @@ test("a review reads no file that needs a permission", async () => {
   expect(diff).not.toContain("s3cret")
   expect(diff).toContain("+changed")
   for (const path of ["src/edited.env", "staged.env", "new.env"]) expect(diff).toMatch(new RegExp(`withheld.*${path}`))
+})
+
+test("a stage keeps to what the prompt's agent denies, with the exceptions, and later also to another agent's rules", async () => {
+  const edit = { "docs/*": "deny", "docs/notes/*": "allow" }
+  const writer = { mode: "primary", permission: { edit, bash: "allow" } }
+  const careful = { mode: "primary", permission: { bash: "deny" } }
+  const { client, sessionID, script, calls, run, results } = await open(undefined, { agent: { writer, careful } })
+  await run({}, [write("docs/notes/a"), write("docs/a"), say("Report"), say("Done")], { agent: "writer" })
+  const refused = expect.stringContaining("The user has specified a rule")
+  expect(await results()).toEqual(["Wrote file successfully.", refused])
+
+  const { sessionId: task_id } = ((await calls())[0]!.state as any).metadata
+  const more = { description: "More", prompt: "Go on", subagent_type: "general", task_id }
+  script.push(call("task", more), bash("date"), say("Report"), say("Done"))
+  await client.session.prompt({ sessionID, agent: "careful", parts: [{ type: "text", text: "Go on" }] })
+  expect((await results()).at(-1)).toContain("The rules forbid the tool bash")
 })
 
 test("a review reads on in changes that are too long for one answer", async () => {
