@@ -263,6 +263,7 @@ const layer = Layer.effect(
     const guardCommits = Effect.fnUntraced(function* (kind: Kind, main: Repository, { branch, commit }: Entry) {
       const others = [...(branch ? [`--exclude=${branch}`] : []), "--branches", "--remotes", "--tags"]
       const tip = branch ? `refs/heads/${branch}` : commit
+      if (/^0+$/.test(tip)) return // there is no commit yet
       const listing = ["rev-list", "--max-count=1", tip, "--not", ...others]
       if (yield* gitFor(kind, main).demand(listing, "Failed to read the worktree's commits"))
         return yield* failure(
