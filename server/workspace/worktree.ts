@@ -349,8 +349,13 @@ const layer = Layer.effect(
       const linked = isOwn ? yield* Effect.promise(() => repositoryAt(directory)) : undefined
       const main = mainOf(linked ?? repository)
       const { run, entries: listing } = gitFor(kind, main)
-      if (linked && (yield* Effect.promise(() => isRenamed(linked))))
-        yield* run(["worktree", "repair", "--", directory])
+      const before = linked && (yield* Effect.promise(() => nameBefore(linked)))
+      if (before !== undefined) {
+        // Git doesn't list it, or the worktrees inside, under their new names
+        const moved = (yield* listing).filter((entry) => contains(before, entry.directory))
+        const places = moved.map((entry) => directory + entry.directory.slice(before.length))
+        yield* run(["worktree", "repair", "--", ...places])
+      }
       const entries = yield* listing
       const entry = entries.find((entry) => entry.directory === directory)
       return { main, projectID, directory, isOwn, entry, isMain: entry !== undefined && entry === entries[0] }
@@ -441,10 +446,12 @@ const parseList = (output: string) => {
   }))
 }
 
-/** True if the user has renamed the worktree's folder. Git still has its old path, and doesn't list the new one. */
-const isRenamed = async ({ gitDirectory }: Repository) => {
-  const file = await readText(join(gitDirectory, "gitdir")).catch(() => undefined) // its path may be relative
-  return file !== undefined && !existsSync(pathFrom(gitDirectory, file.trim()))
+/** The worktree's old path, if the user has renamed its folder. */
+const nameBefore = async ({ gitDirectory }: Repository) => {
+  const file = await readText(join(gitDirectory, "gitdir")).catch(() => undefined)
+  if (file === undefined) return undefined
+  const entry = pathFrom(gitDirectory, file.trim()) // may be relative
+  return existsSync(entry) ? undefined : resolve(dirname(entry))
 }
 
 /**
