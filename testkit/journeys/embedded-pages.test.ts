@@ -148,7 +148,8 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await shoot(page, "preview-view")
   await click(180)
   await shows("два")
-  await page.mouse.click(area.x + 345, area.y + 120)
+  // a click without any length sometimes opens no calendar in Chromium
+  await page.mouse.click(area.x + 345, area.y + 120, { delay: 80 })
   await expect(page.locator("html > input")).toBeAttached() // under the window's own calendar
   for (const key of ["ArrowRight", "Enter"]) await page.keyboard.press(key)
   await shows("2026-12-06")
