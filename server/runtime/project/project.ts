@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { basename, dirname, join, parse, resolve as absolute, sep } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Fiber, Layer, Schema } from "effect"
 import {
   FolderRenamed,
   globalProjectID,
@@ -14,6 +14,7 @@ import { Git, gitNode } from "../git/git.ts"
 import { Global, globalNode } from "../global.ts"
 import { fastHash } from "../hash.ts"
 import { makeGlobalNode } from "../node.ts"
+import { sandboxesWait } from "../settings.ts"
 import { GlobalBus } from "../store/bus.ts"
 import { columns, Database, databaseNode } from "../store/database.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
@@ -204,10 +205,15 @@ export const projectNode = makeGlobalNode({
           if (!store) return { project, sandbox }
           yield* earlier.remember(project.worktree, store)
           // earlier versions took every clone for a worktree of the first
-          for (const other of project.sandboxes) {
-            const its = yield* storeAt(other)
-            if (its && its !== realPath(store)) yield* open(other)
-          }
+          const separate = Effect.gen(function* () {
+            for (const other of project.sandboxes) {
+              const its = yield* storeAt(other)
+              if (its && its !== realPath(store)) yield* open(other)
+            }
+          })
+          // a worktree may be on a network drive that is away: this goes on when it is back
+          const separating = yield* Effect.forkDetach(separate, { startImmediately: true })
+          yield* Effect.timeoutOption(Fiber.join(separating), sandboxesWait)
           return { project: (yield* get(project.id))!, sandbox }
         },
       )
