@@ -14,3 +14,9 @@ export const restoreNodeOptions = (env: Variables): void => {
   env.NODE_OPTIONS = env[carried]
   delete env[carried]
 }
+
+/**
+ * How many threads for files the server has, for UV_THREADPOOL_SIZE. The zero tells this from a value of the user's, which
+ * the programs that the server runs must get.
+ */
+export const serverThreads = "016"
