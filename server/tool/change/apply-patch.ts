@@ -96,10 +96,9 @@ export const applyPatchTool = define(
         const at = (path: string) => pathMeant(directory, path)
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
-          changes.map(({ path: filePath, name: relativePath, formatter: _, isUnlikeRead: __, ...change }) => ({
-            ...change,
-            filePath,
-            relativePath,
+          changes.map(({ path: filePath, movePath, name: relativePath, type, patch, additions, deletions }) => ({
+            ...{ type, patch, additions, deletions, filePath, relativePath },
+            ...(movePath && { movePath }),
           }))
 
         const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")
