@@ -282,7 +282,7 @@ test("a review reads no file that needs a permission", async () => {
 test("a stage keeps to what the prompt's agent denies, with the exceptions, and later also to another agent's rules", async () => {
   const edit = { "docs/*": "deny", "docs/notes/*": "allow" }
   const writer = { mode: "primary", permission: { edit, bash: "allow" } }
-  const careful = { mode: "primary", permission: { bash: "deny" } }
+  const careful = { mode: "primary", permission: { bash: "deny", edit: "allow" } }
   const { client, sessionID, script, calls, run, results } = await open(undefined, { agent: { writer, careful } })
   await run({}, [write("docs/notes/a"), write("docs/a"), say("Report"), say("Done")], { agent: "writer" })
   const refused = expect.stringContaining("The user has specified a rule")
@@ -290,9 +290,9 @@ test("a stage keeps to what the prompt's agent denies, with the exceptions, and 
 
   const { sessionId: task_id } = ((await calls())[0]!.state as any).metadata
   const more = { description: "More", prompt: "Go on", subagent_type: "general", task_id }
-  script.push(call("task", more), bash("date"), say("Report"), say("Done"))
+  script.push(call("task", more), bash("date"), write("docs/b"), say("Report"), say("Done"))
   await client.session.prompt({ sessionID, agent: "careful", parts: [{ type: "text", text: "Go on" }] })
-  expect((await results()).at(-1)).toContain("The rules forbid the tool bash")
+  expect((await results()).slice(-2)).toEqual([expect.stringContaining("The rules forbid the tool bash"), refused])
 })
 
 test("a review reads on in changes that are too long for one answer", async () => {

@@ -42,7 +42,8 @@ const aboutStages = (rules: PermissionRuleset): PermissionRule[] =>
 
 /** The rules of a stage's session. What the prompt's own agent denies, read as a whole, stays denied. */
 export const strategyRules = (policy: StrategyPolicy, agent: PermissionRuleset): PermissionRule[] => [
-  ...asCallersRules(asAgentsLimits(aboutStages(agent))),
+  // in this order, the marks keep them apart from the limits of an agent that continues the stage
+  ...asAgentsLimits(asCallersRules(aboutStages(agent))),
   ...[...withheld[policy.access], "task"].map((permission) => denial(permission)),
   denial(marker, JSON.stringify(policy)),
 ]

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { asCallersRules, evaluate, isCallersRule } from "../../../contract/permission.ts"
+import { asAgentsLimits, asCallersRules, evaluate, isCallersRule } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
 import { taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
@@ -177,7 +177,9 @@ export const TaskTool = define(
       const isPlanning =
         caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
       const stage = context.extra.strategy
-      const callers = [...(caller ? yield* agents.ownRules(caller.name) : []), ...(parent.permission ?? [])]
+      const own = caller ? yield* agents.ownRules(caller.name) : []
+      // what the caller's session allows doesn't lift its agent's limits
+      const callers = [...own, ...(parent.permission ?? []), ...asAgentsLimits(own)]
       const permission = [
         ...deriveSubagentSessionPermission(parent.permission ?? [], { permission: yield* agents.ownRules(agent.name) }),
         ...(callers.some(({ action }) => action !== "allow") ? asCallersRules(callers) : []),
