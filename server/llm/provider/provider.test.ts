@@ -85,6 +85,8 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
       assert.deepStrictEqual(yield* list().pipe(instance(own)), [["Grand", "config"]])
       const without = { ...own, enabled_providers: undefined, disabled_providers: ["grand"] }
       assert.deepStrictEqual(yield* list().pipe(instance(without)), [["Grand", "config"]])
+      const known = { ...own, enabled_providers: undefined, disabled_providers: ["Grand"] }
+      assert.deepStrictEqual(yield* list().pipe(instance(known)), [["grand", "env"]])
     }),
   )
 
