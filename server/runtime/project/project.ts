@@ -18,6 +18,7 @@ import { sandboxesWait } from "../settings.ts"
 import { GlobalBus } from "../store/bus.ts"
 import { columns, Database, databaseNode } from "../store/database.ts"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { resolveFolder } from "../system/folder-key.ts"
 import { withLock } from "../system/lock.ts"
 import { contains, realTarget, resolve as realPath, separatorOf } from "../system/path.ts"
 import { earlierProjects, leadsTo } from "./earlier-project.ts"
@@ -207,11 +208,13 @@ export const projectNode = makeGlobalNode({
           // earlier versions took every clone for a worktree of the first
           const separate = Effect.gen(function* () {
             for (const other of project.sandboxes) {
+              // each look at a silent drive would keep a thread for files, and the server from ending
+              if (!(yield* Effect.promise(() => resolveFolder(other).catch(() => undefined)))) continue
               const its = yield* storeAt(other)
               if (its && its !== realPath(store)) yield* open(other)
             }
           })
-          // a worktree may be on a network drive that is away: this goes on when it is back
+          // a worktree may be on a network drive that is away
           const separating = yield* Effect.forkDetach(separate, { startImmediately: true })
           yield* Effect.timeoutOption(Fiber.join(separating), sandboxesWait)
           return { project: (yield* get(project.id))!, sandbox }
