@@ -57,6 +57,7 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await expect(row(page, "Новое")).toBeVisible()
   const pinByKeys = async (item: string) => {
     await page.keyboard.press("Shift+F10")
+    await expect(page.getByRole("menu")).toBeFocused() // otherwise it may take the focus from its item, and get the key
     await page.getByRole("menuitem", { name: item }).press("Enter")
     await expect(row(page, "Новое").getByRole("button").first()).toBeFocused()
   }
