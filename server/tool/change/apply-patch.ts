@@ -96,9 +96,10 @@ export const applyPatchTool = define(
         const at = (path: string) => pathMeant(directory, path)
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
-          changes.map(({ path: filePath, movePath, name: relativePath, type, patch, additions, deletions }) => ({
-            ...{ type, patch, additions, deletions, filePath, relativePath },
-            ...(movePath && { movePath }),
+          changes.map(({ path: filePath, name: relativePath, formatter: _, isUnlikeRead: __, ...change }) => ({
+            ...change,
+            filePath,
+            relativePath,
           }))
 
         const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")

@@ -4,7 +4,7 @@ import { withTags } from "../../llm/prompts/reminders.ts"
 import { inStyleOf } from "../../runtime/line-ends.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
-import { makeChangeFile, notesOn, replacedText } from "./change-files.ts"
+import { makeChangeFile, noteOnDocument, notesOn, replacedText } from "./change-files.ts"
 import { makeFolderInstructions } from "./folder-instructions.ts"
 import { makeConfigurationErrors } from "./language-errors.ts"
 
@@ -46,7 +46,7 @@ export const writeTool = define(
             filediff: { file: path, patch, additions, deletions },
             ...instructions,
           },
-          output: `Wrote file successfully.${notesOn(changed)}${yield* configurationErrors([path])}`,
+          output: `Wrote file successfully.${noteOnDocument(path, content)}${notesOn(changed)}${yield* configurationErrors([path])}`,
         }
       }),
     }
