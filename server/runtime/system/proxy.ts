@@ -94,8 +94,7 @@ const sourceOf = (platform: NodeJS.Platform, env: Variables) => {
 const run = async (program: string, args: ReadonlyArray<string>) => {
   // in a project, relative entries such as "./node_modules/.bin" would name the project's own programs
   const PATH = process.env.PATH?.split(delimiter).filter(isAbsolute).join(delimiter) || undefined
-  // the first time, there are no earlier settings to go by, and the request would go around a VPN program's proxy
-  const options = { timeout: known ? 3000 : 10_000, windowsHide: true, env: childEnvironment({ PATH }) }
+  const options = { timeout: 3000, windowsHide: true, env: childEnvironment({ PATH }) }
   return (await promisify(execFile)(program, args, options)).stdout
 }
 
