@@ -29,5 +29,3 @@ export const fenceWait = 5000
 export const pluginWait = 2000
 /** How many characters of a remote workspace's error answer are logged. */
 export const loggedBody = 2000
-/** Milliseconds after which a stop no longer waits for its folder's drive. */
-export const stopWait = 1000
