@@ -99,7 +99,8 @@ export const earlierProjects = Effect.fnUntraced(function* ({ addSandbox, remove
       const own = realTarget(repository.commonDirectory)
       const isOthers = ({ gitDirectory, commonDirectory }: Repository) =>
         gitDirectory !== commonDirectory && realTarget(commonDirectory) !== own
-      if (known.some((worktree) => worktree && isOthers(worktree))) return
+      if (known.some((worktree) => worktree && isOthers(worktree)))
+        return yield* Effect.logWarning("worktrees stay cut off: one belongs to another repository")
       const inside = linked.flatMap(({ directory }) =>
         contains(from, directory) ? [to + directory.slice(from.length)] : [],
       )
