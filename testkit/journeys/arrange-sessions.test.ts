@@ -57,8 +57,9 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await expect(row(page, "Новое")).toBeVisible()
   const pinByKeys = async (item: string) => {
     await page.keyboard.press("Shift+F10")
-    await expect(page.getByRole("menu")).toBeFocused() // otherwise it may take the focus from its item, and get the key
-    await page.getByRole("menuitem", { name: item }).press("Enter")
+    const menu = page.locator("[role=menu][data-expanded]") // the one before may still be fading
+    await expect(menu).toBeFocused() // otherwise it may take the focus from its item, and get the key
+    await menu.getByRole("menuitem", { name: item }).press("Enter")
     await expect(row(page, "Новое").getByRole("button").first()).toBeFocused()
   }
   await row(page, "Новое").getByRole("button").first().focus()
@@ -135,7 +136,8 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await page.route("**/session/*", (route) => (route.request().method() === "GET" ? route.continue() : route.abort()))
   await sessionMenu(page, "Стаканы", "Переименовать")
   await nameFolder(page, "Граммы")
-  await expect(page.locator("[data-sonner-toast]")).toHaveCount(1)
+  // the window in use also tells of the answer above
+  await expect(page.locator("[data-sonner-toast]", { hasText: "Не удалось" })).toHaveCount(1)
   await expect(dialog(page).getByRole("textbox")).toHaveValue("Граммы")
   await page.keyboard.press("Escape")
   await sessionMenu(page, "Стаканы", "Удалить сессию")
