@@ -12,6 +12,7 @@ import { makeCheckingFetch } from "../drivers/described.ts"
 import { recordStream } from "../drivers/event-stream.ts"
 import { startServerProcess } from "../drivers/server-process.ts"
 import { connectTerminal } from "../drivers/terminal-socket.ts"
+import { until } from "../drivers/until.ts"
 import { configuration, startModelServer } from "../fakes/model-server.ts"
 import type { Answer } from "../fakes/model-server.ts"
 import { git, writeFiles } from "../fixtures/repository.ts"
@@ -61,8 +62,7 @@ const client = first.client({ directory: home, fetch: checking, headers: { ...fi
 const { workspace: workspaces } = client.experimental
 
 const creating = workspaces.create({ type: "far", extra: { clone, notes } })
-while (!existsSync(join(notes, "environment.json"))) await new Promise((resolve) => setTimeout(resolve, 20))
-const environment = JSON.parse(readFileSync(join(notes, "environment.json"), "utf8"))
+const environment = await until(() => JSON.parse(readFileSync(join(notes, "environment.json"), "utf8")))
 let second = await startServerProcess(environment)
 
 /** Every byte that the second server is sent by the first. */
