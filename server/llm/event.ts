@@ -23,9 +23,9 @@ export interface Usage {
 /** The tokens from the service's cache. Moonshot and DeepSeek report them in fields of their own. */
 export const cacheReadOf = (
   usual: number | null | undefined,
-  { cached_tokens, prompt_cache_hit_tokens }: Readonly<Record<string, unknown>> = {},
+  given: Readonly<Record<string, unknown>> | null | undefined,
 ): number | undefined => {
-  const own = [cached_tokens, prompt_cache_hit_tokens].find((count) => typeof count === "number")
+  const own = [given?.cached_tokens, given?.prompt_cache_hit_tokens].find((count) => typeof count === "number")
   return usual || (own ?? usual ?? undefined)
 }
 
