@@ -93,6 +93,7 @@ export const permissionRules = (
   return joinRules(
     Object.fromEntries(switches),
     typeof permission === "string" ? { "*": permission } : (permission ?? {}),
+    { left: 10_000_000 }, // a file may have hundreds of agents, each with its own
   )
 }
 
