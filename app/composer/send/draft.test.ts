@@ -250,7 +250,6 @@ test.for(["refused", "stored, but the page is gone"])(
         isManual: true,
         canJoin: false,
         getStatus: async () => (await client.session.status()).data[sessionID],
-        setStatus: () => {},
         interrupt: async () => steps.push("interrupt"),
         isCutOff: async () => false,
         pause: async () => {},
