@@ -183,7 +183,6 @@ test("a hanging or crashed window reloads, while its server runs on; Enter alone
   page.emit("responsive")
   await setImmediate()
   vi.spyOn(performance, "now").mockReturnValue(performance.now() + settings.pageSettled)
-  onTestFinished(() => void vi.restoreAllMocks())
 
   const answer = Promise.withResolvers<number>()
   fake.answers.push(new Promise(() => {}), answer.promise)

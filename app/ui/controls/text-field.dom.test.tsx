@@ -27,7 +27,6 @@ test("a copied field says so for two seconds, a refused copy says nothing", asyn
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const write = vi.spyOn(navigator.clipboard, "writeText").mockRejectedValueOnce(new Error("refused"))
-  onTestFinished(() => write.mockRestore())
   const { container } = mountKit(() => <TextField label="Link" value="https://a.b" copyable copyKind="link" readOnly />)
   const button = container.querySelector("button")!
   const name = () => button.getAttribute("aria-label")

@@ -405,7 +405,7 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
     )
     return Effect.gen(function* () {
       const provider = yield* Provider
-      llmSettings.problemAge = 0
+      vi.spyOn(llmSettings, "problemAge", "get").mockReturnValue(0)
       const names = Effect.map(provider.getProvider("local"), (local) => Object.keys(local!.models))
       assert.deepStrictEqual(yield* names, ["tiny", "large"])
       yield* Effect.repeat(Effect.andThen(Effect.sleep(20), names), { until: ([first]) => first === "late" })

@@ -281,7 +281,6 @@ test("files with the same content can be stored at the same time, even on Window
   const store = mkdtempSync(join(tmpdir(), "objects-"))
   onTestFinished(() => rmSync(store, { recursive: true }))
   vi.spyOn(process, "platform", "get").mockReturnValue("win32")
-  onTestFinished(() => void vi.restoreAllMocks())
   const { writeBlob } = makeObjectWriter(store, "sha1")
   const ids = await Promise.all(["", "", ""].map((text) => writeBlob(Buffer.from(text))))
   const id = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391"

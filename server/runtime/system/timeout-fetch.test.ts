@@ -70,7 +70,6 @@ test("for a host with two addresses, such as localhost, the error says why it ca
   const lookup = vi
     .spyOn(dns, "lookup")
     .mockImplementation(((_: string, __: object, done: (...all: unknown[]) => void) => done(null, found)) as never)
-  onTestFinished(() => lookup.mockRestore())
   await expect(timeoutFetch({})("http://localhost:2")).rejects.toMatchObject({
     message: "fetch failed",
     cause: { message: "connect ECONNREFUSED 127.0.0.1:2" },
