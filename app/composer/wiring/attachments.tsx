@@ -53,5 +53,6 @@ export const useAttachments = () => {
   }
   const openAttachment = ({ blob, filename }: ImagePart) =>
     void dialog.show(() => <ImagePreview src={blob.url} alt={filename} />)
-  return { attachments, openAttachment }
+  const onUnsent = () => void showToast({ variant: "error", title: t("prompt.toast.promptSendFailed.title") })
+  return { attachments, openAttachment, onUnsent }
 }
