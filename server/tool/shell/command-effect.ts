@@ -32,7 +32,7 @@ export const movesIn = (paths: ReadonlyArray<NamedPath>) => {
   // only moving both reads and replaces a path
   const isSource = (at: number) =>
     paths[at]?.use === "read" && paths[at + 1]?.use === "write" && paths[at]!.path === paths[at + 1]!.path
-  return paths.flatMap(({ path: from }, at) => {
+  return paths.flatMap((from, at) => {
     if (!isSource(at)) return []
     const to = paths.find(({ use }, index) => index > at + 1 && use === "write" && !isSource(index - 1))
     return to ? [{ from, to: to.path }] : []

@@ -23,6 +23,7 @@ import { Shell } from "../../runtime/system/shell.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
 import { SessionRunState } from "../../session/run-state.ts"
 import { SeenFiles } from "../change/seen-files.ts"
+import { meantBy } from "../file-access.ts"
 import type { Limits } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { ToolError, toolError } from "../tool.ts"
@@ -181,7 +182,12 @@ export const makeRunShell = Effect.gen(function* () {
       names: namesIn(line.commands),
     })
     const mayEdit = !callsGit && line.commands.some(opensWindows)
-    return { ...possibleChanges(command, line), moves: movesIn(named), mayEdit }
+    const moved = movesIn(named).map(async ({ from, to }) => {
+      const found = await meantBy(from).catch(() => [])
+      return found.map(({ path }) => ({ from: path, to }))
+    })
+    const moves = yield* Effect.promise(() => Promise.all(moved))
+    return { ...possibleChanges(command, line), moves: moves.flat(), mayEdit }
   })
 
   /** Waits for the command's end, its time-out or an abort. */
