@@ -53,10 +53,12 @@ const randomUser = () => {
   }
 }
 
-const secret = (name: string) => `---\nname: x\ndescription: The text of ${name}\n---\nThe text of ${name}`
+const textOf = (name: string) => `---\nname: x\ndescription: The text of ${name}\n---\nThe text of ${name}`
 const outside = join(server.home, "private", "a.md")
-writeFiles(server.home, { "private/a.md": secret("private") })
-const files = { "keys/a.md": secret("keys"), ".env": secret("variables"), "docs/a.md": "Hello" }
+writeFiles(server.home, { "private/a.md": textOf(outside) })
+const files = Object.fromEntries(
+  ["keys/a.md", "keys/SKILL.md", ".env", "docs/a.md"].map((name) => [name, textOf(name)] as const),
+)
 
 /** A document's settings that send a file to the model. */
 const sending: ReadonlyArray<(path: string) => object> = [
@@ -170,10 +172,10 @@ test("until the user agrees, no project sends the model a file that is protected
   for (let round = 0; round < 15 * rounds; round++) {
     const set = setUser()
     const { permission } = (await agentsIn(folder())).get("")!
-    const [secret, other] = ["keys/a.md", "docs/a.txt"].map((name) =>
-      strictness.indexOf(evaluate("read", name, permission, process.platform).action),
-    )
-    const isProtected = secret! > other! // a rule for all files protects none
+    const strictnessWith = (name: string) =>
+      strictness.indexOf(evaluate("read", name, permission, process.platform).action)
+    // a rule for all files protects none
+    const secrets = Object.keys(files).filter((name) => strictnessWith(name) > strictnessWith("a.txt"))
 
     const { root, project: directory, part, said } = randomProject()
     if (part) git(root, "init", "--quiet")
@@ -185,8 +187,7 @@ test("until the user agrees, no project sends the model a file that is protected
     for (const command of ["review", "tell", "x"])
       if (runnable.has(`/${command}`)) await client.session.command({ sessionID, command, arguments: "" })
     const sent = JSON.stringify(model.requests.slice(before).map(({ body }) => body))
-    const secrets = ["private", "variables", ...(isProtected ? ["keys"] : [])]
-    const found = secrets.filter((name) => sent.includes(`The text of ${name}`))
+    const found = [...secrets, outside].filter((name) => sent.includes(`The text of ${name}`))
     expect.soft(found, JSON.stringify({ ...set, ...said }, null, 1)).toEqual([])
     await client.instance.dispose()
   }

@@ -85,7 +85,10 @@ export const readSkills = Effect.fnUntraced(function* (
   const found = isSearched ? yield* Effect.orElseSucceed(files.glob(pattern, options), () => []) : []
   const skills: SkillInfo[] = []
   const faults: ConfigFault[] = []
-  for (const location of found.map((path) => join(folder, path)).toSorted()) {
+  // in the project's folders, only some files may be protected
+  const mayOpen = (path: string) => isOwn || !isInside(path) || mayRead(path)
+  const paths = found.map((path) => join(folder, path)).filter(mayOpen)
+  for (const location of paths.toSorted()) {
     const skill = yield* readSkill(location, nameOf)
     if (typeof skill === "string") faults.push(faultOf(location, skill))
     else skills.push(skill)
