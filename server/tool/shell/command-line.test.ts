@@ -233,6 +233,8 @@ test.for([
   // the last rule decides, whichever name it takes
   ["powershell", "ls src", { "*": "deny", "Get-ChildItem *": "allow" }, "allow"],
   ["powershell", "sc.exe delete x", { "*": "deny", "Set-Content *": "allow" }, "deny"],
+  ["powershell", "ls | ForEach-Object { $_.Name }; 1..3 | % { $_ }", { "rm *": "deny" }, "allow"],
+  ["powershell", "ls | ForEach-Object { rm $_ }", { "rm *": "deny" }, "deny"],
   // a method does whatever a command can
   ...["[IO.File]::Delete('a'); echo b", "echo $x.Delete()", 'echo "$($x.y().Delete())"'].map(
     (line) => ["powershell", line, { "*": "deny", "echo *": "allow" }, "deny"] as const,
