@@ -292,12 +292,14 @@ test("quoted text is no command, and endless wrappers are cut off", async () => 
   expect((await read(`${"time ".repeat(2000)}ls`)).commands.length).toBeLessThan(10)
 })
 
-test("a line that repeats itself thousands of times doesn't exhaust the memory", async () => {
-  const passing = Array.from({ length: 4000 }, (_, at) => `"$@" ${at}`).join("\n")
-  const { commands } = await read(`f() {\n${passing}\n}\nf ${"x ".repeat(15_000)}; trap 'rm x' EXIT`)
-  expect(commands.length).toBeGreaterThan(4000)
-  const [command] = (await read(`unknown ${"-v x ".repeat(20_000)}`)).commands
-  expect(command!.parts!.length).toBeLessThan(1000)
+test("a line that repeats itself too often to be checked is refused", async () => {
+  const passing = Array.from({ length: 100 }, (_, at) => `"$@" ${at}`).join("\n")
+  const line = `f() {\n${passing}\n}\nf ${"x ".repeat(5500)}; trap 'rm x' EXIT`
+  await expect(read(line)).rejects.toThrow("repeats itself")
+  await expect(read(`unknown ${"-v x ".repeat(20_000)}`)).rejects.toThrow("repeats itself")
+  // all targets of a long build are checked
+  const [build] = (await read(`make ${"x ".repeat(300)}deploy`)).commands
+  expect(build!.parts).toContain("make deploy")
 })
 
 test.for([
