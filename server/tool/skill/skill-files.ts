@@ -76,9 +76,9 @@ export const readSkills = Effect.fnUntraced(function* (
 ) {
   if (!(yield* files.isDir(folder))) return { skills: [], faults: [] }
   const { mayRead } = yield* agreements(place)
-  const root = trustRoot(place)
+  const root = trustRoot(place) // a real path
   const isOwn = !contains(root, folder) || contains(root, home())
-  const isInside = (path: string) => contains(realTarget(root), realTarget(path))
+  const isInside = (path: string) => contains(root, realTarget(path))
   const mayFollow = (path: string) => isOwn || ((dirname(path) === folder || isInside(dirname(path))) && mayRead(path))
   const options = { cwd: folder, include: "file", dot: true, symlink: true, mayFollow } as const
   const isSearched = isOwn || mayRead(folder)
