@@ -59,7 +59,7 @@ test.each([
   ["The fault is in line 10. <tool_call>read<arg_key>filePath</arg_key>", "read"],
   ["In `~`:\n```toml ~/.a.toml\n<function=read>\n````\nThe server answers.", undefined],
   ['The issue says:\n\n> <invoke name="read">\n> </invoke>\n\nThe server answers.', undefined],
-  ["|GLM|<tool_call>read|\n\nThe log: answer=<tool_call>read", undefined],
+  ["|GLM|<tool_call>read|\n\nThe log: answer=<tool_call><function=read>", undefined],
   ["These lines are traced: syscall:read{pid}", undefined],
   ['{"id": 1, "thought": "a \\"quoted\\" name", "name": "read", "arguments": {"filePath": "a"}}', "read"],
 ])("%j calls %s", (text, tool) => expect(writtenCall(text, ["read", "bash"])).toBe(tool))

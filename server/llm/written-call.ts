@@ -15,7 +15,7 @@ const marks = [
   /(?<![\w-])call:(?=[\w-]+{)/, // Gemma
 ]
 /** Within a sentence, a list, a table or a quotation, a mark is no call, nor is one after an opening quote or "=". */
-const talk = /[^.:!?)>\s] |(?:^|\n) *(?:\d+[.)]|>) |(?:[“„‘«(「=|]|(?:^|[\s(])["'*]+)(?=<)/
+const talk = /[^.:!?)>\s] |(?:^|\n) *(?:\d+[.)]|>) |(?:[“„‘«(「=|]|(?:^|[\s(])["'*]+)(?=<)\S{0,40}/
 const marked = new RegExp(`(?<!${talk.source})(?:${marks.map(({ source }) => source).join("|")})([\\w-]+)`)
 /**
  * A call in JSON, perhaps after a tag, or in a block of a list. Its arguments may be faulty, because small models forget
