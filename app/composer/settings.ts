@@ -4,7 +4,7 @@ import { DOUBLE_CLICK_MS } from "../state/settings.ts"
 export const settings = {
   /** How long a prompt that is sent waits for its directory's agents and models: a busy computer may need a while. */
   FOLDER_PATIENCE_MS: 60_000,
-  /** How long a prompt waits for what may never come: commands, agents that couldn't be loaded, the prompt before it. */
+  /** How long a prompt waits for what may never come: the commands, or agents that couldn't be loaded. */
   PROMPT_PATIENCE_MS: 5000,
   /** An Enter this soon after the field was emptied counts as part of a double press, and doesn't stop the agent. */
   DOUBLE_CLICK_MS,
