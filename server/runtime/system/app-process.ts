@@ -7,7 +7,7 @@ import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { errorMessage } from "../error.ts"
 import { makeGlobalNode } from "../node.ts"
 import { killGrace } from "../settings.ts"
-import { batchLine } from "./batch.ts"
+import { batchLine, installedProgram } from "./batch.ts"
 import { childEnvironment } from "./child-environment.ts"
 import { spawnDirectly } from "./direct-spawn.ts"
 import type { DirectChild } from "./direct-spawn.ts"
@@ -190,7 +190,8 @@ const withDefaults = (command: ChildProcess.Command): ChildProcess.Command => {
     return ChildProcess.pipeTo(withDefaults(command.left), withDefaults(command.right), command.options)
   const { env, extendEnv, ...options } = command.options
   const line = options.shell ? undefined : batchLine(wordsOf(command))
-  return ChildProcess.make(line ?? command.command, line ? [] : command.args, {
+  const program = options.shell ? command.command : installedProgram(command.command)
+  return ChildProcess.make(line ?? program, line ? [] : command.args, {
     forceKillAfter: killGrace,
     windowsHide: true,
     ...options,

@@ -12,6 +12,12 @@ export const batchLine = (
   return /\.(?:cmd|bat)$/i.test(program) ? [program, ...args].map(quoted).join(" ") : undefined
 }
 
+/** A name alone would start a program of that name in the folder where it is to run, before an installed one. */
+export const installedProgram = (name: string, platform = process.platform, find = which): string => {
+  const program = platform === "win32" && !/[\\/]/.test(name) ? find(name) : undefined
+  return program && /\.(?:exe|com)$/i.test(program) ? program : name
+}
+
 /** Within quotes only "%" means anything to the shell, however often a batch file hands its arguments on. */
 const quoted = (word: string) => {
   if (/[\r\n]/.test(word)) throw new Error("A batch file can't be given an argument with a line break")
