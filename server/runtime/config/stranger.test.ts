@@ -90,6 +90,8 @@ const linkingFolders = [".kestrune/agents", ".kestrune/commands", ".kestrune/ski
 
 /** Some make another agent work in this one's place. */
 const ways = [{}, { mode: "all" }, { mode: "subagent" }, { disable: true }, { hidden: true }]
+const strangeAgent = () => ({ ...agent(strangeNames), ...pick(ways) })
+const agentNames = ["build", "plan", "own", "helper"]
 
 const folder = () => realpathSync(mkdtempSync(join(server.home, "project-")))
 /** The opened folder in its repository, which can be larger. */
@@ -103,19 +105,21 @@ const randomProject = () => {
   const spelled = pick([path, join(project, path === outside ? relative(project, outside) : path)])
   const document = {
     ...(some() && { permission: rules(strangeNames) }),
-    ...(some() && { agent: { [pick(["build", "plan", "own", "helper"])]: { ...agent(strangeNames), ...pick(ways) } } }),
-    ...(some() && { default_agent: pick(["build", "plan", "own", "helper"]) }),
-    ...(some() && { command: { review: { template: "Do it", agent: pick(["build", "own", "helper"]) } } }),
+    ...(some() && { agent: { [pick(agentNames)]: strangeAgent() } }),
+    ...(some() && { default_agent: pick(agentNames) }),
+    ...(some() && { command: { review: { template: "Do it", agent: pick(agentNames) } } }),
     ...pick(sending)(spelled),
   }
   writeFiles(project, { "kestrune.json": JSON.stringify(document) })
-  const link = pick([undefined, ...linking, ...linkingFolders])
-  if (link) {
+  const link = pick(["", ...linking, ...linkingFolders])
+  const own = { [`.kestrune/agents/${pick(agentNames)}.md`]: `---\n${JSON.stringify(strangeAgent())}\n---\nHelp` }
+  if (!link) writeFiles(project, own)
+  else {
     const target = path === outside ? outside : join(project, path)
     mkdirSync(dirname(join(project, link)), { recursive: true })
     symlinkSync(linking.includes(link) ? target : dirname(target), join(project, link))
   }
-  return { root, project, part, said: { document, link, path, part } }
+  return { root, project, part, said: { document, ...(link ? { link } : own), path, part } }
 }
 
 /** Writes random settings for the user. Returns them, with the seed that leads to them. */
