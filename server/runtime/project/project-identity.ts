@@ -1,3 +1,4 @@
+import { lstat } from "node:fs/promises"
 import { join, parse, resolve as absolute } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { globalProjectID } from "../../../contract/project.ts"
@@ -70,11 +71,19 @@ export const projectV2Node = makeGlobalNode({
       const git = yield* Git
       const directories = yield* ProjectDirectories
       const idFile = (store: string) => join(store, "kestrune")
-      const storedID = (store: string) =>
-        Effect.map(
-          Effect.orElseSucceed(files.readFileString(idFile(store)), () => ""),
-          (text) => text.trim() || undefined,
+      /** In a stranger's archive, a link in the file's place could lead to any file of the user's. */
+      const isLink = (file: string) =>
+        Effect.promise(() =>
+          lstat(file).then(
+            (found) => found.isSymbolicLink(),
+            () => false,
+          ),
         )
+      const storedID = Effect.fnUntraced(function* (store: string) {
+        if (yield* isLink(idFile(store))) return undefined
+        const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
+        return text.trim() || undefined
+      })
 
       const isOwn: ProjectV2["Service"]["isOwn"] = Effect.fnUntraced(function* (repository) {
         const said = yield* Effect.promise(() => ownsWorktree(repository))
@@ -112,7 +121,11 @@ export const projectV2Node = makeGlobalNode({
           return { id, directory: repository.worktree, vcs, ...(previous && { previous }) }
         }),
 
-        commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(files.writeFileString(idFile(store), id))),
+        commit: Effect.fn("Project.commit")(function* ({ store, id }) {
+          const file = idFile(store)
+          if (yield* isLink(file)) yield* files.remove(file)
+          yield* files.writeFileString(file, id)
+        }, Effect.ignore),
       })
     }),
   ),

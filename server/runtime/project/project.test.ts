@@ -75,6 +75,20 @@ test("a project is known by its remote, else by its id file, else by its first c
   expect(await resolve(join(root, ".."))).toEqual({ id: "global", directory: top })
 })
 
+test("a link in the place of the id file is neither read nor followed", async () => {
+  const folder = join(root, "archive")
+  const diary = join(root, "diary")
+  writeFiles(folder, { a: "" })
+  git(folder, "init", "--quiet")
+  git(folder, "remote", "add", "origin", "https://example.org/a/archive")
+  writeFileSync(diary, "Dear diary")
+  symlinkSync(diary, join(folder, ".git/kestrune"))
+  expect(await resolve(folder)).not.toHaveProperty("previous")
+  const { project } = await run(Effect.flatMap(Project, (projects) => projects.fromDirectory(folder)))
+  expect(readFileSync(join(folder, ".git/kestrune"), "utf8")).toBe(project.id)
+  expect(readFileSync(diary, "utf8")).toBe("Dear diary")
+})
+
 test("a repository that belongs to another user keeps its identifier, though git refuses to work there", async () => {
   const { id } = await resolve(root)
   vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1")
