@@ -121,11 +121,14 @@ export const projectV2Node = makeGlobalNode({
           return { id, directory: repository.worktree, vcs, ...(previous && { previous }) }
         }),
 
-        commit: Effect.fn("Project.commit")(function* ({ store, id }) {
-          const file = idFile(store)
-          if (yield* isLink(file)) yield* files.remove(file)
-          yield* files.writeFileString(file, id)
-        }, Effect.ignore),
+        commit: Effect.fn("Project.commit")(
+          function* ({ store, id }) {
+            const file = idFile(store)
+            if (yield* isLink(file)) yield* files.remove(file)
+            yield* files.writeFileString(file, id)
+          },
+          (writing) => Effect.ignore(writing),
+        ),
       })
     }),
   ),
