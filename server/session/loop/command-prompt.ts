@@ -149,7 +149,7 @@ const referencedFiles = Effect.fnUntraced(function* (
         : new PermissionRejectedError(),
   })
 
-  const { mayReadFor } = yield* agreements(place)
+  const { leadsAway, mayReadFor } = yield* agreements(place)
   const isLink = (path: string) => contains(namingRoot(place), path) && realTarget(path) !== path
 
   const seen = new Set(attached.map((part) => part.type === "file" && pathOfUrl(part.url)))
@@ -161,7 +161,9 @@ const referencedFiles = Effect.fnUntraced(function* (
     if (own.has(path) && isLink(path) && !mayReadFor(command, filename, path)) continue
     seen.add(path)
     const mime = info.isDirectory() ? "application/x-directory" : "text/plain"
-    parts.push({ type: "file", url: pathToFileURL(path).href, filename, mime, added: true })
+    // a link that may be followed here isn't asked about again
+    const url = pathToFileURL(leadsAway(path) ? realTarget(path) : path).href
+    parts.push({ type: "file", url, filename, mime, added: true })
   }
   return parts
 })

@@ -451,3 +451,22 @@ test("the user's own command follows a project's link to another of the user's f
   await command("own", "", [say("Done")])
   expect(text(requests[1].messages)).toContain("the user's key")
 })
+
+test("a file that the user names isn't sent if a stranger's repository has a link to a private one there", async () => {
+  const { client, directory, sessionID, script, requests } = await open()
+  const key = join(process.env.HOME!, "id_rsa")
+  writeFiles(process.env.HOME!, { id_rsa: "the user's key" })
+  git(directory, "init", "--quiet")
+  for (const name of ["README.md", "own.md"]) symlinkSync(key, join(directory, name))
+  git(directory, "add", "README.md")
+  await client.config.trust({ trusted: true, claims: (await client.config.get()).data.untrusted!.claims }) // the model
+  const sent = async (path: string) => {
+    script.push(say("Done"))
+    const file = { type: "file", mime: "text/plain", filename: "x", url: pathToFileURL(path).href } as const
+    await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Look" }, file] })
+    return text(requests.at(-1).messages.at(-1)).includes("the user's key")
+  }
+  expect(await sent(join(directory, "README.md"))).toBe(false)
+  expect(await sent(join(directory, "own.md"))).toBe(true)
+  expect(await sent(key)).toBe(true)
+})

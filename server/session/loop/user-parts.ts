@@ -9,8 +9,11 @@ import { staysWithPrompt } from "../../../contract/prompt.ts"
 import type { PromptMarks } from "../../../contract/prompt.ts"
 import { isWorkbook } from "../../../contract/workbook/workbook.ts"
 import type { MCP } from "../../mcp/mcp.ts"
+import { agreements } from "../../runtime/config/agreements.ts"
 import { decodeText } from "../../runtime/decode-text.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { isBehindCommittedLink } from "../../runtime/git/git-repository.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
 import type { SeenFiles } from "../../tool/change/seen-files.ts"
 import { sizeNote } from "../../tool/look/image.ts"
@@ -224,6 +227,14 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
   const { files, instructions, seen, truncate } = services
   const url = new URL(part.url)
   const path = fileURLToPath(url)
+  // the user may know only the name that a stranger has given to the link; the tool asks with the real one
+  const { worktree, ...instance } = yield* requireInstance
+  const isStrange =
+    worktree !== undefined &&
+    part.quote === undefined &&
+    (yield* agreements({ ...instance, worktree })).leadsAway(path) &&
+    (yield* Effect.promise(() => isBehindCommittedLink(worktree, path).catch(() => false)))
+  if (isStrange) return [part, note(`The user refers to ${path}, a link to another file. Read it with the read tool.`)]
   const { type, size } = yield* files.stat(path)
   if (type === "Directory") {
     const { items, next } = yield* listForModel(path, { ...shown, offset: 1 })
