@@ -526,6 +526,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.deepEqual(yield* asked("cd docs/data && git status"), settings)
       assert.deepEqual(yield* asked("FOO=1 /usr/bin/git -C docs/data diff"), settings)
       assert.deepEqual(yield* asked("git status", { workdir: "docs/data" }), settings)
+      assert.deepEqual(yield* asked("for part in docs/*; do (cd $part && git status); done"), settings)
       assert.isFalse(ran())
       assert.isUndefined(yield* asked("git status"))
       assert.isUndefined(yield* asked("cd docs/data && ls"))
