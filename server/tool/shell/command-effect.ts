@@ -29,12 +29,12 @@ export const possibleChanges = (line: string, { commands, paths }: CommandLine) 
 
 /** The files and folders that the line moves, with the places that it names for them. */
 export const movesIn = (paths: ReadonlyArray<NamedPath>) => {
-  // only moving both reads and replaces a path
-  const isSource = (at: number) =>
-    paths[at]?.use === "read" && paths[at + 1]?.use === "write" && paths[at]!.path === paths[at + 1]!.path
-  return paths.flatMap((from, at) => {
-    if (!isSource(at)) return []
-    const to = paths.find(({ use }, index) => index > at + 1 && use === "write" && !isSource(index - 1))
-    return to ? [{ from, to: to.path }] : []
+  // the line may make such a file itself, as in "sort names > /tmp/names && mv /tmp/names ."
+  const written = new Set(paths.flatMap(({ path, use, move }) => (use === "write" && !move ? [path] : [])))
+  return [...Map.groupBy(paths, ({ move }) => move)].flatMap(([move, own]) => {
+    const sources = own.filter(({ use }) => use === "read")
+    // moving replaces its sources, too, and they come first; a variable can stand for the target
+    const to = own.filter(({ use }) => use === "write")[sources.length]
+    return move && to ? sources.flatMap((from) => (written.has(from.path) ? [] : [{ from, to: to.path }])) : []
   })
 }

@@ -452,6 +452,7 @@ test.each([
   ["cd /out && mv -t /none/dir a; mv 'b c' /none/d", "/out/a → /none/dir, /out/b c → /none/d"],
   ["mv /out/*.txt .", "/out/*.txt → ."],
   ["cp /out/a b; rm /out/a; git mv --help", ""],
+  ['mv /out/a "$none"; sort b > /out/c && mv /out/c d', ""],
 ])("what %s moves is known with its new place", async (line, moves) => {
   const found = movesIn((await read(line)).paths).filter(({ from }) => from.path.startsWith("/out/"))
   expect(found.map(({ from, to }) => `${from.path}${from.pattern ?? ""} → ${to}`).join(", ")).toBe(moves)
