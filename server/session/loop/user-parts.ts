@@ -227,6 +227,7 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
   const { files, instructions, seen, truncate } = services
   const url = new URL(part.url)
   const path = fileURLToPath(url)
+  const { type, size } = yield* files.stat(path) // first, because the drive may be away, and what follows would block
   // the user may know only the name that a stranger has given to the link; the tool asks with the real one
   const { worktree, ...instance } = yield* requireInstance
   const isStrange =
@@ -235,7 +236,6 @@ const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart
     (yield* agreements({ ...instance, worktree })).leadsAway(path) &&
     (yield* Effect.promise(() => isBehindCommittedLink(worktree, path).catch(() => false)))
   if (isStrange) return [part, note(`The user refers to ${path}, a link to another file. Read it with the read tool.`)]
-  const { type, size } = yield* files.stat(path)
   if (type === "Directory") {
     const { items, next } = yield* listForModel(path, { ...shown, offset: 1 })
     return [part, note(`The folder ${path} holds:\n${items.join("\n")}${next ? "\n(and more)" : ""}`)]
