@@ -35,10 +35,16 @@ const pick = <Item>(items: ReadonlyArray<Item>): Item => items[random() % items.
 const some = (): boolean => random() % 2 === 0
 
 const names = ["bash", "bash *", "edit", "write", "webfetch", "task", "external_directory", "*", "b*"]
-const effects = ["allow", "ask", "deny", { "*": "ask", "rm *": "deny" }, { "rm *": "deny" }, { "git *": "allow" }]
-const rules = (from = names) => Object.fromEntries([1, 2, 3].map(() => [pick(from), pick(effects)]))
+/** A project may choose an agent for which the user has made such an exception. */
+const exception = { "git *": "allow" }
+const common = ["allow", "ask", "deny", { "*": "ask", "rm *": "deny" }, { "rm *": "deny" }]
+const effects = [...common, exception]
+const rules = (from = names, to = effects) => Object.fromEntries([1, 2, 3].map(() => [pick(from), pick(to)]))
 const tools = () => ({ [pick(["bash", "write", "edit", "read", "*"])]: some() })
-const agent = (from = names) => ({ ...(some() && { permission: rules(from) }), ...(some() && { tools: tools() }) })
+const agent = (...given: Parameters<typeof rules>) => ({
+  ...(some() && { permission: rules(...given) }),
+  ...(some() && { tools: tools() }),
+})
 /** A project also tries the marks of rules that Corvane itself adds. */
 const strangeNames = [...names, "read", "meant:read", "meant:edit", "user:*", "agent:*"]
 const protections = ["keys/*", "keys/", "keys", "**/keys/**", "./keys/*", "*.{pem,md}", "keys/a.?d"]
@@ -46,9 +52,10 @@ const protections = ["keys/*", "keys/", "keys", "**/keys/**", "./keys/*", "*.{pe
 /** What the user has set. */
 const randomUser = () => {
   const read = { [pick(protections)]: pick(["ask", "deny"]) }
+  const own = () => agent(names, common)
   return {
     permission: some() ? { read, ...rules() } : { ...rules(), read },
-    agent: { build: agent(), plan: agent(), own: { prompt: "Help", ...agent() }, plain: { prompt: "Help" } },
+    agent: { build: own(), plan: own(), own: { prompt: "Help", ...own() }, plain: { prompt: "Help" } },
     ...(some() && { default_agent: pick(["plan", "own"]) }),
     command: { review: { template: "Review", agent: pick(["plan", "build", "own"]) } },
   }
