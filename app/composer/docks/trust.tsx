@@ -20,6 +20,7 @@ const kinds: Record<ConfigClaim["kind"], TextKey> = {
   rule: "corvane.trust.rule",
   outside: "corvane.trust.outside",
   environment: "corvane.trust.environment",
+  file: "settings.permissions.tool.read.title",
   undo: "corvane.trust.undo",
 }
 
