@@ -17,6 +17,7 @@ import type { ServerHandle } from "./definition.ts"
 import { Documents } from "./documents.ts"
 import { Findings } from "./findings.ts"
 import type { Provider } from "./findings.ts"
+import { publicSchema } from "./schemas.ts"
 import { settings } from "./settings.ts"
 import { watching } from "./watched-files.ts"
 import type { WatchedFiles } from "./watched-files.ts"
@@ -194,7 +195,7 @@ export class LspClient {
     connection.onNotification("tsserver/request", ([id]: [number]) =>
       connection.sendNotification("tsserver/response", [id, null]).catch(() => {}),
     )
-    connection.onRequest("vscode/content", () => "{}") // a schema that allows everything
+    connection.onRequest("vscode/content", publicSchema)
     connection.onRequest("workspace/workspaceFolders", () => this.#folders())
     connection.onRequest("window/workDoneProgress/create", () => null)
     connection.onRequest("window/showMessageRequest", () => null)

@@ -12,7 +12,7 @@ export interface Diagnostic {
 const mostErrors = 20
 
 const unjustified =
-  /^(?:Cannot find module '.*\.vue'|Unresolved tag: (?!tag:yaml\.org,2002:\w+$)|Unable to load schema from 'https?:|Unknown argument:? '-)/
+  /^(?:Cannot find module '.*\.vue'|Unresolved tag: (?!tag:yaml\.org,2002:\w+$)|(?:Unable to load schema from|Problems loading reference|\$ref '[^']*' in) 'https?:|Unknown argument:? '-)/
 /**
  * False for an error about what the server lacks, not about the text: new projects don't declare Vue's files for
  * TypeScript, every tool has YAML tags of its own (MkDocs "!!python/name:…"), a schema may be out of reach, and clangd
@@ -30,7 +30,7 @@ export const isError = ({ severity = 1 }: Diagnostic): boolean => severity === 1
  * Only the place of the error is left.
  */
 const withoutQuotation = (message: string) => {
-  const [fault] = /^Unable to parse content from '.*?'/s.exec(message) ?? []
+  const [fault] = /^.*?Unable to parse content from '.*?'/s.exec(message) ?? []
   const place = /line:? \d+,? column:? \d+/.exec(message) ?? []
   return fault ? [fault, ...place].join(": ") : message
 }
