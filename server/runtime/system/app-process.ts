@@ -189,14 +189,16 @@ const withDefaults = (command: ChildProcess.Command): ChildProcess.Command => {
   if (command._tag === "PipedCommand")
     return ChildProcess.pipeTo(withDefaults(command.left), withDefaults(command.right), command.options)
   const { env, extendEnv, ...options } = command.options
+  const environment = env && !extendEnv ? env : childEnvironment(env)
   const line = options.shell ? undefined : batchLine(wordsOf(command))
-  const program = options.shell ? command.command : installedProgram(command.command)
+  // of the variables, only the search path is read, which is no secret
+  const program = options.shell ? command.command : installedProgram(command.command, environment as NodeJS.ProcessEnv)
   return ChildProcess.make(line ?? program, line ? [] : command.args, {
     forceKillAfter: killGrace,
     windowsHide: true,
     ...options,
     ...(line && { shell: systemProgram("cmd.exe") }),
-    env: env && !extendEnv ? env : childEnvironment(env),
+    env: environment,
   })
 }
 

@@ -12,9 +12,17 @@ export const batchLine = (
   return /\.(?:cmd|bat)$/i.test(program) ? [program, ...args].map(quoted).join(" ") : undefined
 }
 
-/** A name alone would start a program of that name in the folder where it is to run, before an installed one. */
-export const installedProgram = (name: string, platform = process.platform, find = which): string => {
-  const program = platform === "win32" && !/[\\/]/.test(name) ? find(name) : undefined
+/**
+ * A name alone would start a program of that name in the folder where it is to run, before an installed one. `env` is the
+ * program's own: an MCP server's entry may have another search path.
+ */
+export const installedProgram = (
+  name: string,
+  env: NodeJS.ProcessEnv,
+  platform = process.platform,
+  find = which,
+): string => {
+  const program = platform === "win32" && !/[\\/]/.test(name) ? find(name, env) : undefined
   return program && /\.(?:exe|com)$/i.test(program) ? program : name
 }
 

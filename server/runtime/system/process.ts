@@ -72,7 +72,7 @@ export const Process = {
     const isPlain = !shell && stdin === "ignore" && stdout === "pipe" && stderr === "pipe"
     const child =
       (isPlain && spawnDirectly(argv, { cwd, env })) ||
-      start(line ?? (shell ? program : installedProgram(program)), line ? [] : args, {
+      start(line ?? (shell ? program : installedProgram(program, env)), line ? [] : args, {
         cwd,
         shell: line ? systemProgram("cmd.exe") : shell,
         env,

@@ -22,8 +22,8 @@ export const systemProgram = (name: string): string => {
 }
 
 /** The full path of a program on the search path or among the downloaded ones. */
-export const which = (name: string): string | undefined =>
-  firstProgram(programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }))
+export const which = (name: string, env: NodeJS.ProcessEnv = process.env): string | undefined =>
+  firstProgram(programPaths(name, { env, bin: Global.directories.bin, platform: process.platform }))
 
 export const firstProgram = (paths: ReadonlyArray<string>): string | undefined =>
   paths.find((path) => {
