@@ -259,6 +259,7 @@ test("whoever is asked before commands is also asked before their own formatter 
   const formatter = {
     own: { command: ["sh", "fmt.sh", "$FILE"], extensions: [".x"] },
     installed: { command: ["./node_modules/.bin/fmt", "$FILE"], extensions: [".x"] },
+    php: { command: ["vendor/bin/fmt", "$FILE"], extensions: [".x"] },
   }
   onTestFinished(() => rmSync(join(Global.directories.config, "kestrune.json")))
   const project = folder()
@@ -267,7 +268,7 @@ test("whoever is asked before commands is also asked before their own formatter 
   expect(await read(project)).not.toHaveProperty("untrusted")
   write(Global.directories.config, { lsp, formatter, permission: { bash: { "*": "ask", "./tools/*": "allow" } } })
   const other = folder()
-  writeFiles(other, { "fmt.sh": "", "tools/serve": "", "node_modules/.bin/fmt": "" })
+  writeFiles(other, { "fmt.sh": "", "tools/serve": "", "node_modules/.bin/fmt": "", "vendor/bin/fmt": "" })
   const opened = await read(other)
   expect(details(opened.untrusted?.claims)).toEqual(["fmt.sh"])
   expect(opened).toMatchObject({ lsp, formatter: { own: { disabled: true }, installed: formatter.installed } })

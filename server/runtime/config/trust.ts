@@ -216,8 +216,8 @@ export const committedPrograms = Effect.fnUntraced(function* (worktree: string |
 
 /** Matches the path of a script or program, rather than of data. */
 const programName = /[\\/][^.\\/]+$|\.(?:[cm]?[jt]s|py|rb|pl|php|sh|bash|ps1|bat|cmd|exe)$/i
-/** Installed packages. Those that are committed are asked about anyway. */
-const isInstalled = (word: string) => /(?:^|[\\/])(?:node_modules|\.?venv)[\\/]/i.test(word)
+/** Installed packages, which projects rarely commit. Those of JavaScript and Python are then asked about anyway. */
+const isInstalled = (word: string) => /(?:^|[\\/])(?:node_modules|vendor|\.?venv)[\\/]/i.test(word)
 
 interface OwnCommand {
   readonly list: "mcp" | "lsp" | "formatter"
