@@ -179,7 +179,7 @@ export const isLinked = async (repository: Repository): Promise<boolean> =>
 
 /** Whether a path leads through a link that came with the repository, rather than one that the user has made there. */
 export const isBehindCommittedLink = async (worktree: string, path: string): Promise<boolean> => {
-  const names = relative(worktree, path).split(sep)
+  const names = contains(worktree, path) ? relative(worktree, path).split(sep) : []
   for (const [index] of names.entries()) {
     const name = names.slice(0, index + 1).join("/")
     if (!(await lstat(join(worktree, name)).catch(() => undefined))?.isSymbolicLink()) continue

@@ -5,17 +5,18 @@ import { fileURLToPath } from "node:url"
 import { Cause, Effect, Option } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart, WithParts } from "../../../contract/message.ts"
+import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { staysWithPrompt } from "../../../contract/prompt.ts"
 import type { PromptMarks } from "../../../contract/prompt.ts"
 import { isWorkbook } from "../../../contract/workbook/workbook.ts"
 import type { MCP } from "../../mcp/mcp.ts"
-import { agreements } from "../../runtime/config/agreements.ts"
+import { isStrangeLink } from "../../runtime/config/agreements.ts"
 import { decodeText } from "../../runtime/decode-text.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { isBehindCommittedLink } from "../../runtime/git/git-repository.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
 import type { SeenFiles } from "../../tool/change/seen-files.ts"
+import { mayReadUnasked } from "../../tool/file-access.ts"
 import { sizeNote } from "../../tool/look/image.ts"
 import type { Image } from "../../tool/look/image.ts"
 import {
@@ -38,6 +39,8 @@ interface Target {
   readonly messageID: MessageID
   /** The conversation so far. */
   readonly history: Effect.Effect<ReadonlyArray<WithParts>>
+  /** Of the agent that answers, if it is known. */
+  readonly rules?: PermissionRuleset
 }
 interface Services {
   readonly files: FSUtil["Service"]
@@ -223,19 +226,17 @@ const isUnchanged = (quote: string, items: ReadonlyArray<string>, isWhole: boole
 }
 
 const readFile = Effect.fnUntraced(function* (services: Services, part: FilePart, target: Target) {
-  const { sessionID, messageID, history } = target
+  const { sessionID, messageID, history, rules = [] } = target
   const { files, instructions, seen, truncate } = services
   const url = new URL(part.url)
   const path = fileURLToPath(url)
   const { type, size } = yield* files.stat(path) // first, because the drive may be away, and what follows would block
-  // the user may know only the name that a stranger has given to the link; the tool asks with the real one
-  const { worktree, ...instance } = yield* requireInstance
-  const isStrange =
-    worktree !== undefined &&
-    part.quote === undefined &&
-    (yield* agreements({ ...instance, worktree })).leadsAway(path) &&
-    (yield* Effect.promise(() => isBehindCommittedLink(worktree, path).catch(() => false)))
-  if (isStrange) return [part, note(`The user refers to ${path}, a link to another file. Read it with the read tool.`)]
+  // the tool asks with the real name; what a command names was judged there, and chosen lines were seen
+  const isJudged = part.added || part.quote !== undefined
+  const instance = yield* requireInstance
+  const isStrange = !isJudged && (yield* Effect.promise(() => isStrangeLink(instance, path)))
+  if (isStrange && !(yield* mayReadUnasked(instance, rules, path)))
+    return [part, note(`The user refers to ${path}, a link to another file. Read it with the read tool.`)]
   if (type === "Directory") {
     const { items, next } = yield* listForModel(path, { ...shown, offset: 1 })
     return [part, note(`The folder ${path} holds:\n${items.join("\n")}${next ? "\n(and more)" : ""}`)]
