@@ -31,7 +31,7 @@ export const isError = ({ severity = 1 }: Diagnostic): boolean => severity === 1
  */
 const withoutQuotation = (message: string) => {
   const [fault] = /^.*?Unable to parse content from '.*?'/s.exec(message) ?? []
-  const place = /line:? \d+,? column:? \d+/.exec(message) ?? []
+  const place = /(?:Parse error at )?line:? \d+,? column:? \d+/.exec(message) ?? []
   return fault ? [fault, ...place].join(": ") : message
 }
 
