@@ -63,6 +63,14 @@ export const untilDriveAnswers = async (path: string): Promise<Stats | undefined
   return found ?? undefined
 }
 
+/** With these errors, a drive that has lost its connection answers immediately, and so will the next looks. */
+const disconnected = new Set(["ENOTCONN", "ESTALE"])
+/** Fails only if the next look could take long: a command may name a lost drive because it is to unmount it. */
+export const untilSafeToLook = (path: string): Promise<unknown> =>
+  untilDriveAnswers(path).catch((error: NodeJS.ErrnoException) =>
+    disconnected.has(error.code ?? "") ? undefined : Promise.reject(error),
+  )
+
 /** Completes when the drive answers, if only with an error: for what would be wrong without the files there. */
 export const waitForDrive = async (path: string): Promise<void> => {
   while ((await askDrive(path).catch(() => undefined)) === "silent") await pause(silentPause, undefined, { ref: false })
