@@ -35,6 +35,6 @@ export const movesIn = (paths: ReadonlyArray<NamedPath>) => {
     const sources = own.filter(({ use }) => use === "read")
     // moving replaces its sources, too, and they come first; a variable can stand for the target
     const to = own.filter(({ use }) => use === "write")[sources.length]
-    return move && to ? sources.flatMap((from) => (written.has(from.path) ? [] : [{ from, to: to.path }])) : []
+    return move && to ? sources.flatMap(({ path }) => (written.has(path) ? [] : [{ from: path, to: to.path }])) : []
   })
 }

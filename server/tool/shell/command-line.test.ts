@@ -450,10 +450,9 @@ test.for([
 test.each([
   ["mv /out/a /out/b dir && sed -i s/a/b/ dir/a", "/out/a → dir, /out/b → dir"],
   ["cd /out && mv -t /none/dir a; mv 'b c' /none/d", "/out/a → /none/dir, /out/b c → /none/d"],
-  ["mv /out/*.txt .", "/out/*.txt → ."],
   ["cp /out/a b; rm /out/a; git mv --help", ""],
   ['mv /out/a "$none"; sort b > /out/c && mv /out/c d', ""],
 ])("what %s moves is known with its new place", async (line, moves) => {
-  const found = movesIn((await read(line)).paths).filter(({ from }) => from.path.startsWith("/out/"))
-  expect(found.map(({ from, to }) => `${from.path}${from.pattern ?? ""} → ${to}`).join(", ")).toBe(moves)
+  const found = movesIn((await read(line)).paths).filter(({ from }) => from.startsWith("/out/"))
+  expect(found.map(({ from, to }) => `${from} → ${to}`).join(", ")).toBe(moves)
 })

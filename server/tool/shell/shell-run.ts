@@ -16,7 +16,7 @@ import { awakeFor } from "../../runtime/system/awake.ts"
 import { untilSafeToLook } from "../../runtime/system/drive.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import type { Group } from "../../runtime/system/group.ts"
-import { contains, pathFrom, windowsPath } from "../../runtime/system/path.ts"
+import { contains, overlaps, pathFrom, windowsPath } from "../../runtime/system/path.ts"
 import { profilePath } from "../../runtime/system/profile-path.ts"
 import { nextRequestLeft } from "../../runtime/system/request-left.ts"
 import { Shell } from "../../runtime/system/shell.ts"
@@ -192,13 +192,12 @@ export const makeRunShell = Effect.gen(function* () {
     })
     const mayEdit = !callsGit && line.commands.some(opensWindows)
     const root = namingRoot(caller.project)
-    const brought = movesIn(named).filter(({ from, to }) => !contains(root, from.path) && contains(root, to))
-    const moved = brought.map(async ({ from, to }) => {
-      const found = await meantBy(from).catch(() => [])
-      return found.map(({ path }) => ({ from: path, to }))
-    })
-    const moves = yield* Effect.promise(() => Promise.all(moved))
-    return { ...possibleChanges(command, line), moves: moves.flat(), mayEdit }
+    // a pattern that nothing matches only names the folder around it
+    const found = matches.flatMap((paths, at) =>
+      paths.filter(({ path, pattern }) => !pattern || path !== named[at]!.path),
+    )
+    const moves = movesIn(found).filter(({ from, to }) => !overlaps(root, from) && contains(root, to))
+    return { ...possibleChanges(command, line), moves, mayEdit }
   })
 
   /** Waits for the command's end, its time-out or an abort. */
