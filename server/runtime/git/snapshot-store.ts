@@ -156,6 +156,22 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     })
   })
 
+  /** Copies what Git may delete in the project: what neither its commit nor its index has, such as an applied stash. */
+  const keepUncommitted = Effect.fnUntraced(function* (tree: string) {
+    const committed = (yield* run(["rev-parse", "--verify", "HEAD^{tree}"], { place: project })).trim()
+    const listing = ["rev-list", "--objects", "--no-object-names", "--missing=allow-any"]
+    const listed = yield* run([...listing, tree, "--not", committed, "--indexed-objects"], {
+      env: { GIT_INDEX_FILE: join(project.gitDirectory, "index") },
+    })
+    // the rest is already the store's own
+    const inProject = yield* run(["cat-file", "--batch-check"], {
+      stdin: listed,
+      env: { GIT_OBJECT_DIRECTORY: join(project.commonDirectory, "objects") },
+    })
+    const ids = Array.from(inProject.matchAll(/^(\w+) (?:blob|tree) /gm), ([, id]) => id!)
+    if (ids.length) yield* objects.copyObjects(ids, { gitDirectory }, {}, ["--window=0"])
+  })
+
   const readContents = (ids: ReadonlyArray<string>) => git.readObjects(repository, ids)
 
   const run = Effect.fnUntraced(function* (
@@ -173,10 +189,11 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     return yield* new OperationError({ operation, directory, message: stderr.trim() || "git failed" })
   })
 
+  const objects = makeObjectMethods({ directory, gitDirectory, format, run, readContents })
   return {
     ...files,
     ...makeComparisons({ git, project, directory, scope, run, keepFile: files.keepFile }),
-    ...makeObjectMethods({ directory, gitDirectory, format, run, readContents }),
+    ...objects,
     project,
     worktree,
     directory,
@@ -191,6 +208,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     tryAgain,
     tooLong,
     checkOut,
+    keepUncommitted,
     readContents,
   } satisfies StateStore & Record<string, unknown>
 }

@@ -308,6 +308,7 @@ export const makeRunShell = Effect.gen(function* () {
         ? tellingWait(
             snapshots.around(caller.sessionID, {
               usesGit: effect.usesGit,
+              cleansGit: effect.cleansGit,
               leftOver: () => stopping,
               known: seen.ofFolder,
               moves: effect.moves,
