@@ -6,7 +6,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
-import { strangeSettingsIn } from "../../runtime/git/own-settings.ts"
+import { quietGitVariables, strangeSettingsIn } from "../../runtime/git/own-settings.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import { InstanceRef, namingRoot } from "../../runtime/project/instance.ts"
@@ -197,7 +197,7 @@ export const makeRunShell = Effect.gen(function* () {
       paths.filter(({ path, pattern }) => !pattern || path !== named[at]!.path),
     )
     const moves = movesIn(found).filter(({ from, to }) => !overlaps(root, from) && contains(root, to))
-    return { ...possibleChanges(command, line), moves, mayEdit }
+    return { ...possibleChanges(command, line), moves, mayEdit, callsGit }
   })
 
   /** Waits for the command's end, its time-out or an abort. */
@@ -265,6 +265,8 @@ export const makeRunShell = Effect.gen(function* () {
       const effect = caller.user ? undefined : yield* askPermission(command, cwd, caller)
       if (effect) yield* mustExist
       const own = caller.environment ? yield* caller.environment(cwd) : {}
+      // a request for a command with Git has told the user what the project's settings would start
+      const quiet = effect && !effect.callsGit ? yield* Effect.promise(() => quietGitVariables(cwd)) : {}
 
       const log = new OutputLog(limits)
       const start = Effect.sync(() => {
@@ -276,7 +278,7 @@ export const makeRunShell = Effect.gen(function* () {
         const { PYTHONIOENCODING = "utf-8" } = process.env
         const editor = effect && !effect.mayEdit ? noEditorVariables : {}
         const PATH = profilePath(shell)
-        const env = { ...(PATH && { PATH }), PYTHONIOENCODING, ...editor, ...own, ...line.env, TERM: "dumb" }
+        const env = { ...(PATH && { PATH }), PYTHONIOENCODING, ...editor, ...quiet, ...own, ...line.env, TERM: "dumb" }
         const run = startCommand(argv, { verbatim, cwd, env, log })
         return { ...run, group: started.in(project.directory).started(run, caller.sessionID) }
       }).pipe(Effect.catchDefect((error) => Effect.fail(startError(error, shell))))

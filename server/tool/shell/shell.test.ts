@@ -530,6 +530,11 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.isFalse(ran())
       assert.isUndefined(yield* asked("git status"))
       assert.isUndefined(yield* asked("cd docs/data && ls"))
+      // many programs call Git by themselves
+      writeFileSync(join(directory, "build.sh"), "git status > ../../built")
+      assert.isUndefined(yield* asked("sh ../../build.sh", { workdir: "docs/data" }))
+      assert.isTrue(existsSync(join(directory, "built")))
+      assert.isFalse(ran())
       const { provide } = yield* InstanceStore
       const config = yield* Config
       const refuse = Effect.gen(function* () {
