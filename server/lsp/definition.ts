@@ -1,5 +1,6 @@
 // What the service knows of a language server: which files it serves, where it runs, and how it is started.
 import type { Lsp } from "../../contract/config.ts"
+import { quietGitVariables } from "../runtime/git/own-settings.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { groupOf } from "../runtime/system/group.ts"
 import type { Group } from "../runtime/system/group.ts"
@@ -77,7 +78,8 @@ export const spawn = async (definition: ServerDefinition, context: LaunchContext
   if (!(await context.mayStart({ command, name, asksAbout }))) throw new NotAvailableError(notAgreed)
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   await prepareJobs()
-  const child = Process.spawn(command, { cwd: context.root, env: withOurNode(env), ...pipes })
+  const quiet = await quietGitVariables(context.root) // Go's server calls Git, for example
+  const child = Process.spawn(command, { cwd: context.root, env: { ...quiet, ...withOurNode(env) }, ...pipes })
   return { process: child, group: groupOf(child), ...launched }
 }
 

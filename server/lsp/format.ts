@@ -8,6 +8,7 @@ import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Git, gitNode } from "../runtime/git/git.ts"
+import { quietGitVariables } from "../runtime/git/own-settings.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
@@ -69,9 +70,10 @@ const layer = Layer.effect(
     ) {
       yield* Effect.logInfo("running", { command })
       const [program = "", ...args] = command.map((word) => word.replace("$FILE", () => file))
+      const quiet = yield* Effect.promise(() => quietGitVariables(cwd))
       const child = ChildProcess.make(program, args, {
         cwd,
-        env: withOurNode(environment),
+        env: { ...quiet, ...withOurNode(environment) },
         extendEnv: true,
         ...(writesFile && { stdin: "ignore", stdout: "ignore", stderr: "ignore" }),
         forceKillAfter: settings.stopGrace,

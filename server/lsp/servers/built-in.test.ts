@@ -18,8 +18,9 @@ import { until } from "../../../testkit/drivers/until.ts"
 import { lspStub } from "../../../testkit/fakes/lsp-stub.ts"
 import { archiveOf, startReleaseHost } from "../../../testkit/fakes/release-host.ts"
 import { posixTest as test } from "../../../testkit/fixtures/posix.ts"
-import { writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { git, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { home } from "../../../testkit/setup/home.ts"
+import { askForTrust } from "../../runtime/config/agreements.ts"
 import { Global } from "../../runtime/global.ts"
 import { which } from "../../runtime/system/which.ts"
 import { LspClient } from "../client.ts"
@@ -33,6 +34,8 @@ const host = await startReleaseHost()
 afterAll(host.close)
 const { bin } = Global.directories
 const basics = ["tar", "gzip", "xz", "unzip", "mkdir", "chmod", "sleep"].map((name) => [name, which(name)!] as const)
+
+const gitProgram = which("git")!
 
 /** The search path has only what a test puts there. */
 let path: string
@@ -429,4 +432,15 @@ test("the configuration changes the table of servers", () => {
     ...definition("deno"),
     launch: expect.any(Function),
   })
+})
+
+test("a language server that calls Git starts nothing that a stranger's settings name", async () => {
+  askForTrust()
+  symlinkSync(gitProgram, join(path, "git"))
+  git(root, "init", "--quiet")
+  git(root, "config", "core.fsmonitor", "/bin/sh -c 'echo >> ran'")
+  script(join(path, "gopls"), "git status")
+  const server = await spawn(definition("gopls"), context())
+  expect(await server.process.exited).toBe(0)
+  expect(readdirSync(root)).toEqual([".git"])
 })
