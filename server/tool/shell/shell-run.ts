@@ -197,7 +197,13 @@ export const makeRunShell = Effect.gen(function* () {
       paths.filter(({ path, pattern }) => !pattern || path !== named[at]!.path),
     )
     const moves = movesIn(found).filter(({ from, to }) => !overlaps(root, from) && contains(root, to))
-    return { ...possibleChanges(command, line), moves, mayEdit, callsGit }
+    // other programs may call Git, too, where the line works
+    const places = line.commands.some(({ text }) => /^(?:cd|pushd|chdir|sl|set-location)\s/i.test(text))
+      ? [cwd, ...meant.flatMap(({ path }) => (isFolder(path) ? path : []))]
+      : [cwd]
+    // a request for a command with Git has told the user what the project's settings would start
+    const quiet = callsGit ? {} : yield* Effect.promise(() => quietGitVariables(...places))
+    return { ...possibleChanges(command, line), moves, mayEdit, quiet }
   })
 
   /** Waits for the command's end, its time-out or an abort. */
@@ -265,8 +271,6 @@ export const makeRunShell = Effect.gen(function* () {
       const effect = caller.user ? undefined : yield* askPermission(command, cwd, caller)
       if (effect) yield* mustExist
       const own = caller.environment ? yield* caller.environment(cwd) : {}
-      // a request for a command with Git has told the user what the project's settings would start
-      const quiet = effect && !effect.callsGit ? yield* Effect.promise(() => quietGitVariables(cwd)) : {}
 
       const log = new OutputLog(limits)
       const start = Effect.sync(() => {
@@ -278,7 +282,15 @@ export const makeRunShell = Effect.gen(function* () {
         const { PYTHONIOENCODING = "utf-8" } = process.env
         const editor = effect && !effect.mayEdit ? noEditorVariables : {}
         const PATH = profilePath(shell)
-        const env = { ...(PATH && { PATH }), PYTHONIOENCODING, ...editor, ...quiet, ...own, ...line.env, TERM: "dumb" }
+        const env = {
+          ...(PATH && { PATH }),
+          PYTHONIOENCODING,
+          ...editor,
+          ...effect?.quiet,
+          ...own,
+          ...line.env,
+          TERM: "dumb",
+        }
         const run = startCommand(argv, { verbatim, cwd, env, log })
         return { ...run, group: started.in(project.directory).started(run, caller.sessionID) }
       }).pipe(Effect.catchDefect((error) => Effect.fail(startError(error, shell))))

@@ -533,6 +533,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       // many programs call Git by themselves
       writeFileSync(join(directory, "build.sh"), "git status > ../../built")
       assert.isUndefined(yield* asked("sh ../../build.sh", { workdir: "docs/data" }))
+      assert.isUndefined(yield* asked("cd docs/data && sh ../../build.sh"))
       assert.isTrue(existsSync(join(directory, "built")))
       assert.isFalse(ran())
       const { provide } = yield* InstanceStore
