@@ -79,10 +79,11 @@ export const projectV2Node = makeGlobalNode({
             () => false,
           ),
         )
+      /** A path there, which a stranger's archive can have, would stand for another folder's answers and worktrees. */
       const storedID = Effect.fnUntraced(function* (store: string) {
         if (yield* isLink(idFile(store))) return undefined
         const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
-        return text.trim() || undefined
+        return /^[\w-]+$/.exec(text.trim())?.[0]
       })
 
       const isOwn: ProjectV2["Service"]["isOwn"] = Effect.fnUntraced(function* (repository) {

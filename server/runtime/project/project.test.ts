@@ -72,6 +72,11 @@ test("a project is known by its remote, else by its id file, else by its first c
   const remote = await resolve(root)
   expect(remote.id).not.toBe("known")
   expect(remote.previous).toBe("known")
+  // answers for folders without Git are stored under their paths, and worktrees are in a folder of that name
+  for (const path of [top, "../../elsewhere", String.raw`C:\work`, ".."]) {
+    writeFileSync(join(store, "kestrune"), path)
+    expect(await resolve(root), path).not.toHaveProperty("previous")
+  }
   expect(await resolve(join(root, ".."))).toEqual({ id: "global", directory: top })
 })
 
