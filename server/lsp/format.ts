@@ -70,7 +70,7 @@ const layer = Layer.effect(
     ) {
       yield* Effect.logInfo("running", { command })
       const [program = "", ...args] = command.map((word) => word.replace("$FILE", () => file))
-      const quiet = yield* Effect.promise(() => quietGitVariables(cwd))
+      const quiet = yield* Effect.promise(() => quietGitVariables([cwd]))
       const child = ChildProcess.make(program, args, {
         cwd,
         env: { ...quiet, ...withOurNode(environment) },

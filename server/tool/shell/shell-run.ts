@@ -202,7 +202,7 @@ export const makeRunShell = Effect.gen(function* () {
       ? [cwd, ...meant.flatMap(({ path }) => (isFolder(path) ? path : []))]
       : [cwd]
     // a request for a command with Git has told the user what the project's settings would start
-    const quiet = callsGit ? {} : yield* Effect.promise(() => quietGitVariables(...places))
+    const quiet = callsGit ? {} : yield* Effect.promise(() => quietGitVariables(places, true))
     return { ...possibleChanges(command, line), moves, mayEdit, quiet }
   })
 

@@ -12,7 +12,7 @@ import type { Options } from "../../../testkit/drivers/call-tool.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { posixTest } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
-import { git } from "../../../testkit/fixtures/repository.ts"
+import { git, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { askForTrust } from "../../runtime/config/agreements.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
@@ -536,6 +536,14 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.isUndefined(yield* asked("cd docs/data && sh ../../build.sh"))
       assert.isTrue(existsSync(join(directory, "built")))
       assert.isFalse(ran())
+      // a script's commit fails instead of storing a secret without the filter that encrypts it
+      const own = join(directory, "own")
+      git(directory, "init", "--quiet", own)
+      git(own, "config", "filter.secret.clean", "tr a-z b-za")
+      const script = "git add b.txt; git add a.key; git ls-files > staged"
+      writeFiles(own, { ".gitattributes": "*.key filter=secret", "a.key": "", "b.txt": "", "release.sh": script })
+      assert.isUndefined(yield* asked("sh release.sh", { workdir: "own" }))
+      assert.strictEqual(readFileSync(join(own, "staged"), "utf8"), "b.txt\n")
       const { provide } = yield* InstanceStore
       const config = yield* Config
       const refuse = Effect.gen(function* () {
