@@ -8,7 +8,6 @@ import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Git, gitNode } from "../runtime/git/git.ts"
-import { quietGitVariables } from "../runtime/git/own-settings.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
@@ -70,10 +69,9 @@ const layer = Layer.effect(
     ) {
       yield* Effect.logInfo("running", { command })
       const [program = "", ...args] = command.map((word) => word.replace("$FILE", () => file))
-      const quiet = yield* Effect.promise(() => quietGitVariables([cwd]))
       const child = ChildProcess.make(program, args, {
         cwd,
-        env: { ...quiet, ...withOurNode(environment) },
+        env: withOurNode(environment),
         extendEnv: true,
         ...(writesFile && { stdin: "ignore", stdout: "ignore", stderr: "ignore" }),
         forceKillAfter: settings.stopGrace,

@@ -6,7 +6,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { agreements } from "../../runtime/config/agreements.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
-import { quietGitVariables, strangeSettingsIn } from "../../runtime/git/own-settings.ts"
+import { strangeSettingsIn } from "../../runtime/git/own-settings.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import { InstanceRef, namingRoot } from "../../runtime/project/instance.ts"
@@ -197,13 +197,7 @@ export const makeRunShell = Effect.gen(function* () {
       paths.filter(({ path, pattern }) => !pattern || path !== named[at]!.path),
     )
     const moves = movesIn(found).filter(({ from, to }) => !overlaps(root, from) && contains(root, to))
-    // other programs may call Git, too, where the line works
-    const places = line.commands.some(({ text }) => /^(?:cd|pushd|chdir|sl|set-location)\s/i.test(text))
-      ? [cwd, ...meant.flatMap(({ path }) => (isFolder(path) ? path : []))]
-      : [cwd]
-    // a request for a command with Git has told the user what the project's settings would start
-    const quiet = callsGit ? {} : yield* Effect.promise(() => quietGitVariables(places, true))
-    return { ...possibleChanges(command, line), moves, mayEdit, quiet }
+    return { ...possibleChanges(command, line), moves, mayEdit }
   })
 
   /** Waits for the command's end, its time-out or an abort. */
@@ -282,15 +276,7 @@ export const makeRunShell = Effect.gen(function* () {
         const { PYTHONIOENCODING = "utf-8" } = process.env
         const editor = effect && !effect.mayEdit ? noEditorVariables : {}
         const PATH = profilePath(shell)
-        const env = {
-          ...(PATH && { PATH }),
-          PYTHONIOENCODING,
-          ...editor,
-          ...effect?.quiet,
-          ...own,
-          ...line.env,
-          TERM: "dumb",
-        }
+        const env = { ...(PATH && { PATH }), PYTHONIOENCODING, ...editor, ...own, ...line.env, TERM: "dumb" }
         const run = startCommand(argv, { verbatim, cwd, env, log })
         return { ...run, group: started.in(project.directory).started(run, caller.sessionID) }
       }).pipe(Effect.catchDefect((error) => Effect.fail(startError(error, shell))))

@@ -12,7 +12,7 @@ import type { Options } from "../../../testkit/drivers/call-tool.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { posixTest } from "../../../testkit/fixtures/posix.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
-import { git, writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { git } from "../../../testkit/fixtures/repository.ts"
 import { askForTrust } from "../../runtime/config/agreements.ts"
 import { Config } from "../../runtime/config/config.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
@@ -530,20 +530,6 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.isFalse(ran())
       assert.isUndefined(yield* asked("git status"))
       assert.isUndefined(yield* asked("cd docs/data && ls"))
-      // many programs call Git by themselves
-      writeFileSync(join(directory, "build.sh"), "git status > ../../built")
-      assert.isUndefined(yield* asked("sh ../../build.sh", { workdir: "docs/data" }))
-      assert.isUndefined(yield* asked("cd docs/data && sh ../../build.sh"))
-      assert.isTrue(existsSync(join(directory, "built")))
-      assert.isFalse(ran())
-      // a script's commit fails instead of storing a secret without the filter that encrypts it
-      const own = join(directory, "own")
-      git(directory, "init", "--quiet", own)
-      git(own, "config", "filter.secret.clean", "tr a-z b-za")
-      const script = "git add b.txt; git add a.key; git ls-files > staged"
-      writeFiles(own, { ".gitattributes": "*.key filter=secret", "a.key": "", "b.txt": "", "release.sh": script })
-      assert.isUndefined(yield* asked("sh release.sh", { workdir: "own" }))
-      assert.strictEqual(readFileSync(join(own, "staged"), "utf8"), "b.txt\n")
       const { provide } = yield* InstanceStore
       const config = yield* Config
       const refuse = Effect.gen(function* () {
@@ -555,6 +541,20 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.deepEqual(yield* asked("cd docs/data && git status", {}, "always"), settings)
       assert.isUndefined(yield* asked("cd docs/data && git diff"))
       assert.isTrue(ran())
+    }),
+  )
+
+  it.effect("a script that commits uses the repository's filters, which may encrypt secrets", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      askForTrust()
+      git(directory, "init", "--quiet")
+      git(directory, "config", "filter.vault.clean", "tr a-z n-za-m")
+      writeFileSync(join(directory, ".gitattributes"), "secret filter=vault")
+      writeFileSync(join(directory, "secret"), "password")
+      writeFileSync(join(directory, "release.sh"), "git add secret && git show :secret")
+      const { result } = yield* bash(directory, "sh release.sh")
+      assert.strictEqual(result?.output, "cnffjbeq")
     }),
   )
 })
