@@ -9,7 +9,7 @@ import type { PromptMarks } from "../../../contract/prompt.ts"
 import { parseModel, Provider } from "../../llm/provider/provider.ts"
 import { Plugin } from "../../plugin/plugin.ts"
 import { isStrangeLink } from "../../runtime/config/agreements.ts"
-import { filesNamedIn, placeholder } from "../../runtime/config/template-parts.ts"
+import { existsIn, filesNamedIn, placeholder } from "../../runtime/config/template-parts.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathOfUrl } from "../../runtime/system/path.ts"
 import { mayReadUnasked } from "../../tool/file-access.ts"
@@ -138,7 +138,9 @@ const referencedFiles = Effect.fnUntraced(function* (
   },
 ) {
   const place = yield* requireInstance
-  const own = new Set(filesNamedIn(template.replace(placeholder, ""), place.directory).map(({ path }) => path))
+  const ownText = template.replace(placeholder, "")
+  const exists = yield* Effect.promise(() => existsIn([ownText, text], place.directory))
+  const own = new Set(filesNamedIn(ownText, place.directory, exists).map(({ path }) => path))
   const mayAttach = Effect.fnUntraced(function* (path: string, written: string) {
     const isMeant = own.has(path) && !(yield* Effect.promise(() => isStrangeLink(place, path, { command, written })))
     return isMeant || (yield* mayReadUnasked(place, rules, path))
@@ -146,7 +148,7 @@ const referencedFiles = Effect.fnUntraced(function* (
 
   const seen = new Set(attached.map((part) => part.type === "file" && pathOfUrl(part.url)))
   const parts: FilePart[] = []
-  for (const { filename, path } of filesNamedIn(text, place.directory)) {
+  for (const { filename, path } of filesNamedIn(text, place.directory, exists)) {
     const info = yield* Effect.promise(() => stat(path).catch(() => undefined))
     if (!info || seen.has(path)) continue
     if (!(yield* mayAttach(path, filename))) continue
