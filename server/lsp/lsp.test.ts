@@ -12,6 +12,7 @@ import { readStubLog } from "../../testkit/fakes/mcp-stub.ts"
 import { posixTest } from "../../testkit/fixtures/posix.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 import { home } from "../../testkit/setup/home.ts"
+import { claimToRead } from "../runtime/config/agreements.ts"
 import { report } from "./diagnostic.ts"
 import { publicSchema } from "./schemas.ts"
 
@@ -265,6 +266,7 @@ test("the model doesn't get lines of a file that YAML's server can't read as a s
   const told = report(
     "a.yaml",
     errors.map((message) => ({ message, range: { start } })),
+    () => false,
   )
   const fault = "Unable to parse content from '/a/.env'"
   const faults = [`${fault}: line 3, column 1`, fault, `Problems loading reference 'file:///a/.env': ${fault}`]
@@ -272,18 +274,20 @@ test("the model doesn't get lines of a file that YAML's server can't read as a s
 })
 
 test("the model doesn't get words of a private file that C's code includes", () => {
-  const folder = mkdtempSync(join(home, "included-"))
-  writeFiles(folder, { ".env": "KEY=secret" })
-  symlinkSync(".env", join(folder, "link.h"))
+  const directory = mkdtempSync(join(home, "included-"))
+  writeFiles(directory, { ".env": "KEY=secret" })
+  symlinkSync(".env", join(directory, "link.h"))
+  const isPrivate = (path: string) => claimToRead({ directory, worktree: directory }, path) !== undefined
   const told = (path: string) => {
     const message = `In included file: use of undeclared identifier 'secret'\n\n${path}:1:5:\nnote: error occurred here`
-    return report("a.c", [{ message, range: { start: { line: 0, character: 0 } } }])
+    return report("a.c", [{ message, range: { start: { line: 0, character: 0 } } }], isPrivate)
   }
-  for (const name of [".env", "link.h"]) {
-    const path = join(folder, name)
+  for (const name of [".env", "link.h", "../notes"]) {
+    const path = `${directory}/${name}`
     expect(told(path)).toBe(`a.c:\n[1:1] In included file: use of undeclared identifier '…'\n${path}:1:5`)
   }
-  for (const path of [join(folder, "own.h"), "/usr/include/c++/14/vector", "a.c"])
+  // code often includes tables of its own, with any ending
+  for (const path of [join(directory, "own.h"), join(directory, "opcodes.tbl"), "/usr/include/c++/14/vector", "a.c"])
     expect(told(path)).toContain("'secret'")
 })
 

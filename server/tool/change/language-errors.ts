@@ -6,7 +6,9 @@ import { isRecord } from "../../../contract/record.ts"
 import { toolDoes } from "../../../contract/tools.ts"
 import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
+import { claimToRead } from "../../runtime/config/agreements.ts"
 import { Config } from "../../runtime/config/config.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 import { checkSkills } from "../skill/skill-files.ts"
@@ -54,7 +56,9 @@ export const makeLanguageErrors = Effect.gen(function* () {
       discard: true,
     })
     const diagnostics = yield* lsp.diagnostics()
-    const reportOf = (path: string) => report(path, diagnostics[path] ?? [])
+    const project = yield* requireInstance
+    const isPrivate = (path: string) => claimToRead(project, path) !== undefined
+    const reportOf = (path: string) => report(path, diagnostics[path] ?? [], isPrivate)
     const others = Object.keys(diagnostics)
       .flatMap((path) => (lastCalls.has(path) ? [] : reportOf(path) || []))
       .slice(0, settings.MAX_PROJECT_DIAGNOSTICS_FILES)
