@@ -78,7 +78,7 @@ export const spawn = async (definition: ServerDefinition, context: LaunchContext
   if (!(await context.mayStart({ command, name, asksAbout }))) throw new NotAvailableError(notAgreed)
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   await prepareJobs()
-  const quiet = await quietGitVariables(context.root) // Go's server calls Git, for example
+  const quiet = await quietGitVariables(context.root) // earlier versions of Go's server call Git, for example
   const child = Process.spawn(command, { cwd: context.root, env: { ...quiet, ...withOurNode(env) }, ...pipes })
   return { process: child, group: groupOf(child), ...launched }
 }
