@@ -456,4 +456,5 @@ test("a file that the user or their command names isn't sent if a stranger's rep
   const told = text(requests.at(-1).messages.at(-1))
   expect(told).toMatch(/own.md:\\nthe user's key.*the project's settings.*a public key/)
   expect(told).not.toContain("README.md:")
+  expect(told).toContain("README.md, a link to another file")
 })
