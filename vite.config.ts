@@ -75,7 +75,7 @@ export const page = (): UserConfig => ({
   build: {
     target: "esnext",
     reportCompressedSize: false,
-    chunkSizeWarningLimit: 1000, // the largest grammars, which load when a text needs them
+    chunkSizeWarningLimit: 1200, // the page itself has about 1000, and the largest grammars 800
     // a style sheet is read whole, a font only when its letters are shown
     assetsInlineLimit: (file) => (file.endsWith(".woff2") ? false : undefined),
     rolldownOptions: withoutTimings,
