@@ -1,7 +1,9 @@
 // What the service knows of a language server: which files it serves, where it runs, and how it is started.
+import { resolve } from "node:path"
 import type { Lsp } from "../../contract/config.ts"
 import { quietGitVariables } from "../runtime/git/own-settings.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
+import { driveAnswers, silentDrive } from "../runtime/system/drive.ts"
 import { groupOf } from "../runtime/system/group.ts"
 import type { Group } from "../runtime/system/group.ts"
 import { prepareJobs } from "../runtime/system/job.ts"
@@ -76,6 +78,9 @@ export const notAgreed = "The user hasn't agreed to it yet."
 export const spawn = async (definition: ServerDefinition, context: LaunchContext): Promise<ServerHandle> => {
   const { command, name, asksAbout, env, ...launched } = await definition.launch(context)
   if (!(await context.mayStart({ command, name, asksAbout }))) throw new NotAvailableError(notAgreed)
+  // starting a program on a drive that is away would hold up the whole server
+  const program = resolve(context.root, command[0]!)
+  if (!(await driveAnswers(program))) throw new NotAvailableError(silentDrive(program).message)
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   await prepareJobs()
   const quiet = await quietGitVariables(context.root) // earlier versions of Go's server call Git, for example
