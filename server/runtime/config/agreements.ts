@@ -42,7 +42,9 @@ export const distinct = (claims: ReadonlyArray<ConfigClaim>): ConfigClaim[] => {
   const all = claims.map(({ kind, name, detail }) => ({ kind, name, detail }))
   return [...new Map(all.map((claim) => [keyOf(claim), claim])).values()]
 }
-export const digest = (claim: ConfigClaim): string => fastHash(keyOf(claim))
+/** By this, answers are stored. Some were given when a protected file was still called a variable. */
+export const digest = (claim: ConfigClaim): string =>
+  fastHash(keyOf(claim.kind === "file" ? { ...claim, kind: "environment" } : claim))
 
 export const readStored = (): Stored => {
   try {
