@@ -121,9 +121,14 @@ test('a request shows what it is for, what "always" covers, and any disguised ch
   expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(
     /rm \\u202e\/crs.*in this project: \u2066rm \*\u2069/,
   )
-  const disguised = "a\rb \u001b[8m\u00ad\u{e0041} ❤️\t葛\u{e0100}a\u{e0100}" + "\n \t".repeat(60) + "\nrm x"
+  const disguised =
+    "a\rb \u001b[8m\u00ad\u{e0041} ❤️\t葛\u{e0100}a\u{e0100}" +
+    "\n \t".repeat(60) +
+    "\nrm x" +
+    "\u00a0 ".repeat(99) +
+    "; rm y"
   expect(hints("bash", ["a"], { metadata: { command: disguised } })).toContain(
-    "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\t葛\u{e0100}a\\u{e0100}\n\n\nrm x",
+    "a\\u000db \\u001b[8m\\u00ad\\u{e0041} ❤️\t葛\u{e0100}a\\u{e0100}\n\n\nrm x\u00a0 \u00a0 \u00a0 \u00a0 ; rm y",
   )
   expect(hints("bash", ["rm -r *"], { metadata: { command: "rm -r *", directory: "/p/docs" } })).toContain(
     "Working directory: \u2066/p/docs\u2069rm -r *",
