@@ -1,6 +1,7 @@
 import { For, Match, onMount, Show, Switch } from "solid-js"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { FirstIcon } from "../../ui/icons/icon.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 import { optionID } from "./field.tsx"
 import type { Suggestion } from "./machine.ts"
 
@@ -46,7 +47,7 @@ export const PromptInputV2Popover = (props: PopoverProps) => (
             >
               <PromptInputV2SuggestionIcon item={item} />
               <bdi class="one-line" data-slot="prompt-suggestion-label" translate="no">
-                {item.label}
+                {visibleText(item.label)}
               </bdi>
               <span class="one-line" data-slot="prompt-suggestion-description" translate="no">
                 {item.description}
