@@ -111,6 +111,14 @@ test("documents are opened; what would run is only shown", async () => {
   expect(await open("picture.png", "#!/bin/sh", 0o755)).toBe(marked)
   for (const name of ["a.desktop", "a.EXE", "a.bat", "a.lnk", "a.sh", "a.command"])
     expect(await open(name, "")).toBe("shown")
+  const system = vi.spyOn(process, "platform", "get")
+  for (const name of ["a.pyzw", "a.theme", "a.searchconnector-ms", "a.xll"]) {
+    system.mockReturnValue("win32")
+    expect(await open(name, "")).toBe("shown")
+    system.mockReturnValue("linux")
+    expect(await open(name, "")).toBe("opened")
+  }
+  system.mockRestore()
   expect(await open("a.sh", "", 0o644, "code")).toBe("opened")
   outside.length = 0
   await openFile(platform.shell, project)
