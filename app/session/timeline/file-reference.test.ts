@@ -56,3 +56,11 @@ test("in a Windows workspace, case is ignored and absolute paths have backslashe
   expect(read("//server/share/x")).toMatchObject({ absolute: "\\\\server\\share\\x" })
   expect([read("src./a"), read("/etc/hosts")]).toEqual([undefined, undefined])
 })
+
+test.each(["%5C%5Cserver%5Cshare%5Cx", "file:////server/share/x"])(
+  "on Windows, the link %s is followed only into a project on that computer",
+  (target) => {
+    expect(chatFileReference(target, "C:\\Work", true, true)).toBeUndefined()
+    expect(chatFileReference(target, "\\\\server\\share", true, true)?.relative).toBe("x")
+  },
+)

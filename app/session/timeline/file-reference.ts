@@ -48,6 +48,8 @@ export const chatFileReference = (
 
   if (fold(`${trimSlashes(path)}/`) === fold(root)) return { reference: root, absolute: whole(root), folder: true }
   const isInside = fold(path).startsWith(fold(root))
+  // a link's words can hide that Windows would sign in to another computer
+  if (encoded && !isInside && path.startsWith("//")) return undefined
   const home = /^~(\/|$)/
   if (isInside || !(home.test(path) || /^(\/|[a-z][a-z\d+.-]*:)/i.test(path))) {
     const relative = trimSlashes(isInside ? path.slice(root.length) : path.replace(/^\.\//, ""))
