@@ -14,6 +14,7 @@ import {
   mimeType,
   normalizePath,
   normalizePathPattern,
+  openedPath,
   overlaps,
   plainPath,
   windowsPath,
@@ -61,6 +62,15 @@ test.each([
   expect(windowsPath(path, "linux")).toBe(path)
 })
 
+test.each([
+  ["C:\\a. \\keys.txt..", "C:\\a\\keys.txt"],
+  ["C:\\a:$I30:$INDEX_ALLOCATION\\.env::$data.", "C:\\a\\.env"],
+  ["C:\\.a\\b c.d\\npm:test", "C:\\.a\\b c.d\\npm:test"],
+])("on Windows %s opens %s", (path, expected) => {
+  expect(openedPath(path, "win32")).toBe(expected)
+  expect(openedPath(path, "linux")).toBe(path)
+})
+
 test("a path has one form on each system", () => {
   const path = "Мой\\файл".normalize("NFD")
   expect(plainPath(path, "darwin")).toBe("Мой\\файл")
@@ -80,8 +90,9 @@ test.each([
 
 test("on Windows a path has the disk's capitals, but a network drive keeps its letter", () => {
   const native = vi.spyOn(realpathSync, "native")
-  native.mockReturnValueOnce("C:\\Work").mockReturnValueOnce("\\\\server\\share\\work")
-  expect([normalizePath("c:\\work", "win32"), normalizePath("z:\\work", "win32")]).toEqual(["C:\\Work", "Z:\\work"])
+  native.mockReturnValueOnce("C:\\Work").mockReturnValueOnce("\\\\server\\share\\work").mockReturnValueOnce("C:\\Work")
+  const paths = ["c:\\work", "z:\\work", "\\\\?\\c:\\work"]
+  expect(paths.map((path) => normalizePath(path, "win32"))).toEqual(["C:\\Work", "Z:\\work", "C:\\Work"])
   native.mockRestore()
 })
 

@@ -393,6 +393,7 @@ test.each([
 test.each([
   ["cmd", "git clone . C:\\copy 2>&1 & echo x>C:\\new.txt 2>nul", { "C:\\copy": "read", "C:\\new.txt": "write" }],
   ["powershell", "git clone . C:\\copy; curl /api", { "C:\\copy": "read" }],
+  ["cmd", "type \\\\?\\C:\\a.txt", { "C:\\a.txt": "read" }],
 ] as const)("on Windows %s surely names the paths of a drive in %s", async (shell, line, expected) => {
   const system = vi.spyOn(process, "platform", "get").mockReturnValue("win32")
   const { paths } = await read(line, shell)

@@ -332,6 +332,10 @@ const pathsInCmdLine = (line: string): NamedPath[] => {
   ]
 }
 
+/** Windows also accepts "\\?\" before a path with a drive. Its "?" is no wildcard. */
+const withoutLongForm = (word: string) =>
+  process.platform === "win32" ? word.replace(/^(["']?)[\\/]{2}[?.][\\/](?=[a-z]:)/i, "$1") : word
+
 /** How deep command lines in command lines are followed. */
 const deepest = 5
 /** How many characters of them are followed: a function or an option can repeat a short text thousands of times. */
@@ -343,7 +347,7 @@ export const readCommandLine = async (
   { env = process.env, home, cwd }: { readonly env?: NodeJS.ProcessEnv; readonly home: string; readonly cwd: string },
 ): Promise<CommandLine> => {
   const known = ({ path, ...more }: NamedPath, variables: NodeJS.ProcessEnv): NamedPath[] =>
-    alternatives(path)
+    alternatives(withoutLongForm(path))
       .map((word) => {
         const path = knownPath(word, shell, variables, home)
         const [, pattern] = /(?:^|[\\/])([^\\/]*[*?[][^$`]*)$/.exec(word) ?? []
