@@ -5,7 +5,7 @@ import { Schema } from "effect"
 import { fetchRelease, installArchive, NoReleaseError } from "../../runtime/packages/archive.ts"
 import type { Archive } from "../../runtime/packages/archive.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
-import { which } from "../../runtime/system/which.ts"
+import { findProgram } from "../../runtime/system/which.ts"
 import type { LaunchContext, Launcher, ServerDefinition } from "../definition.ts"
 import { foldersUp, holds, namesIn } from "../project-files.ts"
 import { sources } from "../settings.ts"
@@ -14,10 +14,10 @@ import { exe, ifThere, inBin, provide, required } from "./provide.ts"
 
 export const Zls: Launcher = async (context) => {
   const install = async () => {
-    required("zig")
+    await required("zig")
     return installProgram(context, "zls", asset(await latest(context, sources.zls), zlsAsset(process)))
   }
-  return { command: [await provide(context, "zls", () => which("zls"), install)] }
+  return { command: [await provide(context, "zls", () => findProgram("zls"), install)] }
 }
 
 /** Where CMake and others write how the project is compiled. */
@@ -38,8 +38,8 @@ export const clangdRoot: ServerDefinition["root"] = (file, instance) =>
 export const Clangd: Launcher = async (context) => {
   const programIn = (folder: string) => inBin(folder, "bin", exe("clangd"))
 
-  const find = () =>
-    which("clangd") ??
+  const find = async () =>
+    (await findProgram("clangd")) ??
     namesIn(inBin())
       .filter((name) => name.startsWith("clangd_"))
       .map(programIn)
@@ -94,7 +94,7 @@ export const KotlinLS: Launcher = async (context) => {
     const sha256 = await publishedChecksum(context, `${url}.sha256`)
     return installFolder(context, name, inBin(name), program, { url, sha256, type: "zip" })
   }
-  return { command: [await provide(context, name, () => ifThere(program), install), "--stdio"] }
+  return { command: [await provide(context, name, async () => ifThere(program), install), "--stdio"] }
 }
 
 export const LuaLS: Launcher = async (context) => {
@@ -105,7 +105,7 @@ export const LuaLS: Launcher = async (context) => {
     const release = await latest(context, sources.lua)
     return installFolder(context, name, folder, program, asset(release, luaAsset(process, plainName(release.tag_name))))
   }
-  return { command: [await provide(context, name, () => which(name) ?? ifThere(program), install)] }
+  return { command: [await provide(context, name, async () => (await findProgram(name)) ?? ifThere(program), install)] }
 }
 
 export const TerraformLS: Launcher = async (context) => {
@@ -118,7 +118,7 @@ export const TerraformLS: Launcher = async (context) => {
     return installProgram(context, name, { url, sha256, type: "zip" })
   }
   return {
-    command: [await provide(context, name, () => which(name), install), "serve"],
+    command: [await provide(context, name, () => findProgram(name), install), "serve"],
     initialization: { experimentalFeatures: { prefillRequiredFields: true, validateOnSave: true } },
   }
 }
@@ -129,7 +129,7 @@ export const TexLab: Launcher = async (context) => {
     plainName(release.tag_name?.replace("v", ""))
     return installProgram(context, "texlab", asset(release, texlabAsset(process)))
   }
-  return { command: [await provide(context, "texlab", () => which("texlab"), install)] }
+  return { command: [await provide(context, "texlab", () => findProgram("texlab"), install)] }
 }
 
 export const Tinymist: Launcher = async (context) => {
@@ -137,7 +137,7 @@ export const Tinymist: Launcher = async (context) => {
     const source = asset(await latest(context, sources.tinymist), tinymistAsset(process))
     return installProgram(context, "tinymist", source, source.type === "zip" ? undefined : onlyFolder)
   }
-  return { command: [await provide(context, "tinymist", () => which("tinymist"), install)] }
+  return { command: [await provide(context, "tinymist", () => findProgram("tinymist"), install)] }
 }
 
 const text = Schema.optional(Schema.NullOr(Schema.String))

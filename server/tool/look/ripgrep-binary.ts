@@ -7,7 +7,7 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { installArchive, installOnce } from "../../runtime/packages/archive.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Process } from "../../runtime/system/process.ts"
-import { findProgram, which } from "../../runtime/system/which.ts"
+import { findProgram } from "../../runtime/system/which.ts"
 import { settings } from "../settings.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", {
@@ -103,7 +103,7 @@ export const download = Effect.fn("RipgrepBinary.download")(function* (source: S
     try: (signal) =>
       installOnce(
         "ripgrep",
-        () => which(program),
+        () => findProgram(program),
         () => installArchive({ name: "ripgrep", url, sha256, type, target: program, program, prepare, signal }),
       ),
 
