@@ -15,7 +15,7 @@ import { eventBridgeNode, EventV2Bridge } from "../runtime/store/event-bridge.ts
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { contains } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
-import { which } from "../runtime/system/which.ts"
+import { findProgram } from "../runtime/system/which.ts"
 import { openDevice } from "./device.ts"
 import type { Device } from "./device.ts"
 import { createOutput } from "./output.ts"
@@ -161,8 +161,9 @@ const layer = Layer.effect(
       const location = yield* currentLocation
       const cwd = resolve(location.directory, input.cwd ?? "")
       if (!isDirectory(cwd)) return yield* new PtyStartError({ message: `Directory not found: ${cwd}` })
-      const command = input.command || Shell.preferred((yield* Effect.orDie(config.get())).shell)
-      const program = which(/[\\/]/.test(command) ? resolve(cwd, command) : command)
+      const { shell } = yield* Effect.orDie(config.get())
+      const command = input.command || (yield* Effect.promise(() => Shell.preferred(shell)))
+      const program = yield* Effect.promise(() => findProgram(/[\\/]/.test(command) ? resolve(cwd, command) : command))
       if (!program) return yield* new PtyStartError({ message: `Command not found: ${command}` })
       const args = input.args ?? (input.command ? [] : loginArguments(command))
       const hooked = yield* plugins.trigger("shell.env", { cwd }, { env: {} as Record<string, string> })

@@ -143,7 +143,9 @@ const layer = Layer.effect(
       Effect.gen(function* () {
         const script = (yield* projects.get(projectID))?.commands?.start?.trim()
         if (!script) return
-        const message = yield* runStartScript(Shell.forScripts((yield* config.get()).shell), script, directory)
+        const { shell: configured } = yield* config.get()
+        const shell = yield* Effect.promise(() => Shell.forScripts(configured))
+        const message = yield* runStartScript(shell, script, directory)
         if (message !== undefined) {
           yield* Effect.logError("worktree start task failed", { directory })
           yield* events.publish(WorktreeStartFailed, { directory, message })

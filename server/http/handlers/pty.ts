@@ -47,7 +47,7 @@ const connect = Effect.fn("PtyHttpApi.connect")(function* ({ ptyID, ticket, curs
 })
 
 export const ptyHandlers = {
-  "pty.shells": () => Effect.sync(() => installedShells()),
+  "pty.shells": () => Effect.promise(() => installedShells()),
   "pty.list": list,
   "pty.create": create,
   "pty.get": get,

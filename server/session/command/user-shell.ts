@@ -37,7 +37,9 @@ const make = Effect.gen(function* () {
     user: "line" | "embedded",
   ) {
     const { shell: configured } = yield* Effect.orDie(config.get())
-    const shell = user === "line" ? Shell.preferred(configured) : Shell.forScripts(configured)
+    const shell = yield* Effect.promise(() =>
+      user === "line" ? Shell.preferred(configured) : Shell.forScripts(configured),
+    )
     const { line, variables } = command(Shell.class(shell))
 
     return yield* core.run(

@@ -20,7 +20,9 @@ export const bashTool = define(
     const truncate = yield* Truncate
     const plugins = yield* Plugin
     const { run, describe } = yield* makeRunShell
-    const preferredShell = Effect.map(Effect.orDie(config.get()), ({ shell }) => Shell.forScripts(shell))
+    const preferredShell = Effect.flatMap(Effect.orDie(config.get()), ({ shell }) =>
+      Effect.promise(() => Shell.forScripts(shell)),
+    )
 
     const { execute: patch } = yield* (yield* applyPatchTool).init
 

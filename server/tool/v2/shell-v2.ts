@@ -62,7 +62,7 @@ export const bashToolV2Node = makeLocationNode({
       const search = yield* Search
       const filesIn: FilesIn = (cwd, options, isWanted) => search.names({ cwd, options, isWanted })
       const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
-      const shell = Shell.forScripts(latestConfigValue(entries, "shell"))
+      const shell = yield* Effect.promise(() => Shell.forScripts(latestConfigValue(entries, "shell")))
       const limits = yield* store.limits()
       const bash = ToolV2.make({
         description: describe(shell, limits),
