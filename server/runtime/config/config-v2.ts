@@ -15,9 +15,13 @@ import { isV1, migrate } from "./migrate.ts"
 import { schema } from "./parse.ts"
 import { readDocument, readText, readValue } from "./read-document.ts"
 
-export type ConfigEntry =
+export type ConfigEntry = (
   | { readonly type: "document"; readonly path?: string; readonly info: DocumentV2 }
   | { readonly type: "directory"; readonly path: string }
+) & {
+  /** Whether it belongs to a project, and the user's answers limit what that may do. */
+  readonly isLimited?: boolean
+}
 
 /** The value of the last document that sets the key. */
 export const latestConfigValue = <Key extends keyof DocumentV2>(
@@ -47,7 +51,9 @@ const layer = Layer.effect(
             Effect.succeed<ConfigEntry[]>(source.leftOut ? [] : [{ type: "directory", path: source.path }])
           : readEntry(source),
       )
-      return read.flat()
+      return read.flatMap((entries, at) =>
+        sources[at]!.agreed ? entries.map((entry) => ({ ...entry, isLimited: true })) : entries,
+      )
     }).pipe(Effect.provide(services))
     return ConfigV2.of({ entries: () => entries })
   }),
