@@ -31,8 +31,11 @@ export const which = (name: string, env: NodeJS.ProcessEnv = process.env): strin
 
 /** Like `which`, but leaves out folders on a silent drive, which would hold up the whole server. */
 export const findProgram = async (name: string): Promise<string | undefined> => {
-  for (const [folder, paths] of Map.groupBy(pathsOf(name, process.env), (path) => dirname(path))) {
-    const found = (await driveAnswers(folder)) && firstProgram(paths)
+  const folders = Map.groupBy(pathsOf(name, process.env), (path) => dirname(path))
+  // asks about all at the same time, because each answer is late while the server is busy
+  const looks = [...folders].map(([folder, paths]) => ({ paths, answers: driveAnswers(folder) }))
+  for (const { paths, answers } of looks) {
+    const found = (await answers) && firstProgram(paths)
     if (found) return found
   }
   return undefined
