@@ -449,7 +449,9 @@ test("a file that the user or their command names isn't sent if a stranger's rep
     await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Look" }, file] })
     return /the user's key|the project's settings/.test(text(requests.at(-1).messages.at(-1)))
   }
-  expect(await sent(join(directory, "README.md"))).toBe(false)
+  // many disks find a file by any capitals
+  const found = ["README.md", "readme.md"].map((name) => join(directory, name)).filter((path) => existsSync(path))
+  for (const path of found) expect(await sent(path)).toBe(false)
   for (const path of ["own.md", "app/.env", key]) expect(await sent(resolve(directory, path))).toBe(true)
 
   await command("own", "", [say("Done")])
