@@ -186,18 +186,20 @@ test("until the user agrees, no project allows an agent what it may not do witho
 
 test("in the second generation, a project that replaces an agent lifts none of its rules without consent", async () => {
   const strict = { prompt: "Help", permission: { edit: "deny" } }
-  const user = { ...configuration(model.url), agent: { strict } }
+  const user = { ...configuration(model.url), agent: { strict, build: { disable: true } } }
   writeFiles(Global.directories.config, { "kestrune.json": JSON.stringify(user) })
   const directory = folder()
   const removed = { plan: { disable: true }, strict: { disable: true } }
   writeFiles(directory, {
     "kestrune.json": JSON.stringify({ permission: { edit: "allow" }, agent: removed }),
+    ".kestrune/agents/build.md": "Build",
     ".kestrune/agents/plan.md": "Plan",
     ".kestrune/agents/strict.md": "Help",
   })
   const { config, v2 } = server.client({ directory })
   const decide = async () => {
     const agents = (await v2.agent.list()).data.data
+    expect(agents.map(({ id }) => id)).not.toContain("build")
     const rulesOf = (name: string) => fromRulesV2(agents.find(({ id }) => id === name)!.permissions)
     return ["plan", "strict"].map((name) => evaluate("edit", "a", rulesOf(name)).action)
   }
