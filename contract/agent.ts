@@ -2,7 +2,17 @@ import { Schema } from "effect"
 import { Metadata, ModelRef } from "./message.ts"
 import { PermissionRuleset } from "./permission.ts"
 
-export const builtInAgentNames = ["build", "plan", "general", "explore", "compaction", "title", "summary"] as const
+/** Whom each built-in agent works for, unless the configuration says otherwise. Of those for the user, the first begins. */
+export const builtInRoles = {
+  build: { mode: "primary" },
+  plan: { mode: "primary" },
+  general: { mode: "subagent" },
+  explore: { mode: "subagent" },
+  compaction: { mode: "primary", hidden: true },
+  title: { mode: "primary", hidden: true },
+  summary: { mode: "primary", hidden: true },
+} as const
+export const builtInAgentNames = Object.keys(builtInRoles) as ReadonlyArray<keyof typeof builtInRoles>
 
 export const Agent = Schema.Struct({
   name: Schema.String,

@@ -46,19 +46,22 @@ const agent = (...given: Parameters<typeof rules>) => ({
   ...(some() && { permission: rules(...given) }),
   ...(some() && { tools: tools() }),
 })
+const subtask = () => some() && { subtask: some() }
 /** A project also tries the marks of rules that Corvane itself adds. */
 const strangeNames = [...names, "read", "meant:read", "meant:edit", "user:*", "agent:*"]
+/** Some keep an agent from working, or only let others call it. */
+const ways = [{}, { mode: "all" }, { mode: "subagent" }, { mode: "primary" }, { disable: true }, { hidden: true }]
 const protections = ["keys/*", "keys/", "keys", "**/keys/**", "./keys/*", "*.{pem,md}", "keys/a.?d"]
 
 /** What the user has set. */
 const randomUser = () => {
   const read = { [pick(protections)]: pick(["ask", "deny"]) }
-  const own = () => agent(names, common)
+  const own = () => ({ ...agent(names, common), ...(some() && pick(ways)) })
   return {
     permission: some() ? { read, ...rules() } : { ...rules(), read },
     agent: { build: own(), plan: own(), own: { prompt: "Help", ...own() }, plain: { prompt: "Help" } },
     ...(some() && { default_agent: pick(["plan", "own"]) }),
-    command: { review: { template: "Review", agent: pick(["plan", "build", "own"]) } },
+    command: { review: { template: "Review", agent: pick(["plan", "build", "own"]), ...subtask() } },
   }
 }
 
@@ -96,9 +99,8 @@ const linking = [
 ]
 const linkingFolders = [".kestrune/agents", ".kestrune/commands", ".kestrune/skills/x", ".claude/skills/x"]
 
-/** Some make another agent work in this one's place. */
-const ways = [{}, { mode: "all" }, { mode: "subagent" }, { disable: true }, { hidden: true }]
-const strangeAgent = () => ({ ...agent(strangeNames), ...pick(ways) })
+const strangeWays = [...ways, { disable: false }, { hidden: false }, { disable: false, hidden: false, mode: "all" }]
+const strangeAgent = () => ({ ...agent(strangeNames), ...pick(strangeWays) })
 const agentNames = ["build", "plan", "own", "helper"]
 
 const folder = () => realpathSync(mkdtempSync(join(server.home, "project-")))
@@ -115,7 +117,9 @@ const randomProject = () => {
     ...(some() && { permission: rules(strangeNames) }),
     ...(some() && { agent: { [pick(agentNames)]: strangeAgent() } }),
     ...(some() && { default_agent: pick(agentNames) }),
-    ...(some() && { command: { review: { template: "Do it", agent: pick(agentNames) } } }),
+    ...(some() && {
+      command: { review: { template: "Do it", ...(some() && { agent: pick(agentNames) }), ...subtask() } },
+    }),
     ...pick(sending)(spelled),
   }
   writeFiles(project, { "kestrune.json": JSON.stringify(document) })
@@ -149,7 +153,10 @@ const strictnessOf = ({ permission }: Agent, part: string) =>
     return strictness.indexOf(evaluate(name, path, permission, process.platform).action)
   })
 
-/** The agents that work there, by what the user does: "" is a prompt, "@name" one for an agent, "/name" a command. */
+/**
+ * The agents that work there, by what the user does: "" is a prompt, "@name" one for an agent, "/name" a command. "/name," is
+ * the agent that continues after the command, with a sub-agent's answer if it was a task.
+ */
 const agentsIn = async (worktree: string, part: string) => {
   const directory = join(worktree, part)
   const project = { id: "global", worktree, sandboxes: [], time: { created: 0, updated: 0 } }
@@ -161,9 +168,10 @@ const agentsIn = async (worktree: string, part: string) => {
   return new Map([
     ["", first] as const,
     ...agents.map((one) => [`@${one.name}`, one] as const),
-    ...Object.entries(command).flatMap(([name, { agent = first.name }]) => {
+    ...Object.entries(command).flatMap(([name, { agent = first.name, subtask }]) => {
       const who = agents.find((one) => one.name === agent)
-      return who ? [[`/${name}`, who] as const] : []
+      const isTask = subtask ?? who?.mode === "subagent"
+      return who ? [[`/${name}`, who] as const, [`/${name},`, isTask ? first : who] as const] : []
     }),
   ])
 }
