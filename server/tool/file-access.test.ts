@@ -9,6 +9,7 @@ import { makeProject } from "../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 
 const { toolLayer, tryTool } = await import("../../testkit/drivers/call-tool.ts")
+const { Global } = await import("../runtime/global.ts")
 const { makeFileAccess } = await import("./file-access.ts")
 const { ToolRegistry } = await import("./registry.ts")
 
@@ -264,6 +265,33 @@ layer(toolLayer)("files that tools reach", (it) => {
       assert.deepEqual(yield* Effect.forEach(["app/.env", "app/a", "a.sql"], write), [[], [], ["src/a"]])
       yield* askedFor("read", { filePath: "app/.env" }, "always")
       assert.deepEqual(yield* askedFor("bash", { command: "cat web/.env" }), [])
+    }),
+  )
+
+  it.effect("Corvane's saved files are open by their own paths, but not through a link in the project", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      for (const [name, file] of [
+        ["attachments", "0a1b2c3d/letter.txt"],
+        ["tool-output", "tool_1.txt"],
+      ] as const) {
+        const saved = join(Global.directories.data, name)
+        writeFiles(saved, { [file]: "letter\n" })
+        symlinkSync(saved, join(directory, name))
+        const isAsked = (tool: string, args: object, reply: "always" | "reject" = "reject") =>
+          Effect.map(tryTool(tool, args, { directory, answer: { reply } }), ({ error }) => error !== undefined)
+        const calls = (folder: string): Array<[string, object]> => [
+          ["read", { filePath: join(folder, file) }],
+          ["grep", { pattern: "letter", path: folder }],
+          ["bash", { command: `grep -rn letter ${folder}` }],
+          ["bash", { command: `rm -rf ${folder}/*` }],
+        ]
+        for (const [tool, args] of calls(name)) assert.isTrue(yield* isAsked(tool, args), JSON.stringify(args))
+        const [read] = calls(name)
+        yield* isAsked(...read!, "always")
+        assert.isFalse(yield* isAsked(...read!))
+        for (const [tool, args] of calls(saved)) assert.isFalse(yield* isAsked(tool, args), JSON.stringify(args))
+      }
     }),
   )
 
