@@ -46,6 +46,7 @@ const ofRipgrep = (words: ReadonlyArray<string>) => [
 export const searchedFiles = (words: ReadonlyArray<string>): ReadonlyArray<string> | undefined => {
   const name = words[0]?.replace(/^.*[\\/]|\.exe$/gi, "")
   if (/^[ef]?grep$/.test(name ?? "")) return ofGrep(words.slice(1))
-  if (name === "git") return ["--hidden", "--glob=!.git/"]
+  // Git doesn't know ".ignore", with which a project could hide a file from us
+  if (name === "git") return ["--hidden", "--no-ignore-dot", "--glob=!.git/"]
   return /^(?:ack|ag|rg)$/.test(name ?? "") ? ofRipgrep(words.slice(1)) : undefined
 }
