@@ -349,7 +349,9 @@ test.for([
   ["pushd a; pushd b; cd c; popd; cat d; popd; cat .env", ["a", "a/b", "a/b/c", "a/d", ".env"]],
   // only the shell knows the folder that the line returns from
   ['cd a; pushd "$X"; popd; cat ../b; cd $(pwd); cd -; cat ../c', ["a", "b", "c"]],
-  ["pushd a; make || { popd >&2; exit; }; cat ../b; popd; cat .env", ["a", "b", ".env"]],
+  ["pushd a; make || { popd && die; }; cat ../b; popd; cat .env", ["a", "b", ".env"]],
+  ["pushd a; if make; then popd; else cat ../b; fi", ["a", "b"]],
+  ["if make; then pushd a; popd; fi; cat .env", ["a", ".env"]],
 ] as const)("%s names %j", async ([line, expected]) => {
   const { paths } = await read(line)
   expect(paths.map(({ path }) => slashed(path))).toEqual(expected)
