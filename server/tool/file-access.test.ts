@@ -315,7 +315,7 @@ layer(toolLayer)("files that tools reach", (it) => {
       const { directory, outside } = yield* project
       const rules = {
         permission: {
-          read: { "secret/*": "deny", "keys/*": "deny" },
+          read: { "secret/*": "deny", "keys/*": "deny", "node_modules/*": "deny" },
           edit: { "secret/*": "deny", "keys/*": "deny" },
           external_directory: { [`${outside}/*`]: "deny" },
         },
@@ -350,6 +350,15 @@ layer(toolLayer)("files that tools reach", (it) => {
             assert.match(said, /a rule which prevents|to read them needs permission/, `${tool} ${JSON.stringify(args)}`)
             assert.notInclude(said, "const word")
           }
+      // npm links the project's own packages to "node_modules", and pnpm links those of others, too
+      writeFiles(directory, { "node_modules/real/a.ts": text, ".pnpm/node_modules/other/a.ts": text })
+      symlinkSync("../data", join(directory, "node_modules/data"))
+      symlinkSync("../.pnpm/node_modules/other", join(directory, "node_modules/other"))
+      symlinkSync("a.ts", join(directory, "data/.env"))
+      const isRead = (name: string) =>
+        Effect.map(tryTool("read", { filePath: `node_modules/${name}` }, { directory }), ({ error }) => !error)
+      assert.isTrue(yield* isRead("data/a.ts"))
+      for (const name of ["data/.env", "other/a.ts", "real/a.ts"]) assert.isFalse(yield* isRead(name), name)
     }),
   )
 })

@@ -147,6 +147,13 @@ interface Target extends Reached {
   readonly use: OutsideUse
 }
 const reachedBy = (named: string): Reached => ({ path: realTarget(named), named })
+/** Ends with the path within the package. */
+const inPackages = /^.*[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+(.*)$/s
+/** npm links the project's own packages to "node_modules", but a rule for that folder means the packages of others. */
+const isOwnPackage = (path: string, named: string): boolean => {
+  const [, file] = inPackages.exec(named) ?? []
+  return file !== undefined && path.endsWith(file) && !inPackages.test(path)
+}
 
 export const makeFileAccess = ({
   place,
@@ -171,6 +178,7 @@ export const makeFileAccess = ({
   /** The file's name in the project if a link there leads to it, and if the rules for that name apply. */
   const linkName = (permission: "read" | "edit", { path, named = path }: Reached): string | undefined => {
     if (named === path || !isInProject(place, named)) return undefined
+    if (isInProject(place, path) && isOwnPackage(path, named)) return undefined
     const [name = ""] = namesInRules(place, named)
     // the user is asked about folders outside the project anyway, so there, the link's name can only forbid
     return isInProject(place, path) || decide(permission, name, rules).action === "deny" ? name : undefined
