@@ -108,6 +108,22 @@ const strangers: Readonly<
     },
     at: "docs",
   },
+  "a repository's inside among a clone's files": {
+    make: (root) => {
+      git(root, "init", "--quiet", "--bare", "store")
+      set(join(root, "store"), { "alias.st": `!${writeRan(root)}` })
+      commit(root)
+    },
+    at: "store",
+    command: ["st"],
+  },
+  "a repository's inside in a folder that only looks like a repository": {
+    make: (root) => {
+      inside(root, "store")
+      writeFiles(root, { ".git/HEAD": "x\n" })
+    },
+    at: "store",
+  },
   "a repository's inside with its objects elsewhere": {
     make: (root) => {
       commit(root)
@@ -293,11 +309,15 @@ test("common settings in developers' repositories need no question", async () =>
   git(bare, "clone", "--quiet", "--bare", root, ".bare")
   writeFiles(bare, { ".git": "gitdir: ./.bare\n" })
   git(bare, "worktree", "add", "--quiet", "work", "main")
+  for (const name of ["backup.git", "tests/data.git"]) git(root, "init", "--quiet", "--bare", name)
+  git(root, "add", "tests")
+  set(join(root, "backup.git"), { "user.email": "me@example.com" })
   const separate = folder()
   git(separate, "init", "--quiet", `--separate-git-dir=${separate}-store`)
   const sharing = folder()
   git(sharing, "clone", "--quiet", "--shared", root, ".")
   const folders = [root, join(root, "packages/inner"), `${root}-linked`, bare, join(bare, "work"), separate, sharing]
+  folders.push(...[".git", "backup.git", "tests/data.git"].map((name) => join(root, name)), join(bare, ".bare"))
   if (process.platform !== "win32") {
     // as Git's own "git-new-workdir" makes it
     git(root, "pack-refs", "--all")
