@@ -216,7 +216,7 @@ const keyPlaces = `
   .netrc .git-credentials .npmrc .pypirc .pgpass .bash_history .zsh_history`
   .trim()
   .split(/\s+/)
-const isAmongKeys = (path: string) =>
+export const isAmongKeys = (path: string) =>
   dirname(path) === Global.directories.data ||
   keyPlaces.some((place) => `${path.replaceAll("\\", "/")}/`.includes(`/${place}/`))
 const namesHome = (link: string) => isAbsolute(link) && [home(), homedir()].some((folder) => contains(folder, link))
