@@ -40,6 +40,7 @@ const tools = Effect.gen(function* () {
     await measure("grep, 200 late lines", call("grep", { pattern: "latecomer" }))
     await measure("grep, a line in each file", call("grep", { pattern: "import" }))
     await measure("grep, every line of a large log", call("grep", { pattern: "GET", path: logs }))
+    await measure("a command that searches all files", call("bash", { command: "grep -rl needle ." }))
   })
 })
 await Effect.runPromise(Effect.provide(tools, toolLayer))
