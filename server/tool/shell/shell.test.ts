@@ -290,6 +290,9 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         assert.deepEqual(yield* askedFor(line), [], line)
       for (const options of ["--no-index", "--no-ind", "--untracked --no-exclude-standard"])
         assert.deepEqual(yield* askedFor(`git grep ${options} KEY src`), ["src/.env"], options)
+      git(directory, "add", "--force", "src/.env")
+      for (const line of ["git grep KEY", "cd src && git grep KEY"])
+        assert.deepEqual(yield* askedFor(line), ["src/.env"], line)
     }),
   )
 
