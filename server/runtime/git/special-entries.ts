@@ -1,0 +1,48 @@
+// Submodules and links, which a clone brings along, according to the index: Git looks into submodules even without a
+// ".gitmodules". Most repositories have neither, and need no process.
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
+import { signatureOf } from "./git-objects.ts"
+import { askGit } from "./git-program.ts"
+import type { Repository } from "./git-repository.ts"
+
+/** Whole paths. */
+export interface SpecialEntries {
+  readonly submodules: ReadonlyArray<string>
+  readonly links: ReadonlyArray<string>
+}
+
+/** Whether an entry in the index may have the mode 120000 or 160000, or the entries are elsewhere. Names can contain this, too. */
+const mayHaveSome = (index: Buffer): boolean => {
+  for (const byte of [0xa0, 0xe0])
+    // searching for the zeros before it would take far longer
+    for (let at = index.indexOf(byte, 2); at >= 0; at = index.indexOf(byte, at + 1))
+      if (!index[at - 2] && !index[at - 1] && !index[at + 1]) return true
+  return index.includes("\0link")
+}
+
+const list = async ({ worktree, gitDirectory }: Repository, index: string): Promise<SpecialEntries> => {
+  const isNeeded = mayHaveSome(await readFile(index))
+  const { stdout } = isNeeded
+    ? await askGit(worktree, "--git-dir", gitDirectory, "ls-files", "--stage", "-z")
+    : { stdout: "" }
+  const entries = (mode: string) =>
+    Array.from(stdout.matchAll(new RegExp(`(?<![^\\0])${mode} [^\\t]*\\t([^\\0]*)`, "g")), ([, path = ""]) =>
+      join(worktree, path),
+    )
+  return { submodules: entries("160000"), links: entries("120000") }
+}
+
+const known = new Map<string, { readonly signature: string; readonly entries: SpecialEntries }>()
+
+/** The same object until the index changes. */
+export const specialEntries = async (repository: Repository): Promise<SpecialEntries> => {
+  const { gitDirectory } = repository
+  const index = join(gitDirectory, "index")
+  const signature = signatureOf(index)
+  const before = known.get(gitDirectory)
+  if (before?.signature === signature) return before.entries
+  const entries = signature ? await list(repository, index) : { submodules: [], links: [] }
+  known.set(gitDirectory, { signature, entries })
+  return entries
+}
