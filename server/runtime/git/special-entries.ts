@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { signatureOf } from "./git-objects.ts"
 import { askGit } from "./git-program.ts"
+import { findAsGit, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
 
 /** Whole paths. */
@@ -12,7 +13,10 @@ export interface SpecialEntries {
   readonly links: ReadonlyArray<string>
 }
 
-/** Whether an entry in the index may have the mode 120000 or 160000, or the entries are elsewhere. Names can contain this, too. */
+/**
+ * Whether the index may have an entry with the mode 120000 or 160000, or names another file that has the entries. Other
+ * data can look the same, so only Git knows for certain.
+ */
 const mayHaveSome = (index: Buffer): boolean => {
   for (const byte of [0xa0, 0xe0])
     // searching for the zeros before it would take far longer
@@ -45,4 +49,27 @@ export const specialEntries = async (repository: Repository): Promise<SpecialEnt
   const entries = signature ? await list(repository, index) : { submodules: [], links: [] }
   known.set(gitDirectory, { signature, entries })
   return entries
+}
+
+/**
+ * The repositories of all submodules that are checked out, including nested ones. Fails if an index can't be read: whoever
+ * deletes a work tree must not miss one.
+ */
+export const submodulesIn = async (repository: Repository): Promise<Repository[]> => {
+  const found = await Promise.all((await specialEntries(repository)).submodules.map(repositoryAt))
+  const all = found.map(async (one) => (one ? [one, ...(await submodulesIn(one))] : []))
+  return (await Promise.all(all)).flat()
+}
+
+/**
+ * The repository and those of its submodules, including nested ones, each as Git itself finds it. An index that can't be
+ * read counts as empty.
+ */
+export const withSubmodules = async (repository: Repository, seen = new Set<string>()): Promise<Repository[]> => {
+  if (seen.has(repository.gitDirectory)) return []
+  seen.add(repository.gitDirectory)
+  const { submodules } = await specialEntries(repository).catch(() => ({ submodules: [] }))
+  const inner = await Promise.all(submodules.map(findAsGit))
+  const found = await Promise.all(inner.flatMap((one) => (one ? withSubmodules(one, seen) : [])))
+  return [repository, ...found.flat()]
 }
