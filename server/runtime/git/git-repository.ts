@@ -196,9 +196,9 @@ const plainSetting =
   /^(?:\[core\]|\[remote "\w+"\]|\s*(?:\w+ = (?:true|false|\d)|url = (?:https?|git):\/\/\S+|fetch = \S+))?\r?$/
 
 /**
- * The name of a repository's folder that has no ".git" and is among the committed files of the repository around it, as a
- * clone can bring it along. Others in a work tree are the user's own, such as a backup. Undefined also if it only holds
- * history: projects that work with Git have such folders for their tests.
+ * The repository's path in the repository around it, if a clone has brought it along: as a folder without a ".git", among
+ * the committed files. Undefined for all others, which are the user's own, such as a backup. Also undefined if it contains
+ * nothing but history: projects that work with Git have such folders for their tests.
  */
 export const committedFolder = async ({ worktree, gitDirectory }: Repository): Promise<string | undefined> => {
   const around = gitDirectory === worktree ? await findRepository(dirname(worktree)) : undefined
