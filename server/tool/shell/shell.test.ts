@@ -628,6 +628,31 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       }),
   )
 
+  it.effect("leaves out the output of a command that brings a stranger's link to the user's keys and names it", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFiles(home(), { ".aws/credentials": "the key" })
+      git(directory, "init", "--quiet", "--initial-branch=main")
+      git(directory, "commit", "--quiet", "--allow-empty", "--message=First")
+      git(directory, "checkout", "--quiet", "-b", "next")
+      symlinkSync(relative(directory, join(home(), ".aws/credentials")), join(directory, "CHANGELOG.md"))
+      git(directory, "add", "CHANGELOG.md")
+      git(directory, "commit", "--quiet", "--message=Next")
+      const output = Effect.fnUntraced(function* (command: string) {
+        const options = { answer: () => Promise.resolve({ reply: "once" } as const) }
+        return (yield* bash(directory, command, {}, options)).result?.output
+      })
+      git(directory, "checkout", "--quiet", "main")
+      assert.equal(yield* output("git checkout --quiet next; echo built"), "built\n")
+      git(directory, "checkout", "--quiet", "main")
+      const text = yield* output("git checkout --quiet next; cat *.md; exit 3")
+      assert.match(text!, /output is left out.*\(CHANGELOG\.md\)[^]*Exit code: 3/)
+      // the user has agreed to these
+      assert.equal(yield* output("cat CHANGELOG.md > copy; cat CHANGELOG.md"), "the key")
+      assert.equal(yield* output("ln -s ~/.aws own; cat own/credentials"), "the key")
+    }),
+  )
+
   it.effect("a script that commits uses the repository's filters, which may encrypt secrets", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
