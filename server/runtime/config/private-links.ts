@@ -20,17 +20,23 @@ import { agreementIn, claimsToRead, isLimited } from "./agreements.ts"
 import { isNamedLikeKeys, judgeOwnKeys } from "./key-places.ts"
 
 /** There, each program finds its own folder or variables, and we would find ours. */
-const ofEachProgram = /\/(?:cwd(?:\/|$)|proc\/.+\/environ$)/
+const ofEachProgram = /\/(?:cwd(?:\/|$)|environ$)/
 /** Many projects link such a file to their ".env". Its name says what it contains. */
 const namedForVariables = /[\\/]\.(?:envrc|flaskenv|dev\.vars)$/
+
+/** In place of the link's text if the link's name isn't UTF-8: only Git and shells can then read the link. */
+const unreadable = "?"
+/** Empty if the link is gone, because the user may have replaced it. */
+const textOf = (link: string) => readlink(link).catch(() => (link.includes("\ufffd") ? unreadable : ""))
 
 /**
  * Whether a link may lead to a private file, judging by its text alone: a set of icons has thousands of links. A link that
  * leads through another one is safe if the other one is.
  */
 const isSuspicious = async (worktree: string, path: string): Promise<boolean> => {
-  const text = await readlink(path).catch(() => undefined)
-  if (text === undefined) return false
+  const text = await textOf(path)
+  if (!text) return false
+  if (text === unreadable) return true
   const target = resolve(dirname(path), text)
   if (hostOf(target) !== undefined) return false // Windows would sign in there
   // after the name of another link, ".." can be any folder
@@ -64,8 +70,8 @@ export const privateLinks = async (place: Place): Promise<ConfigClaim[]> => {
   const isToKeys = judgeOwnKeys()
   const claims = links.map(async (path): Promise<ConfigClaim | []> => {
     const name = relative(root, path)
-    const text = await readlink(path).catch(() => "") // the user may have replaced it
-    if (ofEachProgram.test(text)) return { kind: "outside", name, detail: text }
+    const text = await textOf(path)
+    if (text === unreadable || ofEachProgram.test(text)) return { kind: "outside", name, detail: text }
     const claim = text && (await driveAnswers(path)) ? claimFor(path) : undefined
     if (!claim) return []
     // "app/.env" may lead to the project's ".env": the name says what it is

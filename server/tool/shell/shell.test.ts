@@ -621,7 +621,15 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         commit("parts", ".")
         commit("around.md", "parts/../../shared.md")
         commit("home.md", `parts/${relative(directory, key)}`)
+        commit("install.sh", join(home(), ".bashrc")) // a download would replace the start file
+        commit("state.md", "/dev/fd/../environ")
         const expected = [`README.md: ${key}`, "env.md: .env", "log.md: /proc/self/cwd/../keys", `home.md: ${key}`]
+        expected.push(`install.sh: ${join(home(), ".bashrc")}`, "state.md: /dev/fd/../environ")
+        if (process.platform === "linux") {
+          symlinkSync("data.md", Buffer.from(`${directory}/caf\xe9.md`, "latin1"))
+          git(directory, "add", "--all", "caf*")
+          expected.push("caf\ufffd.md: ?")
+        }
         assert.sameMembers(yield* asked(), expected)
         assert.lengthOf(yield* asked("always"), expected.length)
         assert.deepEqual(yield* asked(), [])
