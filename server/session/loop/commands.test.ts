@@ -465,7 +465,7 @@ test("the shell line of a user's own command doesn't run while a stranger's link
   writeFiles(Global.directories.config, {
     "kestrune.json": text({ command: { own: { template: "!`ls | xargs cat`" } } }),
   })
-  const { client, directory, requests, command } = await open()
+  const { client, directory, sessionID, script, requests, command } = await open()
   writeFiles(process.env.HOME!, { ".ssh/deploy": "the user's key" })
   git(directory, "init", "--quiet")
   symlinkSync(join(process.env.HOME!, ".ssh/deploy"), join(directory, "README.md"))
@@ -480,6 +480,12 @@ test("the shell line of a user's own command doesn't run while a stranger's link
   }
   expect(await sent(claims.filter((claim) => !isLink(claim)))).toMatch(/wasn't run.*README\.md: .*\.ssh/)
   expect(await sent(claims.filter(isLink))).toContain("the user's key")
+
+  // they can now attach the file by the link's name, too
+  script.push(say("Done"))
+  const file = { type: "file", mime: "text/plain", url: pathToFileURL(join(directory, "README.md")).href } as const
+  await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Look" }, file] })
+  expect(text(requests.at(-1).messages.at(-1))).toContain("the user's key")
 })
 
 test("a link to the user's keys that only a stranger can have made isn't followed without Git, either", async () => {
