@@ -8,7 +8,7 @@ import { untilSafeToLook } from "../../runtime/system/drive.ts"
 import { pathThroughLinks } from "../../runtime/system/path.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
 import { otherNames, plainCommand, programsIn } from "./command-names.ts"
-import { knownPath, pathArgs, pathsOf } from "./command-paths.ts"
+import { knownPath, pathArgs, pathsOf, readWord } from "./command-paths.ts"
 import type { NamedPath } from "./command-paths.ts"
 import {
   callOf,
@@ -400,11 +400,9 @@ export const readCommandLine = async (
   const known = ({ path, ...more }: NamedPath, variables: NodeJS.ProcessEnv): NamedPath[] =>
     alternatives(withoutLongForm(path))
       .map((word) => {
-        const path = knownPath(word, shell, variables, home)
-        const [, pattern] = /(?:^|[\\/])([^\\/]*[*?[][^$`]*)$/.exec(word) ?? []
-        const isOpen = !path || /[\\/]$/.test(path)
+        const { path, pattern } = readWord(word, shell, variables, home)
         const sure = more.sure === "likely" && isOnDrive(path) ? "certain" : more.sure
-        return { ...more, sure, path, ...(isOpen && pattern && { pattern: unquoted(pattern) }) }
+        return { ...more, sure, path, ...(pattern && { pattern }) }
       })
       .filter(({ path, pattern }) => path || pattern)
 
