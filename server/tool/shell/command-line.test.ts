@@ -294,6 +294,11 @@ test("quoted text is no command, and endless wrappers are cut off", async () => 
   expect((await read(`${"time ".repeat(2000)}ls`)).commands.length).toBeLessThan(10)
 })
 
+test("a word with many groups of braces doesn't become millions of paths", async () => {
+  expect((await read(`cat ${"{a,b}/".repeat(20)}c`)).paths).toHaveLength(64)
+  expect((await read(`cat {a${",a".repeat(90)}}/{b${",b".repeat(20_000)}}`)).paths).toHaveLength(91)
+})
+
 test("a line that repeats itself too often to be checked is refused", async () => {
   const passing = Array.from({ length: 100 }, (_, at) => `"$@" ${at}`).join("\n")
   const line = `f() {\n${passing}\n}\nf ${"x ".repeat(5500)}; trap 'rm x' EXIT`
@@ -327,6 +332,7 @@ test.for([
   ["cd `pwd` && cat a", ["a"]],
   ["rg $(cat word) .env", [".env", ".", "word"]],
   ["cat {/etc/passwd,x} $'/etc/y'", ["/etc/passwd", "x", "/etc/y"]],
+  ["cat {a,b{c,d}}/{e,f} '{g,h}'", ["a/e", "a/f", "bc/e", "bc/f", "a/e", "a/f", "bd/e", "bd/f", "{g,h}"]],
   ["D=/etc; X=$(pwd); cat $D/x $X/y", ["/etc/x"]],
   ['for f in ~/*.txt; do rm "$f"; done', ["/home/ana/"]],
   ["sh -c 'cat /etc/x'", ["cat /etc/x", "/etc/x"]],
