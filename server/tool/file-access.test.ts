@@ -222,12 +222,14 @@ layer(toolLayer)("files that tools reach", (it) => {
         ["rg -n. KEY", [".env"]],
       ]
       for (const [command, patterns] of cases) assert.deepEqual(yield* asked(command), patterns, command)
-      const { directory: guarded } = yield* project
+      const { directory: guarded, outside: withoutGit } = yield* project
       const rules = { permission: { read: { "notes/*": "deny" } } }
-      writeFiles(guarded, { "kestrune.json": JSON.stringify(rules), "notes/a.txt": "KEY", ".gitignore": "notes\n" })
-      const run = (command: string) => tryTool("bash", { command }, { directory: guarded })
+      for (const folder of [guarded, withoutGit])
+        writeFiles(folder, { "kestrune.json": JSON.stringify(rules), "notes/a.txt": "KEY", ".gitignore": "notes\n" })
+      const run = (command: string, directory = guarded) => tryTool("bash", { command }, { directory })
       assert.match((yield* run("grep -r KEY .")).error?.message ?? "", /a rule which prevents/)
       assert.isUndefined((yield* run("rg KEY")).error)
+      assert.match((yield* run("rg KEY", withoutGit)).error?.message ?? "", /a rule which prevents/)
     }),
   )
 

@@ -32,7 +32,9 @@ const optionOf: Readonly<Record<string, string>> = { ".": "--hidden", L: "--foll
 
 const ofRipgrep = (words: ReadonlyArray<string>) => [
   "--no-hidden",
-  ...words.filter((word) => /^--(?:hidden|follow|(?:no-ignore|unrestricted)[\w-]*)$/.test(word)),
+  // outside a repository, ".gitignore" has no effect on ripgrep
+  "--require-git",
+  ...words.filter((word) => /^--(?:hidden|follow|no-require-git|(?:no-ignore|unrestricted)[\w-]*)$/.test(word)),
   ...words.flatMap((word) =>
     (ripgrepLetters.exec(word)?.[1]?.match(/[.Lu]/g) ?? []).map((letter) => optionOf[letter]!),
   ),
