@@ -220,6 +220,7 @@ layer(toolLayer)("files that tools reach", (it) => {
         ["grep -R KEY src", [`${outside}/*`]],
         ["rg -nL KEY src", [`${outside}/*`]],
         ["rg -n. KEY", [".env"]],
+        ["rg -ng '.e*' KEY", [".env"]],
       ]
       for (const [command, patterns] of cases) assert.deepEqual(yield* asked(command), patterns, command)
       const { directory: guarded, outside: withoutGit } = yield* project
@@ -227,7 +228,8 @@ layer(toolLayer)("files that tools reach", (it) => {
       for (const folder of [guarded, withoutGit])
         writeFiles(folder, { "kestrune.json": JSON.stringify(rules), "notes/a.txt": "KEY", ".gitignore": "notes\n" })
       const run = (command: string, directory = guarded) => tryTool("bash", { command }, { directory })
-      assert.match((yield* run("grep -r KEY .")).error?.message ?? "", /a rule which prevents/)
+      for (const command of ["grep -r KEY .", "rg KEY notes -g 'notes/*.txt'"])
+        assert.match((yield* run(command)).error?.message ?? "", /a rule which prevents/, command)
       assert.isUndefined((yield* run("rg KEY")).error)
       assert.match((yield* run("rg KEY", withoutGit)).error?.message ?? "", /a rule which prevents/)
     }),
