@@ -61,11 +61,20 @@ const ofRipgrep = (given: ReadonlyArray<string>, places: ReadonlyArray<string>) 
 /** Only for Git's searches: Git doesn't know ".ignore", with which a project could hide a file from us. */
 export const gitIgnoresOnly = "--no-ignore-dot"
 
-const ofGit = (words: ReadonlyArray<string>) => {
+const ofGit = (words: ReadonlyArray<string>, places: ReadonlyArray<string>) => {
   // with "--no-index", Git only follows ignore files if it is told to. Options may be abbreviated.
   const decisive =
     words.findLast((word) => /^--(?:no-)?exc/.test(word)) ?? words.find((word) => word.startsWith("--no-ind"))
-  return ["--hidden", decisive?.startsWith("--no-") ? "--no-ignore" : gitIgnoresOnly, "--glob=!.git/"]
+  // without quotes, the shell may have put a folder in place of the pattern
+  const endings = places.flatMap((place) => /^(["'])(\*[\w.-]+)\1$/.exec(place)?.[2] ?? [])
+  const isByEnding = endings.length > 0 && endings.length === places.length
+  return [
+    "--hidden",
+    decisive?.startsWith("--no-") ? "--no-ignore" : gitIgnoresOnly,
+    "--glob=!.git/",
+    // a type doesn't bring back ignored files, as a glob would
+    ...(isByEnding ? [...endings.map((ending) => `--type-add=searched:${ending}`), "--type=searched"] : []),
+  ]
 }
 
 /** Undefined for a call that only reads the files that it names. `places` are the words that name where it searches. */
@@ -75,6 +84,6 @@ export const searchedFiles = (
 ): ReadonlyArray<string> | undefined => {
   const name = words[0]?.replace(/^.*[\\/]|\.exe$/gi, "")
   if (/^[ef]?grep$/.test(name ?? "")) return ofGrep(words.slice(1))
-  if (name === "git") return ofGit(words)
+  if (name === "git") return ofGit(words, places)
   return /^(?:ack|ag|rg)$/.test(name ?? "") ? ofRipgrep(words.slice(1), places) : undefined
 }
