@@ -353,13 +353,15 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
     }),
   )
 
-  it.effect("no command takes a file for an option because a pattern matches its name", () =>
+  it.effect("no command takes a file for an option because of a pattern or a list of names", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
       const text = "one\ntwo\nthree\n"
       mkdirSync(join(directory, "web"))
       for (const name of ["-", "notes.md", "web/a.md"]) writeFileSync(join(directory, name), text)
       assert.isUndefined((yield* bash(directory, "sed -n 1p *")).error)
+      writeFileSync(join(directory, "-1.json"), "")
+      assert.isUndefined((yield* bash(directory, "ls *.md | xargs cat && cat $(ls *.md)")).error)
       for (const name of ["-i.md", "web/-i.md"]) writeFileSync(join(directory, name), "")
       for (const line of [
         ...["sed -n 1p *.md", "cd web/ && sed -n 1p *", "bash -c 'sed -n 1p ?i.md *.md'", "sudo sed -n 1p *.{md,txt}"],
@@ -370,6 +372,15 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         assert.isEmpty(asks)
       }
       for (const line of [
+        "ls | xargs sed -n 1p",
+        "cd web && sed -n 1p $(ls)",
+        "git ls-files -z | sudo xargs -0 rg one",
+        "git grep -l one | xargs sed -i s/one/two/",
+      ])
+        assert.include((yield* bash(directory, line)).error?.message, 'the name "-i.md" takes it for an option', line)
+      for (const line of [
+        ...["ls | xargs sed -n -- 1p", "cat -- $(ls)", "find . -name '*.md' | xargs cat", "echo ' `ls` ' && ls"],
+        ...["ls web | xargs -I{} cat web/{}", "cat $(find . -name a.md) && ls"],
         ...["sed -n 1p ./*.md", "sed -n 1p -- *.md", "sed -n 1p web/*.md", "sed -n 1p n*.md", "ls *", "echo *"],
         ...["for f in *; do echo $f; done", "grep -r --include=*.md one .", "tar -cf x.tar --exclude=*.md web"],
       ])
