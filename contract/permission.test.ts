@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { asCallersRules, evaluate, whollyDisabled } from "./permission.ts"
+import { asCallersRules, asMeantRules, evaluate, whollyDisabled, withPlainKey } from "./permission.ts"
 import type { PermissionAction, PermissionRuleset } from "./permission.ts"
 import { matchesWildcard } from "./wildcard.ts"
 
@@ -58,4 +58,21 @@ test("a task may do what its own rules and those of all its callers allow", () =
   const decide = (pattern: string) => evaluate("bash", pattern, rules).action
   expect(["ls", "rm x", "git status", "git push -f"].map(decide)).toEqual(["ask", "deny", "allow", "deny"])
   expect(["edit", "bash", "read"].map((permission) => whollyDisabled(permission, rules))).toEqual([true, false, false])
+})
+
+const forTool = (permission: string, action: PermissionAction) => ({ permission, pattern: "*", action })
+test.for<[string, PermissionRuleset, PermissionAction]>([
+  ["forbids it", [forTool("db_write", "deny")], "deny"],
+  ["forbids it by a pattern", [forTool("*_write", "deny")], "deny"],
+  ["forbids it in other words", asMeantRules([forTool("db_write", "deny")]), "deny"],
+  ["forbids it to a task's caller", asCallersRules([forTool("db_write", "deny")]), "deny"],
+  ["doesn't allow it", [forTool("*", "ask"), forTool("db_write", "allow")], "ask"],
+  ["doesn't allow it in other words", asMeantRules([forTool("db_*", "ask"), forTool("db_write", "allow")]), "ask"],
+  ["ends an earlier rule for that name", [forTool("db_write", "deny"), forTool("db_write", "allow")], "allow"],
+  ["gives way to a later one for the key", [forTool("db_write", "deny"), forTool("db_write_1*", "allow")], "allow"],
+  ["leaves one for the key alone", [forTool("*", "ask"), forTool("db_write_1a2b3c4d", "allow")], "allow"],
+])("a rule for the plain name of a tool whose key has a hash %s", ([, rules, expected]) => {
+  const known = withPlainKey([forTool("*", "allow"), ...rules], "db_write_1a2b3c4d", "db_write")
+  expect(evaluate("db_write_1a2b3c4d", "*", known).action).toBe(expected)
+  expect(whollyDisabled("db_write_1a2b3c4d", known)).toBe(expected === "deny")
 })

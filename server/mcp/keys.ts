@@ -13,14 +13,14 @@ export const toolName = (server: string, tool: string): string => `${sanitize(se
 export const byToolKey = <Tool extends { readonly server: string; readonly def: { readonly name: string } }>(
   tools: ReadonlyArray<Tool>,
   { servers, reserved }: { readonly servers: ReadonlyArray<string>; readonly reserved: ReadonlyArray<string> },
-): Record<string, Tool & { readonly key: string }> => {
+): Record<string, Tool & { readonly key: string; readonly plainKey: string }> => {
   const hasDouble = (server: string) =>
     server !== sanitize(server) && servers.some((other) => other !== server && sanitize(other) === sanitize(server))
   const entries = [...Map.groupBy(tools, ({ server, def }) => toolName(server, def.name))].flatMap(([plain, alike]) =>
     alike.map((tool) => {
       const isTaken = alike.length > 1 || reserved.includes(plain) || hasDouble(tool.server)
       const key = isTaken || plain.length > settings.longestToolKey ? hashed(plain, tool.server, tool.def.name) : plain
-      return [key, { ...tool, key }] as const
+      return [key, { ...tool, key, plainKey: plain }] as const
     }),
   )
   return Object.fromEntries(entries)

@@ -53,6 +53,8 @@ class McpPromptError extends Schema.TaggedError<McpPromptError>()("MCP.PromptErr
 export interface McpToolEntry {
   /** The tool's name for the model, the hooks and the permission rules. */
   readonly key: string
+  /** What the key would be if it needed no hash: see `withPlainKey`. */
+  readonly plainKey: string
   readonly server: string
   readonly client: Client
   readonly def: Tool

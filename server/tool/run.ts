@@ -1,6 +1,7 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
 import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
+import { withPlainKey } from "../../contract/permission.ts"
 import { withoutSecrets } from "../../contract/secrets.ts"
 import type { ModelTool } from "../llm/input.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
@@ -13,7 +14,6 @@ import { aborted } from "../runtime/system/aborted.ts"
 import { Permission, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
 import { makeFileAccess } from "./file-access.ts"
-import type { AskForFiles } from "./file-access.ts"
 import { Search, searchNode } from "./look/search.ts"
 import { findOpenFolders, isFolderOpen } from "./open-folders.ts"
 import { settings } from "./settings.ts"
@@ -91,8 +91,13 @@ const layer = Layer.effect(
       ])
       yield* turn.renew ?? Effect.void
       const rules = yield* ruleset
-      const ask: AskForFiles = (request) =>
-        permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset })
+      const ask: ToolContext["ask"] = ({ plainKey, ...request }) =>
+        permission.ask({
+          ...request,
+          sessionID: session.id,
+          tool: { messageID, callID },
+          ruleset: Effect.map(ruleset, (rules) => withPlainKey(rules, request.permission, plainKey)),
+        })
       const folders = yield* Effect.cached(findOpenFolders({ skills, references })) // a command can name thousands of files
 
       return {

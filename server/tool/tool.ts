@@ -31,6 +31,8 @@ interface Question<Name extends string> extends Pick<PermissionRequest, "always"
   readonly permission: Name
   readonly patterns: ReadonlyArray<Name extends "read" | "edit" | "external_directory" ? `mcp:${string}` : string>
   readonly names?: OtherNames
+  /** For the tool of an MCP server: see `withPlainKey`. */
+  readonly plainKey?: string
 }
 
 /** What a call knows of its surroundings. */

@@ -4,7 +4,7 @@ import { Context, Effect, Layer } from "effect"
 import type { MessageID } from "../../../contract/identifier.ts"
 import { studioMcpName } from "../../../contract/mcp.ts"
 import type { WithParts } from "../../../contract/message.ts"
-import { whollyDisabled } from "../../../contract/permission.ts"
+import { whollyDisabled, withPlainKey } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { asDeclared } from "../../llm/transform/schema.ts"
@@ -138,7 +138,9 @@ const layer = Layer.effect(
       }),
 
       offered: Effect.fn("McpCall.offered")(function* ({ rules, reserved, ...conversation }) {
-        const tools = Object.entries(yield* mcp.tools(reserved)).filter(([key]) => !whollyDisabled(key, rules))
+        const tools = Object.entries(yield* mcp.tools(reserved)).filter(
+          ([key, { plainKey }]) => !whollyDisabled(key, withPlainKey(rules, key, plainKey)),
+        )
         const servers = new Set(tools.map(([, { server }]) => server))
         const usable = yield* Effect.filter(servers, (server) => mayUse(conversation, server))
         return Object.fromEntries(tools.filter(([, { server }]) => usable.includes(server)))
