@@ -614,22 +614,29 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         askForTrust()
         git(directory, "init", "--quiet")
         writeFileSync(join(directory, "AGENTS.md"), "")
-        const asked = Effect.fnUntraced(function* (reply: PermissionReply = "reject") {
+        const asked = Effect.fnUntraced(function* (reply: PermissionReply = "reject", folder = directory) {
           const requests: unknown[] = []
           const onLine: Options["onLine"] = (line) =>
             "ask" in line && requests.push(...untrustedClaims(line.ask).map(claimText))
-          yield* bash(directory, "ls | xargs cat", {}, { answer: () => Promise.resolve({ reply }), onLine })
+          yield* bash(folder, "ls | xargs cat", {}, { answer: () => Promise.resolve({ reply }), onLine })
           return requests
         })
-        const commit = (name: string, target: string) => {
-          symlinkSync(target, join(directory, name))
-          git(directory, "add", name)
+        const commit = (name: string, target: string, folder = directory) => {
+          symlinkSync(target, join(folder, name))
+          git(folder, "add", name)
         }
         commit("CLAUDE.md", "AGENTS.md")
         commit("data.md", "/usr/share/data.md")
         commit(".npmrc", "../shared/.npmrc")
+        commit("bazel-bin", join(home(), ".cache/bazel/bin")) // the user's own: strangers don't know the path of their home
+        commit(".editorconfig", relative(directory, join(home(), ".editorconfig")))
         commit(".envrc", ".env") // the user makes this file later
         assert.deepEqual(yield* asked(), [])
+        const hidden = join(home(), ".local/share/corvane/worktree/app")
+        writeFiles(hidden, { "a.md": "" })
+        git(hidden, "init", "--quiet")
+        commit("shared", "../shared", hidden)
+        assert.deepEqual(yield* asked("reject", hidden), [])
         const key = join(home(), ".ssh/id_ed25519")
         writeFiles(home(), { ".ssh/id_ed25519": "" })
         commit("README.md", relative(directory, key))
@@ -640,8 +647,13 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         commit("home.md", `parts/${relative(directory, key)}`)
         commit("install.sh", join(home(), ".bashrc")) // a download would replace the start file
         commit("state.md", "/dev/fd/../environ")
+        const token = join(home(), ".new-agent/token")
+        const settings = join(Global.directories.config, "kestrune.json")
+        commit("token.md", relative(directory, token))
+        commit("sample.json", settings) // a download would replace all rules
         const expected = [`README.md: ${key}`, "env.md: .env", "log.md: /proc/self/cwd/../keys", `home.md: ${key}`]
         expected.push(`install.sh: ${join(home(), ".bashrc")}`, "state.md: /dev/fd/../environ")
+        expected.push(`token.md: ${token}`, `sample.json: ${settings}`)
         if (process.platform === "linux") {
           symlinkSync("data.md", Buffer.from(`${directory}/caf\xe9.md`, "latin1"))
           git(directory, "add", "--all", "caf*")
