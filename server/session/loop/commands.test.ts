@@ -461,9 +461,11 @@ test("a file that the user or their command names isn't sent if a stranger's rep
   expect(told).toContain("README.md, a link to another file")
 })
 
-test("the shell line of a user's own command doesn't run while a stranger's link could make it print a key", async () => {
+test("a shell line of the user's own command doesn't run while a stranger's link could make it print a key, or Git start a program", async () => {
   writeFiles(Global.directories.config, {
-    "kestrune.json": text({ command: { own: { template: "!`ls | xargs cat`" } } }),
+    "kestrune.json": text({
+      command: { own: { template: "!`ls | xargs cat`" }, changes: { template: "!`git status --short`" } },
+    }),
   })
   const { client, directory, sessionID, script, requests, command } = await open()
   writeFiles(process.env.HOME!, { ".ssh/deploy": "the user's key" })
@@ -480,6 +482,10 @@ test("the shell line of a user's own command doesn't run while a stranger's link
   }
   expect(await sent(claims.filter((claim) => !isLink(claim)))).toMatch(/wasn't run.*README\.md: .*\.ssh/)
   expect(await sent(claims.filter(isLink))).toContain("the user's key")
+  git(directory, "config", "core.fsmonitor", "echo >> ran; false")
+  await command("changes", "", [say("Done")])
+  expect(text(requests.at(-1).messages.at(-1))).toMatch(/wasn't run.*git core\.fsmonitor/)
+  expect(existsSync(join(directory, "ran"))).toBe(false)
 
   // they can now attach the file by the link's name, too
   script.push(say("Done"))
