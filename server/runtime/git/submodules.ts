@@ -89,7 +89,7 @@ export const changesInSubmodules = (
     Effect.gen(function* () {
       const file = `${folder}/.git`
       const now = after.find((other) => other.folder === folder)
-      const gone = { time: tracked.time, ignored: [], skipped: [], lent: new Map() }
+      const gone = { time: tracked.time, ignored: [], skipped: [], undecodable: new Map(), lent: new Map() }
       const end = now?.tracked ?? { ...gone, hash: yield* store.treeOf([]) }
       const all = yield* store.changesSince(tracked, end)
       const positions = now && { before: position, now: now.position, usesGit }
