@@ -2,6 +2,7 @@
 // start file runs programs. A stranger's project may lead there by a link or a setting.
 import { dirname, join, relative, sep } from "node:path"
 import { home } from "../directories.ts"
+import { lookUp } from "../git/look-up.ts"
 import { Global } from "../global.ts"
 import { contains, overlaps, realTarget } from "../system/path.ts"
 import { documentNames } from "./settings.ts"
@@ -21,13 +22,16 @@ export const isNamedLikeKeys = (path: string): boolean =>
   dirname(path) === Global.directories.data ||
   keyPlaces.some((place) => `${path.replaceAll("\\", "/")}/`.includes(`/${place}/`))
 
+/** Many people have a link to "/dev/null" in place of a shell's history. */
+const isDevice = (path: string) => lookUp(path)?.isCharacterDevice() ?? false
+
 /** Returns whether a real path leads to the user's own keys or Corvane's settings, or to a folder around some. */
 export const judgeOwnKeys = () => {
   const { data, config } = Global.directories
   const places = [...keyPlaces.map((place) => join(home(), place)), ...documentNames.map((name) => join(config, name))]
   const own = places.map((place) => realTarget(place))
   return (path: string): boolean =>
-    dirname(path) === data || contains(path, data) || own.some((place) => overlaps(path, place))
+    dirname(path) === data || contains(path, data) || own.some((place) => overlaps(path, place) && !isDevice(place))
 }
 
 const programData: Partial<Record<NodeJS.Platform, string>> = { darwin: "Library", win32: "AppData" }

@@ -23,6 +23,8 @@ import { hiddenPartOfHome, isNamedLikeKeys, judgeOwnKeys } from "./key-places.ts
 const ofEachProgram = /\/(?:cwd(?:\/|$)|environ$)/
 /** Many projects link such a file to their ".env". Its name says what it contains. */
 const namedForVariables = /[\\/]\.(?:envrc|flaskenv|dev\.vars)$/
+/** Such a file shows which variables there are, and contains no keys. */
+const namedLikeTemplate = /\.env\.(?:defaults?|dist|sample|template)$/
 
 /** In place of the link's text if the link's name isn't UTF-8: only Git and shells can then read the link. */
 const unreadable = "?"
@@ -75,7 +77,7 @@ export const privateLinks = async (place: Place): Promise<ConfigClaim[]> => {
     const text = await textOf(path)
     if (text === unreadable || ofEachProgram.test(text)) return { kind: "outside", name, detail: text }
     const claim = text && (await driveAnswers(path)) ? claimFor(path) : undefined
-    if (!claim) return []
+    if (!claim || (claim.kind === "file" && namedLikeTemplate.test(claim.detail))) return []
     // "app/.env" may lead to the project's ".env": the name says what it is
     const isTold = () => claimFor(path, path) !== undefined || namedForVariables.test(path)
     // a project in ".config" can have links to its neighbors, and the name of a link can say where it leads

@@ -631,6 +631,9 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         commit("bazel-bin", join(home(), ".cache/bazel/bin")) // the user's own: strangers don't know the path of their home
         commit(".editorconfig", relative(directory, join(home(), ".editorconfig")))
         commit(".envrc", ".env") // the user makes this file later
+        commit(".env.example", ".env.sample")
+        commit("unit.timer", "/dev/null")
+        symlinkSync("/dev/null", join(home(), ".zsh_history"))
         assert.deepEqual(yield* asked(), [])
         const hidden = join(home(), ".local/share/corvane/worktree/app")
         writeFiles(hidden, { "a.md": "" })
@@ -641,6 +644,8 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         writeFiles(home(), { ".ssh/id_ed25519": "" })
         commit("README.md", relative(directory, key))
         commit("env.md", ".envrc")
+        commit(".env.dist", ".env")
+        commit("template.md", ".env.dist")
         commit("log.md", "/proc/self/cwd/../keys")
         commit("parts", ".")
         commit("around.md", "parts/../../shared.md")
@@ -651,7 +656,13 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         const settings = join(Global.directories.config, "kestrune.json")
         commit("token.md", relative(directory, token))
         commit("sample.json", settings) // a download would replace all rules
-        const expected = [`README.md: ${key}`, "env.md: .env", "log.md: /proc/self/cwd/../keys", `home.md: ${key}`]
+        const expected = [
+          `README.md: ${key}`,
+          "env.md: .env",
+          "template.md: .env",
+          "log.md: /proc/self/cwd/../keys",
+          `home.md: ${key}`,
+        ]
         expected.push(`install.sh: ${join(home(), ".bashrc")}`, "state.md: /dev/fd/../environ")
         expected.push(`token.md: ${token}`, `sample.json: ${settings}`)
         if (process.platform === "linux") {
