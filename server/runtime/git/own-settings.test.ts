@@ -417,6 +417,10 @@ test("a repository among a clone's files is asked about if any Git command could
     rmSync(join(inner, name))
   }
   expect(await asked()).toBe(false)
+  // a faulty value stops most commands, but not an alias
+  set(inner, { "alias.st": "!run", "core.filemode": "faulty" })
+  writeFiles(inner, { HEAD: "ref: refs/heads/next\n" }) // so that Git is asked again whether this is a repository
+  expect(await asked()).toBe(true)
 })
 
 test("Git is asked once about a new repository, however many of its folders a command names", async () => {
