@@ -58,7 +58,7 @@ layer(compile(configNode))("configuration", (it) => {
       )
       yield* Effect.promise(() => writeFile(join(directory, "kestrune.json"), JSON.stringify({ mcp })))
       const config = yield* Config
-      const claims = [{ kind: "program", name: "second", detail: "run second" }] as const
+      const claims = [{ kind: "program", name: "second", detail: "run second", setting: "mcp" }] as const
       yield* config.trust({ trusted: false, claims }).pipe(inside(directory))
       const info = yield* config.get().pipe(inside(directory))
       assert.deepStrictEqual(Object.keys(info.mcp ?? {}), ["first"])
