@@ -2091,6 +2091,7 @@ export const dict = {
   "session.preview.outdated": "تغيّرت الصفحة. أعد تحميلها عندما تنتهي.",
   "corvane.integrations.keysRemoved": "ستُزال المفاتيح المحفوظة للعنوان القديم.",
   "corvane.permission.gitSettings": "سيتبع Git هذه الإعدادات الخاصة بالمشروع نفسه:",
+  "corvane.permission.links": "يحتوي المشروع على روابط إلى ملفاتك الخاصة، ويمكن للأمر قراءتها:",
   "corvane.session.programsEnded": "أُعيد تشغيل Corvane: انتهت برامج الوكيل في الخلفية",
   "corvane.trust.git": "في الطرفية أو المحرر يفعل Git ذلك من دون هذا السؤال.",
 }

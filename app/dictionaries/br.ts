@@ -2143,6 +2143,7 @@ export const dict = {
   "session.preview.outdated": "A página mudou. Recarregue-a quando terminar.",
   "corvane.integrations.keysRemoved": "As chaves salvas para o endereço antigo serão removidas.",
   "corvane.permission.gitSettings": "O Git seguirá estas configurações do próprio projeto:",
+  "corvane.permission.links": "O projeto tem links para seus arquivos privados, e o comando poderia lê-los:",
   "corvane.session.programsEnded": "O Corvane foi reiniciado: os programas do agente em segundo plano foram encerrados",
   "corvane.trust.git": "Em um terminal ou editor, o Git faz isso sem esta pergunta.",
 }

@@ -2210,6 +2210,7 @@ export const dict = {
   "session.preview.outdated": "Die Seite hat sich geändert. Laden Sie sie neu, wenn Sie fertig sind.",
   "corvane.integrations.keysRemoved": "Die Schlüssel, die für die alte Adresse gespeichert sind, werden entfernt.",
   "corvane.permission.gitSettings": "Git befolgt dabei diese eigenen Einstellungen des Projekts:",
+  "corvane.permission.links": "Das Projekt enthält Links zu Ihren privaten Dateien, und der Befehl könnte sie lesen:",
   "corvane.session.programsEnded": "Corvane wurde neu gestartet: Die Hintergrundprogramme des Agenten sind beendet",
   "corvane.trust.git": "In einem Terminal oder Editor tut Git das auch ohne diese Frage.",
 }

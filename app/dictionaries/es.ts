@@ -2137,6 +2137,7 @@ export const dict = {
   "session.preview.outdated": "La página ha cambiado. Vuelve a cargarla cuando termines.",
   "corvane.integrations.keysRemoved": "Se eliminarán las claves guardadas para la dirección anterior.",
   "corvane.permission.gitSettings": "Git seguirá estos ajustes del propio proyecto:",
+  "corvane.permission.links": "El proyecto tiene enlaces a tus archivos privados, y el comando podría leerlos:",
   "corvane.session.programsEnded": "Corvane se ha reiniciado: los programas en segundo plano del agente han terminado",
   "corvane.trust.git": "En un terminal o un editor, Git lo hace sin esta pregunta.",
 }

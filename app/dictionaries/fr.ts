@@ -2145,6 +2145,8 @@ export const dict = {
   "session.preview.outdated": "La page a changé. Rechargez-la quand vous aurez terminé.",
   "corvane.integrations.keysRemoved": "Les clés enregistrées pour l'ancienne adresse seront supprimées.",
   "corvane.permission.gitSettings": "Git suivra ces réglages du projet lui-même :",
+  "corvane.permission.links":
+    "Le projet contient des liens vers vos fichiers privés, et la commande pourrait les lire :",
   "corvane.session.programsEnded": "Corvane a redémarré : les programmes de l'agent en arrière-plan sont terminés",
   "corvane.trust.git": "Dans un terminal ou un éditeur, Git le fait sans cette question.",
 }

@@ -2085,6 +2085,8 @@ export const dict = {
   "session.preview.outdated": "ページが変更されました。作業が終わったら再読み込みしてください。",
   "corvane.integrations.keysRemoved": "以前のアドレス用に保存されたキーは削除されます。",
   "corvane.permission.gitSettings": "Gitはプロジェクト自身の次の設定に従います:",
+  "corvane.permission.links":
+    "プロジェクトにあなたの非公開ファイルへのリンクがあり、コマンドがそれらを読み取る可能性があります:",
   "corvane.session.programsEnded":
     "Corvaneが再起動されました。エージェントのバックグラウンドプログラムは終了しています",
   "corvane.trust.git": "ターミナルやエディターでは、Gitはこの確認なしにそれを行います。",

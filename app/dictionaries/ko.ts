@@ -2161,6 +2161,7 @@ export const dict = {
   "session.preview.outdated": "페이지가 바뀌었습니다. 작업을 마치면 새로고침하세요.",
   "corvane.integrations.keysRemoved": "이전 주소용으로 저장된 키는 삭제됩니다.",
   "corvane.permission.gitSettings": "Git이 프로젝트 자체의 다음 설정을 따릅니다:",
+  "corvane.permission.links": "프로젝트에 비공개 파일로 연결되는 링크가 있어, 명령어가 이 파일들을 읽을 수 있습니다:",
   "corvane.session.programsEnded": "Corvane이 다시 시작됨: 에이전트의 백그라운드 프로그램이 종료되었습니다",
   "corvane.trust.git": "터미널이나 편집기에서는 Git이 이 질문 없이도 그렇게 합니다.",
 }

@@ -2127,6 +2127,7 @@ export const dict = {
   "session.preview.outdated": "Strona się zmieniła. Odśwież ją, gdy skończysz.",
   "corvane.integrations.keysRemoved": "Klucze zapisane dla starego adresu zostaną usunięte.",
   "corvane.permission.gitSettings": "Git zastosuje te ustawienia samego projektu:",
+  "corvane.permission.links": "Projekt zawiera łącza do Twoich prywatnych plików, a polecenie mogłoby je odczytać:",
   "corvane.session.programsEnded": "Corvane uruchomiono ponownie: programy agenta działające w tle zakończyły się",
   "corvane.trust.git": "W terminalu lub edytorze Git robi to bez tego pytania.",
 }

@@ -2106,6 +2106,7 @@ export const dict = {
   "session.preview.outdated": "Sayfa değişti. İşiniz bitince yeniden yükleyin.",
   "corvane.integrations.keysRemoved": "Eski adres için kaydedilen anahtarlar kaldırılacak.",
   "corvane.permission.gitSettings": "Git, projenin kendi ayarlarından şunlara uyacak:",
+  "corvane.permission.links": "Projede özel dosyalarınıza giden bağlantılar var ve komut bunları okuyabilir:",
   "corvane.session.programsEnded": "Corvane yeniden başlatıldı: ajanın arka plan programları sona erdi",
   "corvane.trust.git": "Terminalde veya düzenleyicide Git bunu bu soru olmadan da yapar.",
 }

@@ -2081,6 +2081,7 @@ export const dict = {
   "session.preview.outdated": "Сторінка змінилася. Перезавантажте її, коли закінчите.",
   "corvane.integrations.keysRemoved": "Ключі, збережені для попередньої адреси, буде видалено.",
   "corvane.permission.gitSettings": "Git при цьому дотримуватиметься налаштувань самого проєкту:",
+  "corvane.permission.links": "У проєкті є посилання на ваші особисті файли, і команда зможе їх прочитати:",
   "corvane.session.programsEnded": "Corvane перезапустили: фонові програми агента зупинено",
   "corvane.trust.git": "У терміналі чи редакторі Git робить це й без цього запитання.",
 }

@@ -2039,6 +2039,7 @@ export const dict = {
   "session.preview.outdated": "页面已更改。完成后请重新加载。",
   "corvane.integrations.keysRemoved": "为旧地址保存的密钥将被删除。",
   "corvane.permission.gitSettings": "Git 将遵循项目自身的这些设置：",
+  "corvane.permission.links": "项目中有指向你的私人文件的链接，命令可能会读取这些文件：",
   "corvane.session.programsEnded": "Corvane 已重新启动：智能体的后台程序已结束",
   "corvane.trust.git": "在终端或编辑器中，Git 无需此询问就会这样做。",
 }

@@ -2041,6 +2041,7 @@ export const dict = {
   "session.preview.outdated": "頁面已變更。完成後請重新載入。",
   "corvane.integrations.keysRemoved": "為舊位址儲存的金鑰將會移除。",
   "corvane.permission.gitSettings": "Git 將遵循專案自身的這些設定：",
+  "corvane.permission.links": "專案中有指向你的私人檔案的連結，命令可能會讀取這些檔案：",
   "corvane.session.programsEnded": "Corvane 已重新啟動：代理程式的背景程式已結束",
   "corvane.trust.git": "在終端機或編輯器中，Git 無需此詢問就會這麼做。",
 }

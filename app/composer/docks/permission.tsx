@@ -185,9 +185,7 @@ export const SessionPermissionDock = (props: {
       <Show when={claimed(true)}>
         {(settings) => <Lines title={t("corvane.permission.gitSettings")} text={settings()} />}
       </Show>
-      <Show when={claimed(false)}>
-        {(links) => <Lines title={t("settings.permissions.tool.read.title")} text={links()} />}
-      </Show>
+      <Show when={claimed(false)}>{(links) => <Lines title={t("corvane.permission.links")} text={links()} />}</Show>
       <Show when={typeof command() === "string"}>
         <Lines title={t("corvane.permission.forCommand")} text={String(command())} />
       </Show>

@@ -40,6 +40,7 @@ export const dict = {
   "corvane.permission.does.copy": "Скопирует {{from}} в {{to}}.",
   "corvane.permission.readByCommand": "Команда прочитает содержимое.",
   "corvane.permission.gitSettings": "Git при этом будет следовать настройкам самого проекта:",
+  "corvane.permission.links": "В проекте есть ссылки на твои личные файлы, и команда сможет их прочитать:",
   "corvane.permission.alwaysScope": "«Разрешать всегда» в этом проекте разрешит: {{scope}}",
   "corvane.permission.alwaysAll": "«Разрешать всегда» в этом проекте разрешит все такие действия.",
   "corvane.permission.detailAndTarget": "{{action}} — {{target}}",
