@@ -24,7 +24,7 @@ test('only on Windows, a rule for "keys.txt" also protects "keys.txt."', () => {
   ] as const
   const { mayRead } = makeFileAccess({
     place: { directory: "/shop", worktree: "/shop" },
-    ask: () => Effect.void,
+    ask: () => Effect.succeed(false),
     rules,
   })
   const system = vi.spyOn(process, "platform", "get").mockReturnValue("linux")
@@ -38,7 +38,10 @@ test('on Windows, whoever has to ask for commands also has to ask before they wr
   const asked: string[] = []
   const { change } = makeFileAccess({
     place: { directory: "/shop", worktree: "/shop" },
-    ask: ({ permission, patterns }) => Effect.sync(() => void asked.push(`${permission}: ${patterns.join()}`)),
+    ask: ({ permission, patterns }) => {
+      asked.push(`${permission}: ${patterns.join()}`)
+      return Effect.succeed(true)
+    },
     rules: [{ permission: "*", pattern: "*", action: "allow" }],
   })
   const system = vi.spyOn(process, "platform", "get").mockReturnValue("win32")

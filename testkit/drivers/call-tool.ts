@@ -43,7 +43,7 @@ const watched = make({
           Effect.gen(function* () {
             const told = { permission, patterns, always, metadata }
             ;(yield* Listener)(told)
-            yield* real.ask({ ...request, ...told })
+            return yield* real.ask({ ...request, ...told })
           }),
       })
     }),

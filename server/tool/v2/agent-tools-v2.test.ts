@@ -19,7 +19,10 @@ const asked: Array<Parameters<PermissionV2["Service"]["assert"]>[0]> = []
 const permission = Layer.mock(PermissionV2, {
   takeRefusal: () => undefined,
   rules: () => Effect.succeed([]),
-  assert: (request) => Effect.sync(() => void asked.push(request)),
+  assert: (request) => {
+    asked.push(request)
+    return Effect.succeed(true)
+  },
 })
 const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
 const services = compile(group([toolRegistryV2Node, questionV2Node, skillV2Node, agentToolsV2Node]), [

@@ -44,7 +44,7 @@ const withTools = <A, E>(
       assert: (request) =>
         Effect.suspend(() => {
           asked.push(request)
-          return user.answer() ? Effect.void : Effect.fail(new PermissionRejectedError())
+          return user.answer() ? Effect.succeed(true) : Effect.fail(new PermissionRejectedError())
         }),
     })
     const services = compile(group([toolRegistryV2Node, changeToolsV2Node, lookToolsV2Node, bashToolV2Node]), [
