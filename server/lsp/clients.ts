@@ -1,6 +1,7 @@
 // The language servers of one instance: a client for each server and root, started when a file first needs it.
 import { relative, sep } from "node:path"
 import type { LspStatus } from "../../contract/lsp.ts"
+import { isWithheld } from "../runtime/config/agreements.ts"
 import { errorMessage } from "../runtime/error.ts"
 import type { LspClient } from "./client.ts"
 import { NotAvailableError, spawn } from "./definition.ts"
@@ -84,6 +85,7 @@ export class LspClients {
     if (this.#life.signal.aborted || !foldersUp(file, instance).length) return []
     return definitions
       .filter(({ extensions }) => extensions.includes(extensionOf(path)))
+      .filter(({ id }) => !isWithheld(instance.directory, "lsp", id))
       .flatMap((definition) => {
         const root = definition.root(file, instance)
         if (root === undefined) return []

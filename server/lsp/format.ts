@@ -4,6 +4,7 @@ import { Context, Effect, Layer } from "effect"
 import { ChildProcess } from "effect/process"
 import type { FormatterStatus } from "../../contract/lsp.ts"
 import { sameBytes } from "../runtime/bytes.ts"
+import { isWithheld } from "../runtime/config/agreements.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -52,6 +53,8 @@ const layer = Layer.effect(
           Effect.promise(() =>
             Promise.all(
               formatters.map(async (formatter) => {
+                if (isWithheld(instance.directory, "formatter", formatter.name))
+                  return { ...formatter, found: undefined }
                 const key = `${formatter.name}\0${folder}`
                 const found = known.get(key) ?? (await formatter.enabled({ ...instance, folder, experimentalOxfmt }))
                 if (found) known.set(key, found)

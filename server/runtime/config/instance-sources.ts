@@ -71,5 +71,6 @@ export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
     sources: [...before, ...(project?.sources ?? []), ...after, ...(project?.after ?? []), ...last],
     untrusted: project?.untrusted,
     trusted: project?.trusted,
+    isWithheld: project?.isWithheld,
   }
 })
