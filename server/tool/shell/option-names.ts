@@ -38,9 +38,15 @@ export const listedOption = async (
   named: ReadonlyArray<NamedPath>,
 ): Promise<string | undefined> => {
   const texts = commands.map(({ text }) => text)
-  const sources = texts.some((text) => takesNames.test(text))
-    ? texts
-    : texts.map((text) => substitution.exec(text.replace(quoted, "''"))?.[1] ?? "")
+  // not the programs that "xargs" starts, which follow it
+  const piped = texts.slice(
+    0,
+    Math.max(
+      0,
+      texts.findLastIndex((text) => takesNames.test(text)),
+    ),
+  )
+  const sources = [...piped, ...texts.map((text) => substitution.exec(text.replace(quoted, "''"))?.[1] ?? "")]
   if (!sources.some((source) => listsNames.test(source))) return undefined
   // only folders in which commands run: "cd" neither reads its folder nor looks into it
   const folders = new Set([cwd, ...named.flatMap(({ path, use, looks }) => (use || looks ? [] : path))])

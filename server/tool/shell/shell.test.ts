@@ -379,7 +379,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       ])
         assert.include((yield* bash(directory, line)).error?.message, 'the name "-i.md" takes it for an option', line)
       for (const line of [
-        ...["ls | xargs sed -n -- 1p", "cat -- $(ls)", "find . -name '*.md' | xargs cat", "echo ' `ls` ' && ls"],
+        ...["ls | xargs sed -n -- 1p", "cat -- $(ls)", "find . -name '*.md' | xargs ls -l", "echo ' `ls` ' && ls"],
         ...["ls web | xargs -I{} cat web/{}", "cat $(find . -name a.md) && ls"],
         ...["sed -n 1p ./*.md", "sed -n 1p -- *.md", "sed -n 1p web/*.md", "sed -n 1p n*.md", "ls *", "echo *"],
         ...["for f in *; do echo $f; done", "grep -r --include=*.md one .", "tar -cf x.tar --exclude=*.md web"],
