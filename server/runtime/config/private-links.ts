@@ -21,6 +21,8 @@ import { hiddenPartOfHome, isNamedLikeKeys, judgeOwnKeys } from "./key-places.ts
 
 /** There, each program finds its own folder or variables, and we would find ours. */
 const ofEachProgram = /\/(?:cwd(?:\/|$)|environ$)/
+/** Matches real paths by way of which further links can lead there. */
+const aroundPrograms = /^\/proc(?:\/[^/]+(?:\/(?:fd|task(?:\/.*)?))?)?$/
 /** Many projects link such a file to their ".env". Its name says what it contains. */
 const namedForVariables = /[\\/]\.(?:envrc|flaskenv|dev\.vars)$/
 /** Such a file shows which variables there are, and contains no keys. */
@@ -77,6 +79,7 @@ export const privateLinks = async (place: Place): Promise<ConfigClaim[]> => {
     const text = await textOf(path)
     if (text === unreadable || ofEachProgram.test(text)) return { kind: "outside", name, detail: text }
     const claim = text && (await driveAnswers(path)) ? claimFor(path) : undefined
+    if (claim && aroundPrograms.test(claim.detail)) return { kind: "outside", name, detail: text }
     if (!claim || (claim.kind === "file" && namedLikeTemplate.test(claim.detail))) return []
     // "app/.env" may lead to the project's ".env": the name says what it is
     const isTold = () => claimFor(path, path) !== undefined || namedForVariables.test(path)

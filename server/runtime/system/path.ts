@@ -150,9 +150,10 @@ export const realTarget = (path: string, links = 40): string => {
   for (let ancestor = path; ; ancestor = dirname(ancestor))
     try {
       return join(realPath(ancestor), relative(ancestor, path))
-    } catch {
+    } catch (error) {
       const parent = dirname(ancestor)
-      if (ancestor === parent) return path
+      // a link in a circle could make the path longer and longer
+      if (ancestor === parent || (error as NodeJS.ErrnoException).code === "ELOOP") return path
       const link = links > 0 ? linkAt(ancestor) : undefined // some lead in circles
       if (link !== undefined)
         return realTarget(join(absolute(realTarget(parent), link), relative(ancestor, path)), links - 1)

@@ -652,6 +652,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         commit("home.md", `parts/${relative(directory, key)}`)
         commit("install.sh", join(home(), ".bashrc")) // a download would replace the start file
         commit("state.md", "/dev/fd/../environ")
+        if (process.platform === "linux") commit("self", "/proc/self")
         const token = join(home(), ".new-agent/token")
         const settings = join(Global.directories.config, "kestrune.json")
         commit("token.md", relative(directory, token))
@@ -668,7 +669,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         if (process.platform === "linux") {
           symlinkSync("data.md", Buffer.from(`${directory}/caf\xe9.md`, "latin1"))
           git(directory, "add", "--all", "caf*")
-          expected.push("caf\ufffd.md: ?")
+          expected.push("caf\ufffd.md: ?", "self: /proc/self")
         }
         assert.sameMembers(yield* asked(), expected)
         assert.lengthOf(yield* asked("always"), expected.length)
