@@ -22,7 +22,7 @@ import { hiddenPartOfHome, isNamedLikeKeys, judgeOwnKeys } from "./key-places.ts
 /** There, each program finds its own folder or variables, and we would find ours. */
 const ofEachProgram = /\/(?:cwd(?:\/|$)|environ$)/
 /** Matches real paths by way of which further links can lead there. */
-const aroundPrograms = /^\/proc(?:\/[^/]+(?:\/(?:fd|task(?:\/.*)?))?)?$/
+const aroundPrograms = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?$/
 /** Many projects link such a file to their ".env". Its name says what it contains. */
 const namedForVariables = /[\\/]\.(?:envrc|flaskenv|dev\.vars)$/
 /** Such a file shows which variables there are, and contains no keys. */

@@ -202,8 +202,9 @@ test.skipIf(process.platform === "win32")(
   () => {
     const folder = realpathSync(mkdtempSync(join(tmpdir(), "corvane-circle-")))
     symlinkSync(`a/${"x/".repeat(500)}..`, join(folder, "a"))
+    symlinkSync(folder, join(folder, "alias"))
     const start = performance.now()
-    expect(realTarget(join(folder, "a"))).toBe(join(folder, "a"))
+    expect(realTarget(join(folder, "alias/a"))).toBe(join(folder, "a"))
     expect(performance.now() - start).toBeLessThan(1000)
     rmSync(folder, { recursive: true })
   },

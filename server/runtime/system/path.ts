@@ -152,9 +152,10 @@ export const realTarget = (path: string, links = 40): string => {
       return join(realPath(ancestor), relative(ancestor, path))
     } catch (error) {
       const parent = dirname(ancestor)
-      // a link in a circle could make the path longer and longer
-      if (ancestor === parent || (error as NodeJS.ErrnoException).code === "ELOOP") return path
-      const link = links > 0 ? linkAt(ancestor) : undefined // some lead in circles
+      if (ancestor === parent) return path
+      // a link in a circle leads nowhere, and could make the path longer and longer
+      const isCircle = (error as NodeJS.ErrnoException).code === "ELOOP"
+      const link = links > 0 && !isCircle ? linkAt(ancestor) : undefined
       if (link !== undefined)
         return realTarget(join(absolute(realTarget(parent), link), relative(ancestor, path)), links - 1)
     }

@@ -633,6 +633,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         commit(".envrc", ".env") // the user makes this file later
         commit(".env.example", ".env.sample")
         commit("unit.timer", "/dev/null")
+        commit("fd", "/dev/fd")
         symlinkSync("/dev/null", join(home(), ".zsh_history"))
         assert.deepEqual(yield* asked(), [])
         const hidden = join(home(), ".local/share/corvane/worktree/app")
