@@ -142,7 +142,7 @@ test('a request shows what it is for, what "always" covers, and any disguised ch
   )
   const links = { command: "ls", untrusted: [{ kind: "outside", name: "README.md", detail: "/home/me/.ssh/config" }] }
   expect(hints("bash", ["ls"], { always: ["ls"], metadata: links })).toMatch(
-    /links to your private files.*README.md: \/home\/me\/.ssh\/config.*in this project: .*Reading files: \/home\/me\/.ssh\/config/,
+    /links to your private files.*README.md: \/home\/me\/.ssh\/config.*in this project: Reading files: \u2066\/home\/me\/.ssh\/config\u2069/,
   )
   // the answer is for both, so it names both
   const script = "sh <<E\nrm x\nE"

@@ -24,17 +24,15 @@ export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
 export const alwaysText = (t: Translate, request: ShownRequest): string | undefined => {
   const { permission, patterns, always } = request
   const isOutside = permission === "external_directory"
-  const claims = untrustedClaims(request).map((claim) =>
-    claim.name.startsWith(gitClaimPrefix)
-      ? claim.name
-      : `${t("settings.permissions.tool.read.title")}: ${claim.detail}`,
-  )
   const isMore = isOutside || always.some((pattern) => !patterns.some((text) => exactPattern(text) === pattern))
-  const all = [...(isMore ? always : []), ...claims]
-  if (!all.length || permission.startsWith("desktop_")) return undefined
-  if (all.includes("*")) return t("corvane.permission.alwaysAll")
-  const scope = all.map((pattern) => grantText(t, permission, pattern.replace(/\n.*/s, " …"))).join(", ")
-  return t("corvane.permission.alwaysScope", { scope })
+  const granted = isMore ? always : []
+  const claims = untrustedClaims(request).map(({ name, detail }) =>
+    name.startsWith(gitClaimPrefix) ? grantText(t, permission, name) : grantText(t, "external_directory", detail),
+  )
+  if (!(granted.length + claims.length) || permission.startsWith("desktop_")) return undefined
+  if (granted.includes("*")) return t("corvane.permission.alwaysAll")
+  const texts = granted.map((pattern) => grantText(t, permission, pattern.replace(/\n.*/s, " …")))
+  return t("corvane.permission.alwaysScope", { scope: [...texts, ...claims].join(", ") })
 }
 
 const outsideTools = { read: "read", change: "edit", search: "grep", run: "bash" } as const

@@ -39,13 +39,7 @@ export const listedOption = async (
 ): Promise<string | undefined> => {
   const texts = commands.map(({ text }) => text)
   // not the programs that "xargs" starts, which follow it
-  const piped = texts.slice(
-    0,
-    Math.max(
-      0,
-      texts.findLastIndex((text) => takesNames.test(text)),
-    ),
-  )
+  const piped = texts.slice(0, texts.findLastIndex((text) => takesNames.test(text)) + 1)
   const sources = [...piped, ...texts.map((text) => substitution.exec(text.replace(quoted, "''"))?.[1] ?? "")]
   if (!sources.some((source) => listsNames.test(source))) return undefined
   // only folders in which commands run: "cd" neither reads its folder nor looks into it
