@@ -38,10 +38,13 @@ export const listedOption = async (
   named: ReadonlyArray<NamedPath>,
 ): Promise<string | undefined> => {
   const texts = commands.map(({ text }) => text)
-  // not the programs that "xargs" starts, which follow it
-  const piped = texts.slice(0, texts.findLastIndex((text) => takesNames.test(text)) + 1)
-  const sources = [...piped, ...texts.map((text) => substitution.exec(text.replace(quoted, "''"))?.[1] ?? "")]
-  if (!sources.some((source) => listsNames.test(source))) return undefined
+  const last = texts.findLastIndex((text) => takesNames.test(text))
+  const before = texts.slice(0, last + 1).filter((text) => !text.includes("xargs"))
+  // also the "ls" of "timeout 5 ls | xargs rm", which is listed later, but not the one of "find . | xargs ls"
+  const isPiped = (text: string) => before.some((whole) => ` ${whole}`.endsWith(` ${text}`))
+  const substituted = (text: string) => substitution.exec(text.replace(quoted, "''"))?.[1] ?? ""
+  const isSource = (text: string) => (listsNames.test(text) && isPiped(text)) || listsNames.test(substituted(text))
+  if (!texts.some(isSource)) return undefined
   // only folders in which commands run: "cd" neither reads its folder nor looks into it
   const folders = new Set([cwd, ...named.flatMap(({ path, use, looks }) => (use || looks ? [] : path))])
   const names = await Promise.all(Array.from(folders, (folder) => readdir(folder).catch(() => [])))

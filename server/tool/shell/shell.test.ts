@@ -373,6 +373,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       }
       for (const line of [
         "ls | xargs sed -n 1p",
+        "timeout 5 ls | xargs sed -n 1p",
         "cd web && sed -n 1p $(ls)",
         "git ls-files -z | sudo xargs -0 rg one",
         "git grep -l one | xargs sed -i s/one/two/",
