@@ -1,5 +1,5 @@
 // Files whose names a program would take for options. A stranger's repository can have "-i.md", with which "sed -n 1p *.md"
-// changes the others, or "--pre=./x", with which "rg TODO $(git ls-files)" runs a program of the repository.
+// changes the others, or "--pre=./x", with which "rg main $(git ls-files)" runs a program of the repository.
 import { readdir } from "node:fs/promises"
 import { join } from "node:path"
 import type { CommandLine } from "./command-line.ts"
